@@ -1,0 +1,26 @@
+import { defineConfig } from 'vitest/config';
+
+// Two kinds of unit tests: code of the main process runs in Node.js, code of the pages in a simulated document.
+export default defineConfig({
+  esbuild: { jsx: 'automatic', jsxImportSource: 'preact' },
+  test: {
+    testTimeout: 20_000,
+    maxWorkers: process.env.CI ? '75%' : 3,
+    projects: [
+      {
+        extends: true,
+        test: { name: 'main', environment: 'node', include: ['app/**/*.test.ts', 'cloud/**/*.test.ts', 'scripts/**/*.test.ts'], exclude: ['app/ui/**'] },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'pages',
+          environment: 'jsdom',
+          environmentOptions: { jsdom: { url: 'https://cloud.test/' } },
+          include: ['app/ui/**/*.test.{ts,tsx}'],
+          setupFiles: ['tests/page-setup.ts'],
+        },
+      },
+    ],
+  },
+});
