@@ -11,7 +11,7 @@ import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 
 const root = join(import.meta.dirname, '..');
-const out = join(root, 'build');
+const out = process.env.DAVEDU_BUILD_DIR || join(root, 'build');
 const ui = join(root, 'app/ui');
 
 const find = async ending =>
