@@ -1,0 +1,80 @@
+/**
+ * Bytes from the cloud become a file only with proof: its size and digest are known from the stream, the data is flushed, and
+ * what the disk gives back is hashed again before anybody is told that the work is saved.
+ */
+import { createHash, type Hash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { type FileHandle, open, rm } from 'node:fs/promises';
+
+const headSize = 64;
+
+export interface Proof {
+  size: number;
+  sha256: string;
+}
+
+export async function hashFile(path: string, signal?: AbortSignal): Promise<Proof> {
+  const hash = createHash('sha256');
+  let size = 0;
+  for await (const chunk of createReadStream(path, { highWaterMark: 1 << 20, signal })) {
+    hash.update(chunk);
+    size += chunk.length;
+  }
+  return { size, sha256: hash.digest('hex') };
+}
+
+export class ProvedFile {
+  private readonly hash: Hash = createHash('sha256');
+  private first = Buffer.alloc(0);
+  private closed?: Promise<Proof>;
+  size = 0;
+
+  private constructor(
+    readonly path: string,
+    private readonly handle: FileHandle,
+  ) {}
+
+  /** The file must not exist: two savers never write into one. */
+  static async create(path: string): Promise<ProvedFile> {
+    return new ProvedFile(path, await open(path, 'wx'));
+  }
+
+  async write(chunk: Uint8Array): Promise<void> {
+    if (this.first.length < headSize) this.first = Buffer.concat([this.first, chunk.subarray(0, headSize - this.first.length)]);
+    this.hash.update(chunk);
+    for (let done = 0; done < chunk.length; ) {
+      const { bytesWritten } = await this.handle.write(chunk, done, chunk.length - done, this.size + done);
+      done += bytesWritten;
+    }
+    this.size += chunk.length;
+  }
+
+  /** The first 64 bytes, enough to tell the type. */
+  head(): Uint8Array {
+    return this.first;
+  }
+
+  /** Flushes and closes; the proof is of what was received. */
+  close(): Promise<Proof> {
+    this.closed ??= (async () => {
+      try {
+        await this.handle.sync();
+      } finally {
+        await this.handle.close();
+      }
+      return { size: this.size, sha256: this.hash.digest('hex') };
+    })();
+    return this.closed;
+  }
+
+  /** Whether the disk gives back what was received. */
+  async verify(signal?: AbortSignal): Promise<boolean> {
+    const [received, stored] = [await this.close(), await hashFile(this.path, signal)];
+    return received.size === stored.size && received.sha256 === stored.sha256;
+  }
+
+  async discard(): Promise<void> {
+    await this.close().catch(() => {});
+    await rm(this.path, { force: true });
+  }
+}

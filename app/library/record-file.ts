@@ -1,0 +1,119 @@
+/**
+ * State files of the main process. A record is the only trace of somebody's paid work, so a write either replaces the whole
+ * file with proven content or leaves the old one as it was, whatever happens in between: a crash, a full disk, a virus scanner
+ * that holds the file for a moment.
+ */
+import { randomUUID } from 'node:crypto';
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { pause } from '../rules/waits.ts';
+
+export type DamageReason = 'all_zero' | 'invalid_json' | 'read_failed';
+
+const damageTexts: Record<DamageReason, string> = {
+  all_zero: '记录文件全部为空字节',
+  invalid_json: '文件内容不完整或格式异常',
+  read_failed: '文件读取失败',
+};
+
+/** A record that can't be read stays on disk for its owner to repair; everything that needs it fails with this. */
+export class LocalIndexFailure extends Error {
+  readonly code: string;
+  constructor(
+    readonly localIndexReason: DamageReason,
+    cause?: unknown,
+  ) {
+    super(`本地素材索引无法读取，请保留文件并重试（${damageTexts[localIndexReason]}）`, { cause });
+    const systemCode = localIndexReason === 'read_failed' ? (cause as NodeJS.ErrnoException | undefined)?.code : undefined;
+    this.code = systemCode || `local_index_${localIndexReason}`;
+  }
+}
+
+export const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+
+/** Parses a record's bytes; a byte-order mark of some editor is allowed. */
+export function parseRecord(bytes: Uint8Array): unknown {
+  const content = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? bytes.subarray(3) : bytes;
+  try {
+    return JSON.parse(new TextDecoder().decode(content));
+  } catch (error) {
+    throw new LocalIndexFailure(bytes.length > 0 && bytes.every(byte => byte === 0) ? 'all_zero' : 'invalid_json', error);
+  }
+}
+
+/** Reads a record; `missing` answers for a file that does not exist, and only for that. */
+export async function readRecord<T>(file: string, missing: T): Promise<T> {
+  let bytes: Uint8Array;
+  try {
+    bytes = await readFile(file);
+  } catch (error) {
+    if (isMissing(error)) return missing;
+    throw new LocalIndexFailure('read_failed', error);
+  }
+  return parseRecord(bytes) as T;
+}
+
+/** For settings that may be lost without harm: a damaged file counts as a missing one. */
+export const readState = <T>(file: string, missing: T): Promise<T> => readRecord(file, missing).catch(() => missing);
+
+const busyCodes = new Set(['EPERM', 'EACCES', 'EBUSY']);
+
+/** Puts a finished file in place of another; a program that holds the target for a moment does not spoil it. */
+export async function replaceFile(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (attempt === 8 || !busyCodes.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
+      await pause(Math.min(10 * 2 ** (attempt - 1), 500));
+    }
+  }
+}
+
+/** A rename is safe from a power cut only when the folder's own entry has reached the disk. Windows has no such call. */
+async function syncFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await open(folder, 'r').catch(() => undefined);
+  await handle?.sync().catch(() => {});
+  await handle?.close().catch(() => {});
+}
+
+export interface WriteOptions {
+  /** Read the written bytes back and compare before the old file goes. On unless switched off. */
+  verify?: boolean;
+  /** Rights of the new file, e.g. 0o600 for secrets. */
+  mode?: number;
+  /** Runs when the new content is proven and the old file still stands; a failure keeps the old file. */
+  before?: () => Promise<void>;
+}
+
+export async function writeBytes(file: string, content: Uint8Array | string, options: WriteOptions = {}): Promise<void> {
+  const bytes =
+    typeof content === 'string' ? Buffer.from(content) : Buffer.from(content.buffer, content.byteOffset, content.byteLength);
+  const folder = dirname(file);
+  const temporary = `${file}.${randomUUID()}.tmp`;
+  await mkdir(folder, { recursive: true });
+  try {
+    const handle = await open(temporary, 'wx', options.mode);
+    try {
+      await handle.writeFile(bytes);
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    if (options.verify !== false && !bytes.equals(await readFile(temporary))) {
+      throw Object.assign(new Error('本地记录写入校验失败，原文件已保留'), { code: 'local_index_write_verification_failed' });
+    }
+    await options.before?.();
+    await replaceFile(temporary, file);
+    await syncFolder(folder);
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+/** Two spaces of indentation and no final line break: marker files are compared with exactly this text. */
+export const recordText = (value: unknown, indent: 0 | 2 = 2): string => JSON.stringify(value, null, indent);
+
+export const writeRecord = (file: string, value: unknown, options: WriteOptions & { indent?: 0 | 2 } = {}): Promise<void> =>
+  writeBytes(file, recordText(value, options.indent), options);
