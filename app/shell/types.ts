@@ -1,0 +1,166 @@
+/**
+ * What the rest of the program knows of the desktop: plain interfaces, no browser, no protocol.
+ * Another shell replaces this folder and keeps this file.
+ */
+import type { Fetch } from '../road/fetch.ts';
+
+/** Ends a subscription. */
+export type Unsubscribe = () => void;
+
+export type Folder = 'userData' | 'appData' | 'home' | 'desktop' | 'documents' | 'downloads' | 'temp' | 'resources';
+
+/** Why a process of the browser ended, in the words of the runtime health log. */
+export interface ProcessGone {
+  reason: string;
+  exitCode: number;
+}
+
+/** The application as a whole: who it is, where it keeps things, how it ends. */
+export interface DesktopApp {
+  readonly name: string;
+  readonly version: string;
+  /** True in builds made for users; previews and test switches count in the others only. */
+  readonly packaged: boolean;
+  folder(name: Folder): string;
+  /** Ends the program. Resolves when every hold has let the end through; the process is gone soon after. */
+  quit(): Promise<void>;
+  /** `work` runs once when the program is asked to end, and the end waits for it; a failure doesn't keep the program alive. */
+  holdQuit(work: () => Promise<void>): void;
+  /** Orders a new start after this process has ended; the returned function withdraws the order. */
+  relaunch(): () => void;
+  /** Memory of every process of the application, this one included. */
+  metrics(): Promise<{ workingSetKiB: number; privateKiB: number }[]>;
+  onGpuGone(listener: (gone: ProcessGone) => void): Unsubscribe;
+}
+
+export interface WindowEvents {
+  /** The window is gone for good. */
+  closed: [];
+  /** A load of the top-level document has ended well, or failed. */
+  loaded: [];
+  'load-failed': [];
+  /** The page's process ended. */
+  gone: [ProcessGone];
+  unresponsive: [];
+  responsive: [];
+}
+
+/** The main window. Calls on a destroyed window do nothing, or reject when they promise an answer. */
+export interface DesktopWindow {
+  isDestroyed(): boolean;
+  /** Address of the top-level document; empty before the first load. */
+  url(): string;
+  /** Loads a top-level document. Rejects with the code `ERR_ABORTED` when the load was cancelled, superseded or vetoed. */
+  load(url: string): Promise<void>;
+  /** Loads the document again, past every cache. */
+  reload(): Promise<void>;
+  /**
+   * Calls a function in the page's main frame and waits for its promise; arguments and result travel as JSON.
+   * `window.run('name => globalThis[name]?.()', 'siteAlert')`
+   */
+  run(source: string, ...args: unknown[]): Promise<unknown>;
+  /** A message to the page's bridges on a push channel. */
+  push(channel: DesktopChannel, value?: unknown): void;
+  /** Restores, shows and focuses. */
+  bringForward(): void;
+  minimize(): void;
+  toggleFullScreen(): void;
+  on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => void): Unsubscribe;
+}
+
+/** A file on its way to the user's disk. Nothing is read ahead of `save`, so choosing a folder may take its time. */
+export interface DesktopDownload {
+  /** The requested address, then each redirect. */
+  readonly urlChain: readonly string[];
+  /** As the server or the page suggests it: outside text, not yet a safe file name. */
+  readonly suggestedName: string;
+  readonly receivedBytes: number;
+  /** 0 when the server doesn't say. */
+  readonly totalBytes: number;
+  /** Writes the file over `path` (which may be reserved as an empty file) and resolves when it has ended, whichever way. */
+  save(path: string): Promise<'completed' | 'cancelled' | 'interrupted'>;
+  cancel(): void;
+}
+
+/** What all documents of the window share. Cookies and the way to the cloud are the road's; the page never sees them. */
+export interface DesktopSession {
+  /** Answers every https request of the window. */
+  handle(answer: Fetch): void;
+  /** Every download of the window; one whose handler ends without `save` is cancelled. */
+  onDownload(handler: (download: DesktopDownload) => Promise<void>): Unsubscribe;
+}
+
+export type DesktopChannel = `desktop:${string}`;
+
+/**
+ * The messages of the pages' bridges. Only calls from the main window's main frame, while it shows the cloud origin, reach a handler:
+ * other invocations are refused with the channel's text, other one-way messages are dropped.
+ */
+export interface Channels {
+  handle<A extends unknown[], R>(channel: DesktopChannel, refusal: string, answer: (...args: A) => R | Promise<R>): void;
+  listen(channel: DesktopChannel, on: (value: unknown) => void): void;
+  /** To the main window; nothing happens while there is none. */
+  push(channel: DesktopChannel, value?: unknown): void;
+}
+
+export interface MessageBox {
+  type?: 'info' | 'warning' | 'error' | 'question';
+  title?: string;
+  message: string;
+  detail?: string;
+  /** Default: one button "确定". */
+  buttons?: string[];
+  defaultId?: number;
+  /** The answer when the box is closed without one; default: the last button. */
+  cancelId?: number;
+}
+
+/** The system's own dialogs. */
+export interface NativeDialogs {
+  /** Index of the pressed button. */
+  message(box: MessageBox): Promise<number>;
+  /** An empty text when the user closed the chooser. */
+  chooseFolder(options: { title: string; startIn?: string }): Promise<string>;
+  chooseFile(options: { title: string; startIn?: string; filter?: FileFilter }): Promise<string>;
+  saveFile(options: { title: string; path: string; filter?: FileFilter }): Promise<string>;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+/** What the system's desktop does for us with files and addresses. */
+export interface ShellOperations {
+  /** Opens a file or folder with the system's program for it; resolves with an error text, empty when it went well. */
+  openPath(path: string): Promise<string>;
+  showInFolder(path: string): Promise<void>;
+  /** Moves a file or folder to the system's trash; rejects when it is still where it was. */
+  trash(path: string): Promise<void>;
+  /** Opens an http or https address in the user's browser. */
+  openExternal(url: string): Promise<void>;
+}
+
+/**
+ * Texts that only the current user of this computer can read again.
+ * The key lies in the system's key store ("system"), or, where there is none, in a file that only this user may read ("file").
+ */
+export interface TextProtection {
+  readonly keptBy: 'system' | 'file';
+  seal(text: string): string;
+  /** Throws when the text was changed or sealed with another key. */
+  unseal(sealed: string): string;
+}
+
+/** An entry of the application menu. The menu is read afresh each time it opens, so `enabled` and `checked` may change at any time. */
+export interface MenuItem {
+  id?: string;
+  type?: 'normal' | 'separator' | 'radio';
+  label?: string;
+  /** Shown beside the label; the keys themselves are taken by the window. */
+  keys?: string;
+  enabled?: boolean;
+  checked?: boolean;
+  submenu?: MenuItem[];
+  click?: () => unknown;
+}
