@@ -1,0 +1,79 @@
+/** Every name under which the program shows itself, and every name that other builds and files know it by. */
+
+export type Flavour = 'release' | 'development' | 'demo';
+
+interface FlavourNames {
+  /** Plain ASCII: the browser's user agent carries it, followed by a slash and the version. */
+  readonly application: string;
+  readonly applicationId: string;
+  /** Path of the media library below the user's desktop folder. */
+  readonly libraryFolder: readonly string[];
+  /** Folder of older versions below the documents folder. */
+  readonly oldLibraryFolder: string;
+}
+
+export const flavours: Readonly<Record<Flavour, FlavourNames>> = {
+  release: {
+    application: 'DaveduAI',
+    applicationId: 'com.davedu.ai.desktop',
+    libraryFolder: ['Davedu素材区'],
+    oldLibraryFolder: 'DaveduAI素材',
+  },
+  development: {
+    application: 'DaveduAI-Dev',
+    applicationId: 'com.davedu.ai.dev',
+    libraryFolder: ['Davedu素材区', '开发版'],
+    oldLibraryFolder: 'DaveduAI开发版素材',
+  },
+  demo: {
+    application: 'DaveduAI-Demo',
+    applicationId: 'com.davedu.ai.demo',
+    libraryFolder: ['Davedu素材区', '模拟体验'],
+    oldLibraryFolder: 'DaveduAI模拟素材',
+  },
+};
+
+export const brand = {
+  /** Title bar, dialogs, assistant. */
+  display: 'Rezove DA',
+  mascot: 'Davedu',
+  platform: 'DaveduAI平台',
+  videoPlatform: 'DaveduAI视频平台',
+  publicApi: 'Rozudovu Video API',
+  publicApiChinese: 'Rozudovu 视频 API',
+} as const;
+
+/** What follows a page's own title. */
+export const titleEndings = {
+  page: ' · Rezove DA',
+  host: ' - Rezove DA',
+  image: ' - DaveduAI平台',
+  editing: ' - DaveduAI视频平台',
+  console: ' - DaveduAI',
+} as const;
+
+/** The title bar shows a page's title without the product's name. */
+export const withoutBrand = (title: string): string => title.replace(/\s*-\s*(Davedu\s*AI|Rezove DA).*$/, '');
+
+/** A page knows a development build by this part of the user agent. */
+export const developmentAgent = 'DaveduAI-Dev/';
+
+export const sessionName = 'persist:davedu-desktop';
+
+export const switches = {
+  localLibrary: '--davedu-local-library-v1',
+  development: '--davedu-dev',
+  demo: '--davedu-demo',
+} as const;
+
+export const fileFormats = {
+  projectBackup: 'davedu-project-backup',
+  projectPackage: 'davedu-project-package',
+  projectPackageMagic: 'DAVEDU03',
+  novelBackup: 'davedu-novel-backup-v2',
+  canvas: 'davedu-canvas',
+} as const;
+
+/** Projects that the program keeps for itself and never lists. */
+export const internalProjectPrefixes = ['davedu-chat-workspace-', 'davedu-automation-'] as const;
+export const isInternalProject = (id: string): boolean => internalProjectPrefixes.some(prefix => id.startsWith(prefix));

@@ -1,0 +1,51 @@
+/**
+ * What the desktop offers its pages: frozen objects of the main frame, which frames reach through the top window. Each call
+ * is a request on a channel of the main process.
+ */
+export const bridges = {
+  RozudovuLocalFiles: {
+    members: ['enabled', 'runtimeReady', 'info', 'open', 'choose', 'repairEditorPaths'],
+    channels: ['desktop:local-files'],
+  },
+  DaveduProjectFolders: { members: ['default', 'choose', 'open'], channels: ['desktop:project-folder'] },
+  DaveduDownloadSettings: {
+    members: ['info', 'choose', 'setAsk', 'open', 'statuses', 'reveal', 'onNotice'],
+    channels: ['desktop:download-settings'],
+    pushes: ['desktop:download-notice'],
+  },
+  DaveduClientRelease: {
+    members: ['info', 'pageUpdates', 'appUpdates'],
+    development: ['readDraft', 'saveDraft'],
+    channels: ['desktop:release-info', 'desktop:page-updates', 'desktop:app-updates', 'desktop:release-draft'],
+  },
+  DaveduPaymentCheckout: {
+    members: ['open', 'warm', 'complete', 'onReturn'],
+    channels: ['desktop:payment-checkout', 'desktop:payment-warm', 'desktop:payment-complete'],
+    pushes: ['desktop:payment-return'],
+  },
+  RozudovuJianyingDesktop: { members: ['begin', 'chunk', 'finish', 'abort'], channels: ['desktop:jianying'] },
+  DaveduInvitation: {
+    members: ['read', 'clear', 'onLink'],
+    channels: ['desktop:invitation'],
+    pushes: ['desktop:invitation'],
+  },
+  DaveduExternalLink: { members: ['open'], channels: ['desktop:open-external'] },
+  DaveduSystemSpeech: { members: ['voices', 'synthesize'], channels: ['desktop:speech'] },
+  /** Plain values, no channel. */
+  DaveduVideoDownloads: { members: ['compatible', 'original'], channels: [], values: { compatible: false, original: true } },
+  /** In every frame, but not in the demo. */
+  DaveduReferenceProcessing: { members: ['nativePolicy'], channels: [], values: { nativePolicy: true } },
+} as const;
+
+/** Channels without a bridge: the start-up script itself uses them. */
+export const ownChannels = {
+  sent: ['desktop:caption-theme', 'desktop:menu', 'desktop:exit-response', 'desktop:refresh-preview', 'desktop:demo'],
+  pushed: ['desktop:exit-request', 'desktop:preview-updated'],
+} as const;
+
+export type BridgeName = keyof typeof bridges;
+type Bridge = (typeof bridges)[BridgeName];
+/** What a page may send to the main process. */
+export type Channel = Bridge['channels'][number] | (typeof ownChannels.sent)[number];
+/** What the main process pushes to the main frame. */
+export type PushChannel = Extract<Bridge, { pushes: unknown }>['pushes'][number] | (typeof ownChannels.pushed)[number];

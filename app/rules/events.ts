@@ -1,0 +1,59 @@
+/** Events by which pages and frames tell each other what happened, with what each one carries. */
+
+export interface EventDetails {
+  // Frame and host
+  'workspace:session-end': undefined;
+  'workspace:navigation': undefined;
+  'workspace:visibility': { active: boolean };
+  // Page
+  'davedu:project-change': { project: unknown; previous: unknown; owner: string };
+  'davedu:project-deleted': { projectId: string; owner: string };
+  'library-changed': undefined;
+  'library-project-changed': undefined;
+  'recharge:open': { username: string };
+  'recharge:paid': undefined;
+  // Every frame; the detail is the desktop's download status
+  'davedu:download-state': unknown;
+  // Video page
+  'rozudovu:account-updated': undefined;
+  'rozudovu:models-updated': undefined;
+  'rozudovu:config-message': { text: string; error: boolean };
+  // Chat
+  'chat:files-changed': { owner: string; scope: string };
+  // Top window and frames
+  'workflow:api-settings': { owner: string; purpose: string; settings: unknown };
+  'workflow:image-api-settings': { owner: string; purpose: string; settings: unknown };
+  // The frame element that embeds the editing page
+  'editing:route': { route: string };
+  'editing:state': undefined;
+  'editing:local-files': undefined;
+  // Console; the first on the document
+  'eye-mask-model-change': undefined;
+  'models:tab-change': { kind: string };
+  // Documentation page; desktop window
+  'api-docs-ready': undefined;
+  'desktop:open-local-files': undefined;
+  // Web edition
+  'web-video:workspace-state': unknown;
+}
+
+export type EventName = keyof EventDetails;
+
+/** An event to dispatch. Without a detail it is a plain event. */
+export function pageEvent<K extends EventName>(
+  name: K,
+  ...detail: EventDetails[K] extends undefined ? [] : [detail: EventDetails[K]]
+): Event {
+  return detail.length ? new CustomEvent(name, { detail: detail[0] }) : new Event(name);
+}
+
+/** Listens and returns the way to stop. */
+export function onPageEvent<K extends EventName>(
+  target: EventTarget,
+  name: K,
+  heard: (detail: EventDetails[K]) => void,
+): () => void {
+  const listener = (event: Event) => heard((event as CustomEvent<EventDetails[K]>).detail);
+  target.addEventListener(name, listener);
+  return () => target.removeEventListener(name, listener);
+}

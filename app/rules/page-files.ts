@@ -1,0 +1,45 @@
+import { routes } from './routes.ts';
+
+/** Files of the page root that others load by their address. They keep these names and never carry a hash. */
+export const pageFiles = {
+  host: 'workspace.html',
+  pages: [
+    'workspace.html',
+    ...new Set(Object.values(routes).map(route => route.file)),
+    'disclaimer.html',
+    'api-docs-public.html',
+    'payment-settings-preview.html',
+    'home.html',
+    'invite.html',
+    'mobile-admin.html',
+  ],
+  everyPage: ['workspace-runtime.js'],
+  /** Added to the host page by the desktop's start-up script. */
+  hostAdditions: [
+    { file: 'desktop-chrome.css', kind: 'style' },
+    { file: 'download-settings.css', kind: 'style' },
+    { file: 'download-settings.js', kind: 'script' },
+    { file: 'client-updates.js', kind: 'module' },
+    { file: 'update-restart-gate.js', kind: 'script' },
+  ],
+  demoAdditions: { script: 'demo-experience.js', style: 'demo-experience.css' },
+  /** Modules that the main process has the window import. */
+  referenceReader: 'local-project-reference-reader.js',
+  releaseCore: 'client-release-core.js',
+  mediaWorker: 'media-compat-worker.js',
+  mediaCore: 'media-runtime/ffmpeg-core.js',
+  mediaCoreParts: [0, 1, 2, 3].map(part => `media-runtime/ffmpeg-core.${part}.bin`),
+  pdfReaderFolder: 'chat-vendor/',
+  data: ['openapi.json', 'api-client-example.mjs', 'mobile-admin-launcher.js'],
+  pictures: ['playful-davedu.svg', 'davedu-cutout.png', 'davedu-reference.png'],
+  demoMedia: [
+    ...[1, 2, 3].flatMap(scene => [`demo-media/scene-${scene}.webm`, `demo-media/scene-${scene}.png`]),
+    'demo-media/星光旅行.txt',
+  ],
+} as const;
+
+/** A bundle of pages without these can't open the application. */
+export const requiredPageFiles = ['workspace.html', 'index.html', 'workspace-runtime.js', 'client-updates.js'] as const;
+
+/** Stays out of published page folders: one of its names is Chinese, and published names are plain ASCII. */
+export const demoMediaFolder = 'demo-media/';

@@ -1,0 +1,119 @@
+/** Every way in which the program puts work in line. */
+
+export interface Pool {
+  /** Waits for a place, first come first served. The place is held until the returned function is called. */
+  enter(signal?: AbortSignal): Promise<() => void>;
+  run<T>(signal: AbortSignal | undefined, task: () => Promise<T>): Promise<T>;
+  readonly active: number;
+  readonly waiting: number;
+}
+
+export function pool(limit: number): Pool {
+  const waiting = new Set<() => void>();
+  let active = 0;
+
+  const place = (): (() => void) => {
+    let held = true;
+    return () => {
+      if (!held) return;
+      held = false;
+      const [next] = waiting;
+      // The place passes on directly, so that a newcomer can't slip in before the first in line.
+      if (next) next();
+      else active--;
+    };
+  };
+
+  const enter = (signal?: AbortSignal) =>
+    new Promise<() => void>((resolve, reject) => {
+      if (signal?.aborted) return reject(signal.reason);
+      if (active < limit) {
+        active++;
+        return resolve(place());
+      }
+      const admit = () => {
+        leave();
+        resolve(place());
+      };
+      const abort = () => {
+        leave();
+        reject(signal?.reason);
+      };
+      const leave = () => {
+        waiting.delete(admit);
+        signal?.removeEventListener('abort', abort);
+      };
+      waiting.add(admit);
+      signal?.addEventListener('abort', abort, { once: true });
+    });
+
+  return {
+    enter,
+    async run(signal, task) {
+      const release = await enter(signal);
+      try {
+        return await task();
+      } finally {
+        release();
+      }
+    },
+    get active() {
+      return active;
+    },
+    get waiting() {
+      return waiting.size;
+    },
+  };
+}
+
+/** One task after another, in the order of the calls. A failure reaches its caller and never blocks the next. */
+export function serial(): <T>(task: () => Promise<T>) => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  return task => {
+    const run = last.then(task);
+    last = run.catch(() => {});
+    return run;
+  };
+}
+
+/** Callers of the same key join the call that is already running. */
+export function shared<T>(): (key: string, make: () => Promise<T>) => Promise<T> {
+  const running = new Map<string, Promise<T>>();
+  return (key, make) => {
+    const joined = running.get(key);
+    if (joined) return joined;
+    const run = Promise.resolve()
+      .then(make)
+      .finally(() => running.delete(key));
+    running.set(key, run);
+    return run;
+  };
+}
+
+/**
+ * Writes values one at a time and skips those that a newer one has overtaken while they waited. A skipped value's promise
+ * settles with the write that took its place.
+ */
+export function newest<T>(write: (value: T) => Promise<void>): { put(value: T): Promise<void>; flush(): Promise<void> } {
+  let waiting: { value: T } | null = null;
+  let last: Promise<void> = Promise.resolve();
+  return {
+    put(value) {
+      if (waiting) {
+        waiting.value = value;
+        return last;
+      }
+      const mine = { value };
+      const begin = () => {
+        waiting = null;
+        return write(mine.value);
+      };
+      waiting = mine;
+      last = last.then(begin, begin);
+      last.catch(() => {}); // callers may leave the promise alone; `flush` still reports the failure
+      return last;
+    },
+    /** Waits until everything put so far is written. */
+    flush: () => last,
+  };
+}

@@ -1,0 +1,53 @@
+import { Failure } from './failure.ts';
+
+/**
+ * Records that came from outside: cloud replies, files, other windows. Their keys may be "constructor" or "__proto__", so
+ * they are looked up as own properties only.
+ */
+
+export type JsonObject = Record<string, unknown>;
+
+export const own = <T>(map: Readonly<Record<string, T>>, id: string): T | undefined =>
+  Object.hasOwn(map, id) ? map[id] : undefined;
+
+export function setOwn<T>(map: Record<string, T>, id: string, value: T): void {
+  // An assignment would change the record's prototype instead of adding an entry.
+  if (id === '__proto__') throw new Failure('记录编号无效');
+  map[id] = value;
+}
+
+/** A JSON object: neither null nor a list. */
+export const isObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The value as an object, or an empty one: for reading fields of an answer whose form is not certain. */
+export const objectOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
+
+/** The value as text; anything that is not a string or a number is empty. */
+export const stringOf = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : '';
+
+/** ASCII letters, digits, "_" and "-". */
+export const isId = (value: unknown, max = 180): value is string =>
+  typeof value === 'string' && value.length <= max && /^[A-Za-z0-9_-]+$/.test(value);
+
+/** A string of at most `max` characters, as it is. */
+export function textOf(value: unknown, max: number, message: string): string {
+  if (typeof value !== 'string' || value.length > max) throw new Failure(message);
+  return value;
+}
+
+export function oneOf<T>(value: unknown, values: readonly T[], message: string): T {
+  const index = (values as readonly unknown[]).indexOf(value);
+  if (index < 0) throw new Failure(message);
+  return values[index] as T;
+}
+
+export function uniqueIds(list: readonly { id: string }[], max: number, message: string): void {
+  const ids = new Set(list.map(item => item.id));
+  if (ids.size !== list.length || !list.every(item => isId(item.id, max))) throw new Failure(message);
+}
+
+export function onlyKeys(value: object, keys: readonly string[], message: string): void {
+  if (!Object.keys(value).every(key => keys.includes(key))) throw new Failure(message);
+}

@@ -1,0 +1,127 @@
+/**
+ * The names of everything that pages keep in the browser's key-value stores, and of the locks and channels between windows.
+ * Other versions of the program have written most of them: a changed name loses what people have stored.
+ *
+ * Account names enter a key in one of three forms, which differ from key to key and may not be unified: as they are, URI
+ * encoded, or trimmed, in lower case and then encoded.
+ */
+
+export type StoredKey = string;
+
+const encoded = encodeURIComponent;
+const folded = (owner: string) => encodeURIComponent(owner.trim().toLowerCase());
+const list = (...parts: string[]) => JSON.stringify(parts);
+
+/** What production data of a project, or of one of its episodes, is filed under. */
+export const productionScope = (project: string, episode = ''): string => (episode ? `${project}--episode-${episode}` : project);
+
+/** The persistent store. */
+export const storedKeys = {
+  // The same for every account
+  clientId: 'rozudovuClientId',
+  theme: 'rozudovu-theme',
+  selectedServer: 'rozudovu_client_selected_server_v1',
+  videoModel: 'rozudovu_derodo_model_v4',
+  videoResolution: (model: string) => `rozudovu_derodo_resolution_v1:${model}`,
+  videoDuration: (model: string) => `rozudovu_derodo_duration_v1:${model}`,
+  fixedPromptText: 'rozudovu_fixed_prompt_text_v1',
+  assetLibraryFallback: 'rozudovu_asset_library_fallback_v1',
+  selectedDownloadDir: 'rozudovu_selected_download_dir_v1',
+  downloadModalMode: 'rozudovu_download_modal_mode_v1',
+  packageNameHistory: 'rozudovu_package_name_history_v1',
+  contactQr: (address: string) => `rozudovu-contact-qr-v1:${address}`,
+  sidebarCollapsed: 'davedu-sidebar-collapsed',
+  publishedPrompts: 'davedu-published-prompts-v1',
+  rewardDevice: 'davedu_reward_device_v1',
+  adminDiagnostics: 'admin-session-diagnostics',
+  /** Left by older versions; removed at start. */
+  oldStudioBackground: 'rozudovu-studio-background-v1',
+
+  // Signals between windows: only the change counts, never the value
+  libraryChanged: 'rozudovu_asset_library_changed_v1',
+  contactQrChanged: 'rozudovu-contact-qr-changed-v1',
+  modelOrderUpdated: 'davedu-model-order-updated',
+
+  // Lower case and encoded; also the keys of the task record database
+  taskList: (owner: string) => `rozudovu_derodo_task_list_v1_user_${folded(owner)}`,
+  replacedTasks: (owner: string) => `rozudovu_derodo_task_list_v1_user_${folded(owner)}_replaced`,
+  localTaskRecords: (owner: string) => `rozudovu_local_task_records_v1_user_${folded(owner)}`,
+
+  // Encoded
+  projectExtract: (owner: string, project: string, id: string) => `davedu-project-extract:${encoded(owner)}:${project}:${id}`,
+  legacyImport: (owner: string) => `davedu-legacy-import-v1:${encoded(owner)}`,
+  restoreJournal: (owner: string, project: string) => `workflow-restore-journal:${encoded(owner)}:${project}`,
+  batch: (owner: string, project: string) => `davedu-batch-v1:${encoded(owner)}:${encoded(project)}`,
+  batchArchive: (owner: string, project: string, id: string) =>
+    `davedu-batch-v1:${encoded(owner)}:${encoded(project)}:archive:${id}`,
+  batchControl: (owner: string, id: string) => `davedu-batch-control-v1:${encoded(owner)}:${id}`,
+  studioBatchTransfer: (owner: string, project: string) => `davedu-studio-batch-transfer:${encoded(owner)}:${encoded(project)}`,
+  studioBatchRetry: (owner: string, project: string) =>
+    `davedu-studio-batch-transfer:${encoded(owner)}:${encoded(project)}:retry`,
+  studioSkillPicker: (owner: string) => `davedu-studio-skill-picker:${encoded(owner)}`,
+  chatIndex: (owner: string) => `davedu-chat-index-v1:${encoded(owner)}`,
+  chat: (owner: string, thread: string) => `davedu-chat-v1:${encoded(owner)}:${thread}`,
+  workflowAssistant: (owner: string, project: string) => `workflow-assistant-v1:${encoded(owner)}:${project}`,
+  chatWorkspace: (owner: string) => `davedu-chat-workspace-v1:${encoded(owner)}`,
+  lastCanvas: (owner: string) => `davedu-canvas-last:account:${encoded(owner)}`,
+  workflowCreative: (owner: string, project: string) => `workflow-creative-v1:${encoded(owner)}:${project}`,
+  workflowCreativeAssets: (owner: string, project: string) => `workflow-creative-v1:${encoded(owner)}:${project}:assets`,
+  workflowEditing: (owner: string, scope: string) => `workflow-editing-v1:${encoded(owner)}:${scope}`,
+  workflowEditDraft: (owner: string, scope: string) => `workflow-edit-draft-v1:${encoded(owner)}:${scope}`,
+  workflowVideoActive: (owner: string, scope: string) => `rozudovu-workflow-video-active:${encoded(owner)}:${scope}`,
+
+  // The account name as it is
+  project: (owner: string) => `rozudovu-project:${owner}`,
+  projectCreate: (owner: string) => `davedu-project-create:${owner}`,
+  workflowConfig: (owner: string, project: string) => `rozudovu-workflow-v1:${owner}:${project}:config`,
+  workflowDraft: (owner: string, project: string) => `rozudovu-workflow-v1:${owner}:${project}:draft`,
+  workflowForm: (owner: string, project: string) => `rozudovu-workflow-form:${owner}:${project}`,
+  scriptAssets: (owner: string) => `rozudovu-script-assets-v1:${owner}`,
+  projectScriptAssets: (owner: string, project: string) => `rozudovu-script-assets-v1:${owner}:project:${project}`,
+  workflowSeries: (owner: string, project: string) => `workflow-series-v1:${owner}:${project}`,
+  workflowSeriesNovel: (owner: string, project: string) => `workflow-series-v1:${owner}:${project}:novel`,
+  workflowStoryboard: (owner: string, scope: string) => `workflow-storyboard-v1:${owner}:${scope}`,
+  imageProjectDraft: (owner: string, project: string) => `davedu-image-project-draft:${owner}:${project}`,
+  imageJobs: (owner: string) => `rozudovu_image_jobs_v1:${owner}`,
+  deletedImages: (owner: string) => `rozudovu_image_deleted_v1:${owner}`,
+  editingPreferences: (owner: string) => `rozudovu-editing-preferences-v3:${owner || 'local'}`,
+  announcement: (origin: string, owner: string) => `rozudovu-announcement-v1:${origin}:${owner}`,
+  teamFunding: (owner: string, studio: string) => `rozudovu-team-funding:${owner}:${studio}`,
+  teamCreditPending: (owner: string) => `team-credit-pending:${owner}`,
+
+  // A JSON list of names
+  /** The copy of older versions, read only. */
+  novelScript: (owner: string, project: string) => `davedu-novel-script-v1:${list(owner, project)}`,
+  imageScript: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}`,
+  imageScripts: (owner: string, project: string) => `davedu-image-script:${list(owner, project)}:scripts`,
+  imageScriptText: (owner: string, project: string, id: string) => `davedu-image-script:${list(owner, project)}:script:${id}`,
+  /** In the protected store; in the plain one only from older versions. */
+  userApiKeys: (origin: string, owner: string) => `rozudovu-user-api-keys-v1:${list(origin, owner)}`,
+} as const;
+
+/** The store that ends with its window. */
+export const sessionKeys = {
+  activeChat: (owner: string, scope: string) => `davedu-chat-active:${owner}:${scope}`,
+  studioView: (owner: string, project: string) => `davedu-studio-view:${list(owner, project)}`,
+  paymentRequest: (owner: string) => `davedu-payment-request:${owner}`,
+  updateReminded: 'davedu-update-reminded',
+  imageReference: (owner: string) => `rozudovu_image_reference_v1:${owner}`,
+  /** Without projects the account name stands alone. */
+  imageBatch: (owner: string, project?: string) =>
+    `rozudovu_image_batch_v1:${project === undefined ? owner : list(owner, project)}`,
+  adminCredit: (owner: string, account: string) => `rozudovu-admin-credit:${owner}:${account}`,
+} as const;
+
+/** Locks between the pages of one browser. A chat thread is locked under its own document key, `storedKeys.chat`. */
+export const lockNames = {
+  novelModel: (owner: string) => `davedu-novel-model:${owner}`,
+  chatModel: (owner: string) => `davedu-chat-model:${owner}`,
+  canvasVideo: (owner: string, job: string) => `canvas-video:${owner}:${job}`,
+  chatTranscribe: (owner: string, file: string) => `chat-transcribe:${owner}:${file}`,
+  workflowVideo: (owner: string, scope: string) => `workflow-video:${owner}:${scope}`,
+  chatWorkspace: storedKeys.chatWorkspace,
+} as const;
+
+export const novelDraftsChannel = 'davedu-novel-drafts';
+/** Marks the window messages between the host page and its frames. */
+export const workspaceChannel = 'rozudovu-workspace-v1';
