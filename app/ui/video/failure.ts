@@ -1,0 +1,49 @@
+import { Failure, type FailureFields } from '../../rules/failure.ts';
+
+/** What a failed request or refused submission of the video page tells beside its text. */
+export interface VideoFailureFields extends FailureFields {
+  /** The reply's `error` as it was sent. */
+  error?: unknown;
+  /** The task that the reply names, also when it refuses. */
+  taskId?: string;
+  /** A successful reply that reports a failed generation. */
+  generationFailed?: boolean;
+  stage?: string;
+  referenceIndex?: number | null;
+  elapsedMs?: number | null;
+  referenceReadStage?: string;
+  referenceReadAttempts?: number;
+  referenceReadBytes?: number;
+}
+
+export class VideoFailure extends Failure {
+  declare error?: unknown;
+  declare taskId?: string;
+  declare generationFailed?: boolean;
+  declare stage?: string;
+  declare referenceIndex?: number | null;
+  declare elapsedMs?: number | null;
+  declare referenceReadStage?: string;
+  declare referenceReadAttempts?: number;
+  declare referenceReadBytes?: number;
+
+  // biome-ignore lint/complexity/noUselessConstructor: it names the fields that this failure may carry
+  constructor(message: string, fields: VideoFailureFields = {}) {
+    super(message, fields);
+  }
+}
+
+/** The facts of whatever was thrown; an error from elsewhere simply has none of them. */
+export const factsOf = (error: unknown): VideoFailureFields =>
+  typeof error === 'object' && error !== null ? (error as VideoFailureFields) : {};
+
+export const NOT_SUBMITTED = '；视频尚未提交';
+
+/** A refusal before anything was sent: the task ends as not submitted and nothing is charged. */
+export const refusal = (text: string, code?: string, more: VideoFailureFields = {}): VideoFailure =>
+  new VideoFailure(text.includes(NOT_SUBMITTED) ? text : text + NOT_SUBMITTED, {
+    ...more,
+    ...(code ? { code } : {}),
+    videoSubmitted: false,
+    preSubmitValidation: true,
+  });

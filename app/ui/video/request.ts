@@ -1,0 +1,261 @@
+// How the video page talks to the cloud: `requestJson` and `api` for general requests and reference uploads, `derodoRequest`
+// for the video service. A failed request always says whether a paid video may have been accepted, because the submission
+// queue decides by it whether to look a task up or to let the user try again.
+import { deadline } from '../../rules/deadline.ts';
+import { customerErrorMessage } from '../../rules/notice.ts';
+import { isObject, objectOf, stringOf } from '../../rules/records.ts';
+import { retryAfterMs } from '../../rules/waits.ts';
+import { factsOf, VideoFailure } from './failure.ts';
+import { selectedDerodoModel } from './models/catalog.ts';
+import { apiUrl, authState, clientId, FIXED_BACKEND_BASE, isPlainObject, localServerUrl, normalizeBackendBase } from './state.ts';
+import { checkUploadedReferenceMedia } from './submit/reference-read.ts';
+import { uploadedAddress } from './submit/reference-address.ts';
+
+export interface ServerEntry {
+  name: string;
+  url: string;
+}
+
+/** What the configuration script may set before the page's own script runs; read afresh at every use. */
+interface PageConfiguration {
+  ROZUDOVU_SERVER_LIST?: unknown;
+  ROZUDOVU_BACKEND_URL?: unknown;
+  ROZUDOVU_DERODO_CONFIG?: {
+    apiBaseUrl?: string;
+    endpoint?: string;
+    modelsEndpoint?: string;
+    modelResolutions?: Record<string, unknown>;
+    defaultResolution?: unknown;
+  };
+}
+
+export const pageConfiguration = (): PageConfiguration => globalThis as PageConfiguration;
+
+/** The address in a sample configuration that nobody has edited. */
+const SAMPLE_BACKEND = /^https?:\/\/[^/]*\bworker\.example(?:[:/]|$)/i;
+
+/** Names the provider behind a directly configured video service, for the page's own error texts. */
+const PROVIDERS: readonly [host: RegExp, label: string][] = [
+  [/kontony/i, 'Kontony SD2 接口'],
+  [/xingliu/i, '星流视频接口'],
+  [/minimaxh3/i, 'MiniMaxH3 接口'],
+  [/bagege/i, '巴格格接口'],
+  [/videogogo/i, 'VideoGoGo 接口'],
+  [/nannan/i, '囡囡接口'],
+  [/weijin/i, '微金 ONE API'],
+];
+
+export function configuredServerList(): ServerEntry[] {
+  const { ROZUDOVU_SERVER_LIST: list, ROZUDOVU_BACKEND_URL: single } = pageConfiguration();
+  const servers = (Array.isArray(list) ? list : [])
+    .map((entry, index) => {
+      const { name, url } = objectOf(entry);
+      return { name: stringOf(name).trim() || `server-${index + 1}`, url: normalizeBackendBase(stringOf(url)) };
+    })
+    .filter(server => server.url);
+  if (servers.length) return servers;
+  const url = normalizeBackendBase(stringOf(single));
+  return [{ name: 'default', url: !url || SAMPLE_BACKEND.test(url) ? normalizeBackendBase(FIXED_BACKEND_BASE) : url }];
+}
+
+export function derodoConfig(): { apiBaseUrl: string; model: string; endpoint: string } {
+  const { apiBaseUrl, endpoint } = pageConfiguration().ROZUDOVU_DERODO_CONFIG ?? {};
+  const base = (apiBaseUrl || `${FIXED_BACKEND_BASE}/api/derodo`).replace(/\/+$/, '');
+  return {
+    apiBaseUrl: base.startsWith('/') ? localServerUrl(base) : base,
+    model: selectedDerodoModel(),
+    endpoint: endpoint || '/v1/videos',
+  };
+}
+
+export function appendQueryParam(rawUrl: string, key: string, value: string): string {
+  if (!value) return rawUrl;
+  try {
+    const url = new URL(rawUrl, location.href);
+    url.searchParams.set(key, value);
+    return url.href;
+  } catch {
+    return `${rawUrl}${rawUrl.includes('?') ? '&' : '?'}${encodeURIComponent(key)}=${encodeURIComponent(value)}`;
+  }
+}
+
+// ---- General requests
+
+export interface JsonRequestOptions extends Omit<RequestInit, 'body' | 'signal'> {
+  timeoutMs?: number;
+  /** A plain object is sent as JSON text; everything else as it is. */
+  body?: BodyInit | Record<string, unknown> | null;
+  signal?: AbortSignal;
+}
+
+export async function requestJson<T = Record<string, unknown>>(targetUrl: string, options: JsonRequestOptions = {}): Promise<T> {
+  const { timeoutMs = 120_000, signal, method: wanted = 'GET', headers: given, body: content, ...rest } = options;
+  const method = wanted.toUpperCase();
+  const headers = new Headers(given);
+  let body: BodyInit | undefined;
+  if (content !== undefined && content !== null && method !== 'GET' && method !== 'HEAD') {
+    body = isPlainObject(content) ? JSON.stringify(content) : (content as BodyInit);
+    // This type needs no question to another origin's server first; the cloud reads the body as JSON all the same.
+    if (typeof body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'text/plain;charset=UTF-8');
+  }
+  const limit = deadline(signal, { totalMs: timeoutMs, total: () => new VideoFailure('请求超时') });
+  try {
+    const address = appendQueryParam(targetUrl, 'clientId', clientId());
+    const init: RequestInit = { ...rest, method, headers, body, cache: 'no-store', signal: limit.signal };
+    const reply = await limit.wait(() => fetch(address, init));
+    const text = await limit.wait(() => reply.text());
+    return readReply(reply, text) as T;
+  } finally {
+    limit.close();
+  }
+}
+
+function readReply(reply: Response, text: string): unknown {
+  let data: unknown;
+  try {
+    data = text ? JSON.parse(text) : {};
+  } catch {
+    throw new VideoFailure(customerErrorMessage(text), {
+      status: reply.status,
+      detail: text,
+      error: text,
+      retryAfterMs: retryAfterMs(reply, { maxMs: 120_000 }),
+    });
+  }
+  const { ok, code, detail, message, error } = objectOf(data);
+  if (reply.ok && ok !== false) return data;
+  const inner = objectOf(error);
+  throw new VideoFailure(customerErrorMessage(data) || '操作失败', {
+    status: reply.status,
+    code: stringOf(code) || stringOf(inner.code),
+    detail: (detail || inner.detail || message || error) as string | undefined,
+    error,
+    retryAfterMs: retryAfterMs(reply, { maxMs: 120_000, busyMs: 60_000 }),
+  });
+}
+
+interface UploadedItem {
+  url?: string;
+  type?: string;
+  audioNormalization?: string;
+  [field: string]: unknown;
+}
+
+const UPLOADS = { '/api/upload-image': 'image', '/api/upload-media': 'media' } as const;
+
+/** A request to the chosen server. An upload returns only once its public address has proved that it serves the file. */
+export async function api<T = Record<string, unknown>>(path: string, options: JsonRequestOptions = {}): Promise<T> {
+  const part = Object.hasOwn(UPLOADS, path) ? UPLOADS[path as keyof typeof UPLOADS] : undefined;
+  if (!part || !(options.body instanceof FormData)) return requestJson<T>(apiUrl(path), options);
+
+  const owner = authState.user?.username;
+  let form = options.body;
+  let profile = '';
+  if (part === 'media') {
+    const { prepareReferenceAudioUpload } = await import('./submit/reference-audio.ts');
+    ({ form, profile } = await prepareReferenceAudioUpload(form, { signal: options.signal }));
+  }
+  if (authState.user?.username !== owner) throw new VideoFailure('登录账号已变化，请重新添加参考素材');
+
+  const reply = await requestJson<Record<string, unknown>>(apiUrl(path), { ...options, body: form });
+  const item = objectOf(reply[part]) as UploadedItem;
+  const address = uploadedAddress(item.url, part);
+  if (!address) throw new VideoFailure('上传未返回可公开下载的素材链接，请检查云端存储配置');
+  const kind = part === 'image' ? 'image' : String(form.get('mediaType') || item.type || '');
+  await checkUploadedReferenceMedia(address, kind);
+  item.url = address;
+  if (profile) item.audioNormalization = profile;
+  return reply as T;
+}
+
+// ---- The video service
+
+const CREATION_PATHS = new Set(['/v1/videos', '/v1/chat/completions']);
+const PICTURES = new Set(['reference_image', 'first_frame', 'last_frame']);
+
+/**
+ * A submission with pictures may take long before the cloud even sees it: the policy for hiding faces is read (up to 76 s),
+ * the pictures are prepared on this machine (180 s, and 60 s for each further one), then the cloud answers (180 s).
+ */
+function creationTimeout(body: unknown): number | null {
+  if (typeof body !== 'string') return null;
+  let input: unknown;
+  try {
+    input = objectOf(JSON.parse(body)).input;
+  } catch {
+    return null;
+  }
+  const media = objectOf(input).media;
+  const pictures = (Array.isArray(media) ? media.map(objectOf) : []).filter(item =>
+    PICTURES.has(stringOf(item.type).toLowerCase()),
+  );
+  if (!pictures.length) return null;
+  const distinct = new Set(pictures.map(item => stringOf(item.url))).size;
+  return 480_000 + 60_000 * (Math.min(9, distinct) - 1);
+}
+
+export interface DerodoRequestOptions extends Omit<RequestInit, 'signal'> {
+  timeoutMs?: number;
+  /** Takes the place of the time limit. */
+  signal?: AbortSignal;
+}
+
+export async function derodoRequest<T = Record<string, unknown>>(path: string, options: DerodoRequestOptions = {}): Promise<T> {
+  if (!authState.authenticated) throw new VideoFailure('请先登录账号');
+  const { apiBaseUrl } = derodoConfig();
+  const label = PROVIDERS.find(([host]) => host.test(apiBaseUrl))?.[1] ?? '视频接口';
+  const { timeoutMs, signal, headers: given, ...rest } = options;
+  const creates = rest.method?.toUpperCase() === 'POST' && CREATION_PATHS.has(path);
+  const wanted = Number.isFinite(timeoutMs) ? Number(timeoutMs) : 120_000;
+  const totalMs = (creates ? creationTimeout(rest.body) : null) ?? Math.min(180_000, Math.max(1_000, wanted));
+
+  const headers = new Headers(typeof rest.body === 'string' ? { 'Content-Type': 'application/json' } : undefined);
+  new Headers(given).forEach((value, name) => headers.set(name, value));
+  const address = `${apiBaseUrl}${path.startsWith('/') ? '' : '/'}${path}`;
+  const limit = deadline(signal, signal ? {} : { totalMs });
+  let reply: Response;
+  let text: string;
+  try {
+    const init: RequestInit = { ...rest, headers, credentials: 'include', cache: 'no-store', signal: limit.signal };
+    reply = await limit.wait(() => fetch(address, init));
+    text = (await limit.wait(() => reply.text())).replace(/^\uFEFF/, '');
+  } catch (error) {
+    // Status 504 alone already says that the outcome is open.
+    if (limit.signal.aborted) throw new VideoFailure(`${label}请求超时，请稍后重试`, { status: 504, retryAfterMs: 5_000 });
+    throw Object.assign(error instanceof Error ? error : new VideoFailure(String(error)), { submissionOutcomeUnknown: true });
+  } finally {
+    limit.close();
+  }
+
+  let data: unknown;
+  try {
+    data = text.trim() ? JSON.parse(text) : {};
+  } catch {
+    if (reply.ok) {
+      throw new VideoFailure(`${label}返回格式不正确（HTTP ${reply.status}）`, { submissionOutcomeUnknown: true });
+    }
+    data = text.replace(/<[^>]*>/g, ' ').trim();
+  }
+  if (reply.ok) return data as T;
+  throw new VideoFailure(
+    customerErrorMessage(data) || `${label}请求失败（HTTP ${reply.status}）`,
+    refusalFields(reply, objectOf(data)),
+  );
+}
+
+function refusalFields(reply: Response, data: Record<string, unknown>) {
+  const submitted = data.video_submitted ?? data.videoSubmitted;
+  return {
+    status: reply.status,
+    taskId: trackingId(data),
+    code: stringOf(objectOf(data.error).code) || stringOf(data.code),
+    // Three states: yes, no, and nobody knows.
+    ...(typeof submitted === 'boolean' ? { videoSubmitted: submitted } : {}),
+    preSubmitValidation: data.pre_submit_validation === true,
+    submissionOutcomeUnknown: data.reconciliation_required === true || data.submission_outcome_unknown === true,
+    stage: stringOf(data.stage),
+    referenceIndex: (data.reference_index ?? null) as number | null,
+    elapsedMs: (data.elapsed_ms ?? null) as number | null,
+    retryAfterMs: retryAfterMs(reply, { dates: true, maxMs: 2_147_483_647, busyMs: 60_000 }),
+  };
+}
