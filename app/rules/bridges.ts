@@ -30,6 +30,8 @@ export const bridges = {
     pushes: ['desktop:invitation'],
   },
   DaveduExternalLink: { members: ['open'], channels: ['desktop:open-external'] },
+  /** Texts kept for this user of the computer alone, such as API keys. */
+  DaveduProtectedText: { members: ['read', 'write'], channels: ['desktop:protected-text'] },
   DaveduSystemSpeech: { members: ['voices', 'synthesize'], channels: ['desktop:speech'] },
   /** Plain values, no channel. */
   DaveduVideoDownloads: { members: ['compatible', 'original'], channels: [], values: { compatible: false, original: true } },
