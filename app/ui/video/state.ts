@@ -325,7 +325,7 @@ export const page: {
   assetStorageWarning: string;
   assetMemoryFallback: PageAsset[];
   derodoModelsRequest: DerodoModelsRequest | null;
-  creditsRequest: Promise<number | null | undefined> | null;
+  creditsRequest: Promise<number | undefined> | null;
   downloadNoticeTimer: Timer | null;
 } = {
   videoPreviewOpenedFromHistory: false,
