@@ -1,0 +1,98 @@
+/**
+ * Which account the session is signed in to. Everything on disk is kept per account, so this is learned only from the cloud's
+ * own answers, never from a page. A failed check is no evidence of a sign-out, and a check that began before or during a change
+ * of account must never bring back the account that the change replaced.
+ */
+import { inClass } from '../rules/cloud-paths.ts';
+import type { Fetch } from './fetch.ts';
+
+export interface AccountOwner {
+  /** The account's user name as the cloud sent it; empty while signed out or unknown. */
+  getOwner(): string;
+  /** Grows at every change of owner and at the start of every request that may change the account. */
+  getRevision(): number;
+  /** True from the end of a change that named nobody until a session check has answered. */
+  isUnsettled(): boolean;
+  fetch(request: Request, next: Fetch): Promise<Response>;
+}
+
+interface SessionReply {
+  ok?: unknown;
+  authenticated?: unknown;
+  user?: { username?: unknown } | null;
+}
+
+/** The account a reply names, empty for "signed out", undefined when it says neither. */
+function namedOwner(reply: Response, data: SessionReply): string | undefined {
+  if (reply.ok && data.ok === true && data.authenticated === true) {
+    const name = data.user?.username;
+    return typeof name === 'string' && name.trim() ? name : undefined;
+  }
+  return (reply.ok || reply.status === 401) && data.authenticated === false ? '' : undefined;
+}
+
+/** Reads a copy: the caller still receives the whole body. */
+async function sessionReply(reply: Response): Promise<SessionReply> {
+  const data: unknown = await reply
+    .clone()
+    .json()
+    .catch(() => null);
+  return data && typeof data === 'object' ? data : {};
+}
+
+export function createAuthOwner(origin: string): AccountOwner {
+  let owner = '';
+  let revision = 0;
+  let epoch = 0;
+  let sequence = 0;
+  let applied = 0;
+  let changing = false;
+  let unsettled = false;
+
+  return {
+    getOwner: () => owner,
+    getRevision: () => revision,
+    isUnsettled: () => unsettled,
+    async fetch(request, next) {
+      const { origin: target, pathname } = new URL(request.url);
+      const change = target === origin && inClass(request, 'accountChange');
+      const probe = target === origin && request.method === 'GET' && pathname === '/auth/me';
+      if (!change && !probe) return next(request);
+
+      if (change) {
+        epoch++;
+        revision++;
+        owner = '';
+        changing = true;
+        unsettled = false;
+      }
+      const ticket = { epoch, sequence: ++sequence, blocked: probe && changing };
+      const signsOut = pathname === '/auth/logout';
+      let settled = signsOut;
+      try {
+        const reply = await next(request);
+        const data = await sessionReply(reply);
+        if (!ticket.blocked && ticket.epoch === epoch && ticket.sequence >= applied) {
+          const named = signsOut ? undefined : namedOwner(reply, data);
+          if (named !== undefined) {
+            applied = ticket.sequence;
+            if (named !== owner) {
+              owner = named;
+              revision++;
+            }
+          }
+          settled ||= named !== undefined || data.authenticated === false;
+          if (probe && (reply.ok || reply.status === 401) && typeof data.authenticated === 'boolean') unsettled = false;
+        }
+        return reply;
+      } finally {
+        // Only the latest change ends the change: an earlier one that overlaps it says nothing any more.
+        if (change && ticket.epoch === epoch) {
+          changing = false;
+          epoch++;
+          unsettled = !settled;
+        }
+      }
+    },
+  };
+}

@@ -1,0 +1,113 @@
+/**
+ * What the failure log may hold. It is exported and sent to support, so every field is built from a closed list or a strict
+ * form; nothing is copied because it looked harmless.
+ */
+export interface SafeRequestDetails {
+  method: string;
+  route: string;
+  taskId?: string;
+}
+
+const taskPath = /^(\/api\/derodo\/v1\/videos|\/v1\/videos|\/api\/user\/tasks)\/([A-Za-z0-9_-]{1,160})(\/content)?$/;
+
+const adminResources = new Set(
+  'stats operations users apis models announcement ledger finance tasks image-tasks customer-service'
+    .split(' ')
+    .map(name => `/api/admin/${name}`),
+);
+
+const namedRoutes = new Set([
+  '/auth/me',
+  '/auth/login',
+  '/auth/logout',
+  '/api/derodo/pricing',
+  '/api/derodo/v1/videos',
+  '/api/derodo/v1/chat/completions',
+  '/api/user/tasks',
+  '/api/user/video-submission',
+  '/api/upload-image',
+  '/api/upload-media',
+  '/api/library/workflow',
+]);
+
+/** Nothing for a request to another origin. */
+export function safeRequestDetails(request: Request, origin: string): SafeRequestDetails | undefined {
+  const url = new URL(request.url);
+  if (url.origin !== origin) return undefined;
+  const { method } = request;
+  const task = taskPath.exec(url.pathname);
+  if (task) return { method, route: `${task[1]}/:taskId${task[3] ?? ''}`, taskId: task[2] };
+  if (url.pathname.startsWith('/api/admin/')) {
+    return { method, route: adminResources.has(url.pathname) ? url.pathname : '/api/admin/:resource' };
+  }
+  return { method, route: namedRoutes.has(url.pathname) ? url.pathname : '/other-cloud-route' };
+}
+
+/** A video save as result saving reports it; every field is checked again here. */
+export interface VideoSaveEvent {
+  taskId: string;
+  reason?: string;
+  route?: string;
+  stage?: string;
+  outcome?: string;
+  systemCode?: string;
+  status?: number;
+  downloadedBytes?: number;
+  totalBytes?: number;
+  elapsedMs?: number;
+  attempt?: number;
+}
+
+const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
+
+const reasons = words(`task_deleted task_expired task_unavailable result_pending http_error auth_required connection timeout
+  slow_transfer incomplete invalid_content disk_full disk_permission disk_unavailable disk_write record_write cancelled unknown`);
+const routes = words('direct proxy unknown');
+const stages = words(`lookup_task check_delivery prepare_file connect read_body write_file flush_file validate_file verify_file
+  publish_file record_result`);
+const outcomes = words('failed recovered saved retrying');
+// A free ERR_ text can carry a user's name or an address, so only these pass.
+const systemCodes = words(`ENOENT ENOTDIR EISDIR ENOSPC EDQUOT EROFS EACCES EPERM EBUSY EIO ENODEV ENXIO EMFILE ENFILE EFBIG
+  ECONNRESET ECONNREFUSED ECONNABORTED ETIMEDOUT ENOTFOUND EAI_AGAIN EPIPE ENETDOWN ENETUNREACH EHOSTUNREACH TIMEOUT
+  MEDIA_IDLE_TIMEOUT VIDEO_IDLE_TIMEOUT VIDEO_SLOW_TRANSFER ABORTED UNKNOWN ERR_FAILED ERR_CONNECTION_RESET
+  ERR_CONNECTION_REFUSED ERR_CONNECTION_CLOSED ERR_CONNECTION_ABORTED ERR_CONNECTION_FAILED ERR_CONNECTION_TIMED_OUT
+  ERR_SOCKET_NOT_CONNECTED ERR_ADDRESS_UNREACHABLE ERR_NAME_NOT_RESOLVED ERR_DNS_TIMED_OUT ERR_DNS_MALFORMED_RESPONSE
+  ERR_DNS_SERVER_FAILED ERR_NETWORK_CHANGED ERR_INTERNET_DISCONNECTED ERR_NETWORK_ACCESS_DENIED ERR_HTTP2_PROTOCOL_ERROR
+  ERR_QUIC_PROTOCOL_ERROR ERR_PROXY_CONNECTION_FAILED ERR_TUNNEL_CONNECTION_FAILED ERR_NO_SUPPORTED_PROXIES
+  ERR_PROXY_AUTH_UNSUPPORTED ERR_CERT_AUTHORITY_INVALID ERR_CERT_DATE_INVALID ERR_CERT_COMMON_NAME_INVALID ERR_CERT_REVOKED
+  ERR_CERT_INVALID ERR_SSL_PROTOCOL_ERROR ERR_SSL_VERSION_OR_CIPHER_MISMATCH ERR_NETWORK_IO_SUSPENDED ERR_TIMED_OUT ERR_ABORTED
+  ERR_EMPTY_RESPONSE ERR_CONTENT_LENGTH_MISMATCH ERR_INCOMPLETE_CHUNKED_ENCODING`);
+
+const week = 604_800_000;
+const tebibyte = 1_099_511_627_776;
+const counters: readonly [keyof VideoSaveEvent, number, number][] = [
+  ['status', 100, 599],
+  ['downloadedBytes', 0, tebibyte],
+  ['totalBytes', 0, tebibyte],
+  ['elapsedMs', 0, week],
+  ['attempt', 1, 1000],
+];
+
+const clientVersionForm = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:-(?:dev|alpha|beta|rc)(?:\.\d{1,6})?)?$/;
+
+const among = (set: ReadonlySet<string>, value: unknown): string | undefined =>
+  typeof value === 'string' && set.has(value) ? value : undefined;
+
+/** Nothing for an event without a valid task id. Fields without a value are left out when the entry is written. */
+export function safeVideoSaveDetails(entry: VideoSaveEvent, clientVersion: string): Record<string, unknown> | undefined {
+  if (typeof entry?.taskId !== 'string' || !/^[A-Za-z0-9_-]{1,180}$/.test(entry.taskId)) return undefined;
+  const details: Record<string, unknown> = {
+    taskId: entry.taskId,
+    reason: among(reasons, entry.reason) ?? 'unknown',
+    route: among(routes, entry.route) ?? 'unknown',
+    stage: among(stages, entry.stage),
+    outcome: among(outcomes, entry.outcome),
+    systemCode: among(systemCodes, entry.systemCode),
+  };
+  for (const [name, least, most] of counters) {
+    const value = entry[name];
+    if (Number.isSafeInteger(value) && Number(value) >= least && Number(value) <= most) details[name] = value;
+  }
+  if (clientVersionForm.test(clientVersion)) details.clientVersion = clientVersion;
+  return details;
+}
