@@ -1,0 +1,43 @@
+// What the page shows, for the code that only knows that something has changed: the task engine, the submission queue and
+// the account don't know how cards or references are drawn, and run without a screen in tests. The files that draw hand in
+// their operations when they load.
+import { describe } from '../../rules/task-presentation.ts';
+import type { TaskPresentation } from '../kit/contracts.ts';
+import type { VideoTaskRecord } from './tasks/record.ts';
+
+export interface Drawing {
+  /** Draws the current project's cards; unchanged ones stay. */
+  renderTasks(): void;
+  renderTaskListFilter(): void;
+  applyTaskSelectionToDom(): void;
+  syncTaskSelectionControls(): void;
+  taskStatusMeta(task: VideoTaskRecord): TaskPresentation;
+  /** The composer's reference shelf and clips. */
+  renderImages(): void;
+  renderReferenceMedia(): void;
+  /** Keeps the composer's draft; never fails its caller. */
+  saveProjectEditorDraft(): unknown;
+}
+
+const nothing = () => {};
+const drawing: Drawing = {
+  renderTasks: nothing,
+  renderTaskListFilter: nothing,
+  applyTaskSelectionToDom: nothing,
+  syncTaskSelectionControls: nothing,
+  taskStatusMeta: task => describe(task),
+  renderImages: nothing,
+  renderReferenceMedia: nothing,
+  saveProjectEditorDraft: nothing,
+};
+
+export const drawWith = (operations: Partial<Drawing>): void => void Object.assign(drawing, operations);
+
+export const renderTasks = (): void => drawing.renderTasks();
+export const renderTaskListFilter = (): void => drawing.renderTaskListFilter();
+export const applyTaskSelectionToDom = (): void => drawing.applyTaskSelectionToDom();
+export const syncTaskSelectionControls = (): void => drawing.syncTaskSelectionControls();
+export const taskStatusMeta = (task: VideoTaskRecord): TaskPresentation => drawing.taskStatusMeta(task);
+export const renderImages = (): void => drawing.renderImages();
+export const renderReferenceMedia = (): void => drawing.renderReferenceMedia();
+export const saveProjectEditorDraft = (): void => void drawing.saveProjectEditorDraft();
