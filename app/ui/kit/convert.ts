@@ -1,0 +1,106 @@
+// Client of the conversion worker. The worker holds its thread while it converts, so the only way to end a job is to end
+// the worker; that is why a worker serves one job at a time.
+
+/** What a caller sends to the worker, and what comes back: status lines, then exactly one result or error. */
+export type MediaCompatKind = 'video' | 'poster' | 'audio' | 'reference-audio';
+
+export interface MediaCompatJob {
+  id: number | string;
+  kind: MediaCompatKind;
+  /** Handed over, not copied: the caller's buffer is empty afterwards. */
+  bytes: ArrayBuffer;
+  inputName?: string;
+  inputType?: string;
+  /** "editing-original": no visible loss, and a constant frame rate when one is given. */
+  quality?: 'editing-original';
+  frameRate?: number;
+}
+
+export type MediaCompatReply =
+  | { id: MediaCompatJob['id']; status: string; progress?: number; error?: undefined; bytes?: undefined }
+  | { id: MediaCompatJob['id']; bytes: ArrayBuffer; type: string; error?: undefined; status?: undefined }
+  | { id: MediaCompatJob['id']; error: string; bytes?: undefined; status?: undefined };
+
+export const workerAddress = '/media-compat-worker.js';
+const idleMs = 60_000;
+
+export interface ConvertTexts {
+  /** The worker could not be loaded or crashed. */
+  broken: string;
+  timeout: string;
+}
+
+export interface ConvertOptions {
+  ms: number;
+  signal?: AbortSignal;
+  onStatus?: (text: string, progress?: number) => void;
+  /** Keep the worker for a minute for the next job: loading the conversion library takes longer than a short job. */
+  keep?: boolean;
+  texts?: ConvertTexts;
+  /** Marks the caller in the worker's address. */
+  version?: string;
+}
+
+const usualTexts: ConvertTexts = { broken: '视频兼容组件运行失败，请重试', timeout: '视频兼容处理超时，请使用原文件下载' };
+
+/** The worker that waits for the next job of a caller that keeps it. Never one that is at work. */
+let spare: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
+
+export function endSpareWorker(): void {
+  if (!spare) return;
+  clearTimeout(spare.timer);
+  spare.worker.terminate();
+  spare = null;
+}
+
+function take(options: ConvertOptions): Worker {
+  if (options.keep && spare) {
+    const { worker, timer } = spare;
+    clearTimeout(timer);
+    spare = null;
+    return worker;
+  }
+  return new Worker(options.version ? `${workerAddress}?v=${options.version}` : workerAddress);
+}
+
+function keep(worker: Worker): void {
+  endSpareWorker();
+  worker.onmessage = null;
+  worker.onerror = endSpareWorker;
+  spare = { worker, timer: setTimeout(endSpareWorker, idleMs) };
+}
+
+/** Converts one file. A cancelled, failed or late job ends its worker. */
+export function convert(job: MediaCompatJob, options: ConvertOptions): Promise<Blob> {
+  const texts = options.texts ?? usualTexts;
+  return new Promise((resolve, reject) => {
+    const { signal } = options;
+    if (signal?.aborted) return reject(signal.reason);
+    let worker: Worker | undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const settle = (reusable: boolean, end: () => void) => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', cancel);
+      if (worker && reusable && options.keep) keep(worker);
+      else worker?.terminate();
+      worker = undefined;
+      end();
+    };
+    const cancel = () => settle(false, () => reject(signal?.reason));
+    try {
+      worker = take(options);
+      worker.onmessage = ({ data }: MessageEvent<MediaCompatReply>) => {
+        if (data.id !== job.id || !worker) return;
+        if (data.error !== undefined) settle(true, () => reject(new Error(data.error)));
+        else if (data.bytes !== undefined) settle(true, () => resolve(new Blob([data.bytes], { type: data.type })));
+        else options.onStatus?.(data.status, data.progress);
+      };
+      worker.onerror = () => settle(false, () => reject(new Error(texts.broken)));
+      timer = setTimeout(() => settle(false, () => reject(new Error(texts.timeout))), options.ms);
+      signal?.addEventListener('abort', cancel, { once: true });
+      worker.postMessage(job, [job.bytes]);
+    } catch (error) {
+      settle(false, () => reject(new Error(texts.broken, { cause: error })));
+    }
+  });
+}

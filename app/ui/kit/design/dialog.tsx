@@ -1,0 +1,171 @@
+// The modal shell under every dialog: it opens over the page, keeps the keyboard inside, refuses to go while work is under
+// way, and gives the focus back to where it was.
+import { type ComponentChildren, render, type VNode } from 'preact';
+import { Icon } from './icon.tsx';
+
+export interface DialogOptions {
+  id?: string;
+  /** What a reader announces when the dialog opens. */
+  label: string;
+  body: ComponentChildren;
+  /** Further classes of the dialog element. */
+  class?: string;
+  /** While true, neither Escape, the backdrop nor the close button ends the dialog. */
+  busy?: () => boolean;
+  /** When true, leaving by Escape or the backdrop asks first whether the changes may go. */
+  unsaved?: () => boolean;
+  /** "refused": only the dialog's own buttons close it. */
+  dismiss?: 'free' | 'refused';
+  /** Called once, when the dialog has gone. Drop late replies and empty secrets here. */
+  onClose?: () => void;
+}
+
+export interface OpenDialog {
+  /** Closes at once, whatever `busy` says: the owner of the dialog has decided. */
+  close(): void;
+  /** Asks to leave like Escape does. */
+  dismiss(): void;
+  /** Draws another body in the same dialog. */
+  update(body: ComponentChildren): void;
+  readonly element: HTMLDialogElement;
+  readonly open: boolean;
+}
+
+const focusable = 'button:enabled, input:enabled, select:enabled, textarea:enabled, summary, a[href], [tabindex="0"]';
+
+/** Tab goes round inside the element: in a frame it would otherwise leave for the surrounding page. */
+export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  const stops = [...element.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.getClientRects().length > 0);
+  const [first, last] = [stops[0], stops.at(-1)];
+  const [edge, next] = event.shiftKey ? [first, last] : [last, first];
+  const at = document.activeElement;
+  const between = at !== element && element.contains(at) && at !== edge;
+  if (between || !next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+/** Calls back for a press that begins and ends on the backdrop. A selection dragged out of the dialog must not close it. */
+export function onBackdrop(element: HTMLDialogElement, pressed: () => void): void {
+  const outside = (event: MouseEvent) => {
+    const box = element.getBoundingClientRect();
+    const { clientX: x, clientY: y } = event;
+    return event.target === element && (x < box.left || x > box.right || y < box.top || y > box.bottom);
+  };
+  let began = false;
+  element.addEventListener('pointerdown', event => {
+    began = outside(event);
+  });
+  element.addEventListener('click', event => {
+    if (began && outside(event)) pressed();
+    began = false;
+  });
+}
+
+/** Plays the leaving animation and resolves when it has ended, or would have. */
+export function leave(element: HTMLElement): Promise<void> {
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  element.classList.add('is-closing');
+  return new Promise(resolve => {
+    const timer = setTimeout(end, still ? 0 : 320);
+    function end() {
+      clearTimeout(timer);
+      element.removeEventListener('animationend', ended);
+      element.classList.remove('is-closing');
+      resolve();
+    }
+    function ended(event: AnimationEvent) {
+      if (event.target === element && event.animationName === 'site-confirm-out') end();
+    }
+    element.addEventListener('animationend', ended);
+  });
+}
+
+export function giveFocusBack(element: Element | null): void {
+  if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true });
+}
+
+export function openDialog(options: DialogOptions): OpenDialog {
+  const before = document.activeElement;
+  const element = document.createElement('dialog');
+  element.className = `dialog ${options.class ?? ''}`.trim();
+  element.setAttribute('aria-label', options.label);
+  if (options.id) element.id = options.id;
+  let state: 'open' | 'asking' | 'closed' = 'open';
+
+  const update = (body: ComponentChildren) => render(body, element);
+  const close = () => {
+    if (state === 'closed') return;
+    state = 'closed';
+    void leave(element).then(() => {
+      element.close();
+      render(null, element);
+      element.remove();
+      giveFocusBack(before);
+    });
+    options.onClose?.();
+  };
+  const dismiss = async () => {
+    if (state !== 'open' || options.dismiss === 'refused' || options.busy?.()) return;
+    if (options.unsaved?.() && window.siteConfirm) {
+      state = 'asking';
+      const leaves = await window.siteConfirm({ variant: 'unsaved' });
+      if (state === 'asking') state = 'open';
+      if (!leaves || options.busy?.()) return;
+    }
+    close();
+  };
+
+  // Escape is taken as a key: a browser honours the second `cancel` in a row even when it is refused.
+  element.addEventListener('keydown', event => {
+    keepTabInside(element, event);
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void dismiss();
+  });
+  element.addEventListener('cancel', event => {
+    if (event.target !== element) return;
+    event.preventDefault();
+    void dismiss();
+  });
+  onBackdrop(element, () => void dismiss());
+
+  update(options.body);
+  document.body.append(element);
+  element.showModal();
+  return {
+    close,
+    dismiss: () => void dismiss(),
+    update,
+    element,
+    get open() {
+      return state !== 'closed';
+    },
+  };
+}
+
+/** The close button in the dialog's corner. */
+export function DialogClose({
+  label = '关闭',
+  onPress,
+  disabled,
+}: {
+  label?: string;
+  onPress(): void;
+  disabled?: boolean;
+}): VNode {
+  return (
+    <button
+      type="button"
+      class="btn quiet only-icon s close"
+      aria-label={label}
+      title={label}
+      disabled={disabled}
+      onClick={onPress}
+    >
+      <Icon name="x" />
+    </button>
+  );
+}

@@ -1,0 +1,33 @@
+// The desktop's bridges stand in the top window alone; frames of the same origin reach them there.
+// A top window that can't be read (another origin, no desktop) has none.
+import type { DesktopBridges } from './contracts.ts';
+
+function bridge<Name extends keyof DesktopBridges>(name: Name): DesktopBridges[Name] | null {
+  try {
+    const bridges: Partial<DesktopBridges> | null = window.top;
+    return bridges?.[name] ?? null;
+  } catch {
+    return null;
+  }
+}
+
+export const desktop = {
+  files: () => bridge('RozudovuLocalFiles'),
+  folders: () => bridge('DaveduProjectFolders'),
+  downloads: () => bridge('DaveduDownloadSettings'),
+  videoDownloads: () => bridge('DaveduVideoDownloads'),
+  references: () => bridge('DaveduReferenceProcessing'),
+  release: () => bridge('DaveduClientRelease'),
+  externalLink: () => bridge('DaveduExternalLink'),
+  invitation: () => bridge('DaveduInvitation'),
+  checkout: () => bridge('DaveduPaymentCheckout'),
+  jianying: () => bridge('RozudovuJianyingDesktop'),
+  protectedText: () => bridge('DaveduProtectedText'),
+};
+
+/** True when the media library keeps this account's files on the disk. */
+export const localMode = (): boolean => desktop.files()?.enabled === true;
+
+/** The message of a refused bridge call, without the prefix that names the channel. */
+export const bridgeMessage = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).replace(/^Error invoking remote method '[^']*': (?:Error: )?/, '');

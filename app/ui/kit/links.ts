@@ -1,0 +1,8 @@
+/** The link that a click follows in this very window: primary button, no modifier, nobody has handled it, no download. */
+export function plainClick(event: MouseEvent): HTMLAnchorElement | null {
+  if (event.defaultPrevented || event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey)
+    return null;
+  const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
+  if (!link || link.hasAttribute('download')) return null;
+  return !link.target || link.target === '_self' ? link : null;
+}

@@ -1,0 +1,123 @@
+// Same-origin JSON for all pages. What differs between callers (limits, texts, who may be answered "ok: false") is an option,
+// so that no page has a request function with habits of its own.
+import { deadline } from '../../rules/deadline.ts';
+import { Failure, type FailureFields } from '../../rules/failure.ts';
+import { notice } from '../../rules/notice.ts';
+import { retryAfterMs } from '../../rules/waits.ts';
+
+/** A request that was answered, but not as asked. `reply` is what came, for fields that only one caller reads. */
+export class RequestFailure extends Failure {
+  readonly reply: Record<string, unknown>;
+  constructor(message: string, fields: FailureFields, reply: Record<string, unknown> = {}) {
+    super(message, fields);
+    this.reply = reply;
+  }
+}
+
+type Text = string | ((status: number) => string);
+const textFor = (text: Text, status: number) => (typeof text === 'string' ? text : text(status));
+
+export interface RequestOptions {
+  method?: string;
+  json?: unknown;
+  form?: FormData;
+  /** A body that is already text; give its type in `headers`. */
+  text?: string;
+  /** Win over the headers that the other options set. */
+  headers?: Record<string, string>;
+  /** The account that the request is meant for; the main process refuses it when another one is signed in. */
+  owner?: string;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  /** Sends a read a second time when it got no reply, ran out of time or met a gateway's failure. Never anything else. */
+  retryReads?: boolean;
+  /** Said when the reply gives no reason of its own. */
+  fallback?: Text;
+  timeoutText?: string;
+  /** Said when the reply is no JSON. Without it the body's own text is the message. */
+  unreadableText?: Text;
+  /** How a reply becomes a message; by default the customer's text of the whole reply. */
+  message?: (reply: unknown) => string;
+  okFalse?: 'fails' | 'passes';
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const asText = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** The reply's own words, for callers whose replies come from the main process and are meant for the user. */
+export const ownWords = (reply: unknown): string => {
+  if (!isRecord(reply)) return '';
+  const { error } = reply;
+  return asText(error) ?? (isRecord(error) ? asText(error.message) : undefined) ?? '';
+};
+
+const gatewayFailures = new Set([502, 503, 504]);
+
+async function once<T>(path: string, options: RequestOptions): Promise<T> {
+  const headers = new Headers();
+  if (options.json !== undefined) headers.set('Content-Type', 'application/json');
+  if (options.owner) headers.set('X-Workspace-Owner', encodeURIComponent(options.owner));
+  for (const [name, value] of Object.entries(options.headers ?? {})) headers.set(name, value);
+  const limit = deadline(options.signal, {
+    totalMs: options.timeoutMs,
+    total: () => new Failure(options.timeoutText ?? '请求超时', { status: 408, code: 'ETIMEDOUT' }),
+  });
+  try {
+    const response = await limit.wait(() =>
+      fetch(path, {
+        method: options.method ?? 'GET',
+        headers,
+        body: options.form ?? options.text ?? (options.json === undefined ? undefined : JSON.stringify(options.json)),
+        credentials: 'same-origin',
+        cache: 'no-store',
+        signal: limit.signal,
+      }),
+    );
+    const body = (await limit.wait(() => response.text())).replace(/^\uFEFF/, '');
+    return read<T>(response, body, options);
+  } finally {
+    limit.close();
+  }
+}
+
+function read<T>(response: Response, body: string, options: RequestOptions): T {
+  const { status } = response;
+  const say = options.message ?? notice.error;
+  const fallback = textFor(options.fallback ?? '操作失败', status);
+  let reply: unknown;
+  try {
+    reply = body.trim() ? JSON.parse(body) : {};
+  } catch {
+    const text = options.unreadableText === undefined ? say(body) || fallback : textFor(options.unreadableText, status);
+    throw new RequestFailure(text, { status, detail: body, retryAfterMs: retryAfterMs(response, { maxMs: 120_000 }) });
+  }
+  const refused = isRecord(reply) && reply.ok === false && options.okFalse !== 'passes';
+  if (response.ok && !refused) return reply as T;
+  const fields = isRecord(reply) ? reply : {};
+  const inner = isRecord(fields.error) ? fields.error : {};
+  throw new RequestFailure(
+    say(reply) || fallback,
+    {
+      status,
+      code: asText(fields.code) ?? asText(inner.code),
+      detail: asText(fields.detail) ?? asText(inner.detail) ?? asText(fields.message) ?? asText(fields.error),
+      retryAfterMs: retryAfterMs(response, { maxMs: 120_000, busyMs: 60_000 }),
+    },
+    fields,
+  );
+}
+
+/** Fails with a `RequestFailure` when answered, with the caller's own reason when cancelled, else with the network's error. */
+export async function request<T = Record<string, unknown>>(path: string, options: RequestOptions = {}): Promise<T> {
+  try {
+    return await once<T>(path, options);
+  } catch (error) {
+    const isRead = (options.method ?? 'GET').toUpperCase() === 'GET';
+    if (!options.retryReads || !isRead || options.signal?.aborted) throw error;
+    const unanswered = !(error instanceof RequestFailure);
+    const unavailable = error instanceof RequestFailure && gatewayFailures.has(error.status ?? 0) && !error.retryAfterMs;
+    if (!unanswered && !unavailable) throw error;
+    return once<T>(path, options);
+  }
+}

@@ -1,0 +1,89 @@
+// The browser's key-value store: one quota serves all pages of the origin, and any access may fail (full, switched off).
+
+const storeOf = (session: boolean): Storage | null => {
+  try {
+    return session ? window.sessionStorage : window.localStorage;
+  } catch {
+    return null;
+  }
+};
+
+export interface Stored {
+  /** Empty when nothing is stored or the store can't be read. */
+  get(): string;
+  /** False when the text could not be kept. Settings may ignore that; paid identities and drafts must not. */
+  set(text: string): boolean;
+  remove(): void;
+  /** Called with the new text (null: gone) when ANOTHER window or frame changes it. */
+  onChange(listener: (text: string | null) => void): () => void;
+}
+
+export function stored(key: string, options: { session?: boolean } = {}): Stored {
+  const store = () => storeOf(options.session ?? false);
+  return {
+    get() {
+      try {
+        return store()?.getItem(key) ?? '';
+      } catch {
+        return '';
+      }
+    },
+    set(text) {
+      try {
+        const target = store();
+        target?.setItem(key, text);
+        return target !== null;
+      } catch {
+        return false;
+      }
+    },
+    remove() {
+      try {
+        store()?.removeItem(key);
+      } catch {
+        // A store that can't be written holds nothing worth removing.
+      }
+    },
+    onChange(listener) {
+      // `key` is null when the whole store was cleared.
+      const changed = (event: StorageEvent) => {
+        if (event.storageArea !== null && event.storageArea !== store()) return;
+        if (event.key === key) listener(event.newValue);
+        else if (event.key === null) listener(null);
+      };
+      window.addEventListener('storage', changed);
+      return () => window.removeEventListener('storage', changed);
+    },
+  };
+}
+
+const isQuota = (error: unknown) => error instanceof DOMException && /quota/i.test(error.name);
+
+/** One stored record that several windows may edit: a save is refused when another window wrote it in the meantime. */
+export class LocalProjectDocument<Value extends object = Record<string, unknown>> {
+  private raw: string | null = null;
+  value!: Value;
+
+  constructor(readonly key: string) {
+    this.reload();
+  }
+
+  reload(): Value {
+    this.raw = localStorage.getItem(this.key);
+    this.value = (this.raw ? JSON.parse(this.raw) : { version: 1 }) as Value;
+    return this.value;
+  }
+
+  save(value: Value): void {
+    if (localStorage.getItem(this.key) !== this.raw) throw new Error('另一窗口更新了此项目资料，请关闭工具后重新打开');
+    const text = JSON.stringify(value);
+    try {
+      localStorage.setItem(this.key, text);
+    } catch (error) {
+      if (isQuota(error)) throw new Error('本机草稿空间不足，未覆盖原记录。请导出项目备份后清理不再使用的本机资料。');
+      throw error;
+    }
+    this.raw = text;
+    this.value = value;
+  }
+}

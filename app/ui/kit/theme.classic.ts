@@ -1,0 +1,3 @@
+import { installTheme } from './theme.ts';
+
+installTheme();

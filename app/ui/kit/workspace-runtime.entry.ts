@@ -1,0 +1,7 @@
+// What every page loads before its own script, in this order: the policy for texts that reach customers, the tie to the
+// workspace (it takes over history and links, so no page script may run before it), the dialogs, and the motion layer.
+import './design/tokens.css';
+import './design/parts.css';
+import { notice } from '../../rules/notice.ts';
+
+window.RozudovuNotice = Object.freeze({ ...notice });
