@@ -1,0 +1,99 @@
+import { Failure } from './failure.ts';
+
+/** Bytes as text and numbers. */
+
+const hex = (data: Uint8Array): string => Array.from(data, byte => byte.toString(16).padStart(2, '0')).join('');
+
+/** SHA-256 in lower-case hexadecimal digits; a text is hashed as UTF-8. */
+export async function sha256(data: Uint8Array | string): Promise<string> {
+  const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data;
+  return hex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)));
+}
+
+let table: Uint32Array | null = null;
+
+function crcTable(): Uint32Array {
+  if (table) return table;
+  table = new Uint32Array(256);
+  for (let index = 0; index < 256; index++) {
+    let value = index;
+    for (let bit = 0; bit < 8; bit++) value = value & 1 ? 0xedb88320 ^ (value >>> 1) : value >>> 1;
+    table[index] = value >>> 0;
+  }
+  return table;
+}
+
+/** The checksum of ZIP. `seed` is the result for the bytes before these. */
+export function crc32(data: Uint8Array, seed = 0): number {
+  const known = crcTable();
+  let value = ~seed;
+  for (let index = 0; index < data.length; index++) value = known[(value ^ data[index]!) & 255]! ^ (value >>> 8);
+  return ~value >>> 0;
+}
+
+export function toBase64(data: Uint8Array): string {
+  let text = '';
+  // In slices: one call takes only so many arguments.
+  for (let at = 0; at < data.length; at += 32_768) text += String.fromCharCode(...data.subarray(at, at + 32_768));
+  return btoa(text);
+}
+
+/** Standard base64 with its padding and nothing else; an empty text gives no bytes. */
+export function fromBase64(text: string, message = '内容编码无效'): Uint8Array<ArrayBuffer> {
+  if (text.length % 4 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) throw new Failure(message);
+  const raw = atob(text);
+  const data = new Uint8Array(raw.length);
+  for (let index = 0; index < raw.length; index++) data[index] = raw.charCodeAt(index);
+  return data;
+}
+
+const strict = (encoding: string, data: Uint8Array): string | null => {
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(data);
+  } catch {
+    return null;
+  }
+};
+
+/**
+ * The text of a file of unknown encoding: UTF-16 by its byte-order mark, else UTF-8, else GB18030. Nothing is replaced: bytes
+ * that fit no encoding fail. The mark is not part of the text.
+ */
+export function decodeText(data: Uint8Array, options: { lines?: 'keep' | 'lf'; message?: string } = {}): string {
+  const wide = data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : null;
+  const text = wide ? strict(wide, data) : (strict('utf-8', data) ?? strict('gb18030', data));
+  if (text === null) throw new Failure(options.message ?? '文本编码无效');
+  return options.lines === 'lf' ? text.replace(/\r\n?/g, '\n') : text;
+}
+
+/** Reads a stream to its end, but never holds more than `maxBytes`. */
+export async function readBounded(
+  body: ReadableStream<Uint8Array>,
+  maxBytes: number,
+  tooLarge: () => Error,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const reader = body.getReader();
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  try {
+    for (;;) {
+      const { done, value } = await reader.read();
+      if (done) break;
+      size += value.byteLength;
+      if (size > maxBytes) {
+        reader.cancel().catch(() => {});
+        throw tooLarge();
+      }
+      chunks.push(value);
+    }
+  } finally {
+    reader.releaseLock();
+  }
+  const data = new Uint8Array(size);
+  let at = 0;
+  for (const chunk of chunks) {
+    data.set(chunk, at);
+    at += chunk.byteLength;
+  }
+  return data;
+}

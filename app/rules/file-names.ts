@@ -1,0 +1,105 @@
+/** One cleaner for the names of files, one way of numbering them. */
+
+export interface NameRule {
+  /** What a file name may not hold is replaced by this. */
+  bad: '_' | ' ';
+  /** Characters that are refused besides those of every rule. */
+  also?: RegExp;
+  /** Most UTF-16 units. */
+  cut?: number;
+  /** For names that keep their extension: most units of the extension, its dot included. */
+  extension?: number;
+  /** Used when nothing is left. */
+  empty: string | (() => string);
+  /** Put before a name that Windows keeps for a device. */
+  device?: string;
+  /** Folders are found again by this name: its cut may not be improved. */
+  exact?: true;
+  /** Runs of white space become one `bad` character. */
+  spaces?: true;
+  /** A text ending that is dropped before the cut. */
+  drop?: RegExp;
+}
+
+const utcDay = () => new Date().toISOString().slice(0, 10);
+
+export const nameRules = {
+  library: { bad: '_', cut: 60, empty: '未命名', device: '_', exact: true },
+  download: { bad: '_', cut: 120, extension: 20, empty: '下载文件', device: '_' },
+  deliveredVideo: { bad: '_', cut: 120, empty: 'rozudovu-video' },
+  package: { bad: '_', spaces: true, empty: () => `rozudovu_videos_${utcDay()}` },
+  skillText: { bad: '_', also: /\x7f/g, cut: 100, empty: 'Skill', device: 'Skill-', drop: /\.(?:md|markdown|txt)$/i },
+  canvasMedia: { bad: '_', cut: 120, empty: '素材' },
+  image: { bad: ' ', also: /[#@]/g, spaces: true, cut: 28, empty: 'AI生图' },
+  jianyingClip: { bad: ' ', cut: 70, empty: '视频' },
+  editedShot: { bad: ' ', cut: 100, empty: '镜头' },
+  timelineShot: { bad: ' ', cut: 160, empty: '镜头' },
+} as const satisfies Record<string, NameRule>;
+
+const forbidden = /[\\/:*?"<>|\x00-\x1f]/g;
+const device = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+const trailing = /[. ]+$/;
+
+/** Stem and extension; a name whose only dot is its first character has no extension. */
+export function splitName(name: string): [stem: string, extension: string] {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
+}
+
+/** The first units of a text, never half a character. */
+function cut(text: string, units: number): string {
+  if (text.length <= units) return text;
+  const last = text.charCodeAt(units - 1);
+  return text.slice(0, last >= 0xd800 && last < 0xdc00 ? units - 1 : units);
+}
+
+export function fileName(text: string, rule: NameRule): string {
+  let name = rule.spaces ? text.trim() : text;
+  name = name.replace(forbidden, rule.bad);
+  if (rule.also) name = name.replace(rule.also, rule.bad);
+  if (rule.spaces) name = name.replace(/\s+/g, rule.bad);
+  if (rule.drop) name = name.replace(rule.drop, '');
+  if (rule.bad === ' ') name = name.trim();
+  const empty = () => (typeof rule.empty === 'string' ? rule.empty : rule.empty());
+  const guard = (name: string) => (rule.device && device.test(name) ? rule.device + name : name);
+
+  name = name.replace(trailing, '');
+  if (rule.exact) return guard(name.slice(0, rule.cut) || empty());
+  if (rule.extension !== undefined) {
+    const [stem, extension] = splitName(guard(name || empty()));
+    return cut(stem, rule.cut ?? stem.length) + cut(extension, rule.extension).replace(trailing, '');
+  }
+  if (rule.cut !== undefined) name = cut(name, rule.cut).replace(trailing, '');
+  return guard(name || empty());
+}
+
+export type Numbering = 'a (1).x' | 'a(1).x' | 'a (2)' | 'a_2';
+
+const numbered: Readonly<Record<Numbering, (name: string, n: number) => string>> = {
+  'a (1).x': (name, n) => splitName(name).join(` (${n})`),
+  'a(1).x': (name, n) => splitName(name).join(`(${n})`),
+  'a (2)': (name, n) => `${name} (${n + 1})`,
+  a_2: (name, n) => `${name}_${n + 1}`,
+};
+
+/** The name itself, or the first numbered form that is not taken. `taken` may reserve the name while it looks. */
+export async function freeName(
+  name: string,
+  taken: (name: string) => boolean | Promise<boolean>,
+  style: Numbering,
+  most = 10_000,
+): Promise<string> {
+  if (!(await taken(name))) return name;
+  for (let n = 1; n < most; n++) {
+    const candidate = numbered[style](name, n);
+    if (!(await taken(candidate))) return candidate;
+  }
+  throw new Error('同名文件过多，请更换名称');
+}
+
+/** The same for names that are known at once. */
+export function freeNameAmong(name: string, taken: { has(name: string): boolean }, style: Numbering): string {
+  let candidate = name;
+  for (let n = 1; taken.has(candidate); n++) candidate = numbered[style](name, n);
+  return candidate;
+}

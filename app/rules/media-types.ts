@@ -1,0 +1,77 @@
+/** What kind of file something is: by its bytes where they must prove it, by its type or name where they need not. */
+
+export type FileKind = 'image' | 'audio' | 'video' | 'text' | '';
+
+/** Sound and clips come first: some of their names and types also look like pictures or text. */
+const endings: readonly (readonly [Exclude<FileKind, ''>, RegExp])[] = [
+  ['audio', /\.(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i],
+  ['video', /\.(?:mp4|webm|mov|m4v|avi|mkv)$/i],
+  ['image', /\.(?:png|jpe?g|gif|webp|avif|bmp)$/i],
+  ['text', /\.(?:txt|md|markdown)$/i],
+];
+
+export function kindOf(file: { name?: string; type?: string }): FileKind {
+  const type = file.type ?? '';
+  const found = endings.find(([kind, ending]) => type.startsWith(`${kind}/`) || ending.test(file.name ?? ''));
+  return found?.[0] ?? '';
+}
+
+const extensions: Readonly<Record<string, string>> = {
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/jpg': '.jpg',
+  'image/gif': '.gif',
+  'image/webp': '.webp',
+  'image/avif': '.avif',
+  'image/svg+xml': '.svg',
+  'image/bmp': '.bmp',
+  'audio/mpeg': '.mp3',
+  'audio/mp3': '.mp3',
+  'audio/wav': '.wav',
+  'audio/x-wav': '.wav',
+  'audio/mp4': '.m4a',
+  'audio/x-m4a': '.m4a',
+  'audio/aac': '.aac',
+  'audio/ogg': '.ogg',
+  'audio/flac': '.flac',
+  'audio/opus': '.opus',
+  'video/mp4': '.mp4',
+  'video/webm': '.webm',
+  'video/quicktime': '.mov',
+  'video/x-m4v': '.m4v',
+  'text/plain': '.txt',
+  'text/markdown': '.md',
+  'application/json': '.json',
+  'application/zip': '.zip',
+};
+
+/** The usual ending for a media type, with its dot; empty for a type it doesn't know. Parameters of the type don't count. */
+export function extensionOf(type: string): string {
+  const plain = (type.split(';')[0] ?? '').trim().toLowerCase();
+  return Object.hasOwn(extensions, plain) ? (extensions[plain] ?? '') : '';
+}
+
+export interface Sniffed {
+  type: string;
+  /** With its dot. */
+  extension: string;
+}
+
+/** The type that the first 64 bytes of a file prove; null for anything but known pictures, sound and video. */
+export function sniff(head: Uint8Array): Sniffed | null {
+  const text = String.fromCharCode(...head.subarray(0, 64));
+  const is = (type: string, extension: string): Sniffed => ({ type, extension });
+  if (text.startsWith('\x89PNG\r\n\x1a\n')) return is('image/png', '.png');
+  if (text.startsWith('\xff\xd8\xff')) return is('image/jpeg', '.jpg');
+  if (/^GIF8[79]a/.test(text)) return is('image/gif', '.gif');
+  const riff = text.startsWith('RIFF') ? text.slice(8, 12) : '';
+  if (riff === 'WEBP') return is('image/webp', '.webp');
+  if (text.slice(4, 8) === 'ftyp') {
+    const brands = text.slice(8, 32);
+    if (/M4A|M4B|mp4a/i.test(brands)) return is('audio/mp4', '.m4a');
+    return /avif|avis/.test(brands) ? is('image/avif', '.avif') : is('video/mp4', '.mp4');
+  }
+  if (text.startsWith('\x1aE\xdf\xa3')) return is('video/webm', '.webm');
+  if (text.startsWith('ID3') || (head[0] === 0xff && ((head[1] ?? 0) & 0xe0) === 0xe0)) return is('audio/mpeg', '.mp3');
+  return riff === 'WAVE' ? is('audio/wav', '.wav') : null;
+}

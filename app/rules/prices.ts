@@ -1,0 +1,50 @@
+/** Money of the program: balance units with at most six decimals. */
+
+/** Rounded to six decimals. */
+export const money = (value: number): number => Math.round(value * 1_000_000) / 1_000_000 || 0;
+
+/** The shortest form, without trailing zeros. */
+export const moneyText = (value: number): string => String(money(value));
+
+const ledger = new Intl.NumberFormat('zh-CN', { minimumFractionDigits: 2, maximumFractionDigits: 6 });
+
+/** The form of ledgers: grouped, two to six decimals; 0.00 for what is no number. */
+export const ledgerText = (value: unknown): string => {
+  const amount = typeof value === 'string' && !value.trim() ? 0 : Number(value ?? 0);
+  return ledger.format(Number.isFinite(amount) ? money(amount) : 0);
+};
+
+/**
+ * A typed amount, checked as text: a number can't tell whether somebody wrote a seventh decimal. Null for anything else than
+ * digits with at most six decimals, above 0 and at most `max`; `signed` also takes a minus sign.
+ */
+export function parseMoney(text: string, limits: { max: number; signed?: boolean }): number | null {
+  const match = /^(-?)\d+(?:\.\d{1,6})?$/.exec(text.trim());
+  if (!match || (match[1] && !limits.signed)) return null;
+  const value = Number(match[0]);
+  return value !== 0 && Math.abs(value) <= limits.max ? value : null;
+}
+
+export interface PricedModel {
+  billingMode?: string;
+  price?: unknown;
+  variants?: readonly { resolution: string; price?: unknown }[];
+}
+
+/** The price of one task, or of one second. `missing` stands in for a price that is absent, zero or no number. */
+export function unitPrice<M extends 1 | 0 | null>(model: PricedModel, resolution: string, missing: M): number | M {
+  const variant = model.variants?.find(one => one.resolution === resolution);
+  const price = (variant ?? model).price;
+  const value = typeof price === 'number' || (typeof price === 'string' && price.trim()) ? Number(price) : Number.NaN;
+  return Number.isFinite(value) && value >= 0.000001 ? money(value) : missing;
+}
+
+export function taskPrice<M extends 1 | 0 | null>(
+  model: PricedModel,
+  choice: { resolution: string; seconds: number; count: number },
+  missing: M,
+): number | (M extends null ? null : never) {
+  const unit = unitPrice(model, choice.resolution, missing);
+  if (unit === null) return null as M extends null ? null : never;
+  return money(money(unit * (model.billingMode === 'per_second' ? choice.seconds : 1)) * choice.count);
+}

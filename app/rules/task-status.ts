@@ -1,0 +1,41 @@
+/**
+ * The words in which the cloud, its suppliers and the pages name the state of a task. The sets look alike and differ, because
+ * those who write the words differ.
+ */
+
+const set = (text: string): ReadonlySet<string> => new Set(text.split(' '));
+
+export const words = {
+  /** A query's answer, and a row of the account's history. */
+  success: set('succeed succeeded success complete completed done finished'),
+  /** Rows that the history sync reads. */
+  syncSuccess: set('succeed succeeded success complete completed done'),
+  /** Failed rows of the history. */
+  rowFailed: set('failed failure error canceled cancelled submit_failed'),
+  /** Rows of the history that still run. */
+  rowRunning: set('processing pending queued queueing running submitted submitting reconciliation_required'),
+  /** Nothing more will come: the task may be generated anew. */
+  settled: set('succeed succeeded success completed complete done failed submit_failed rejected cancelled canceled expired'),
+  /** A page's own tasks that are over. */
+  pageFinal: set('succeed failed submit_failed'),
+} as const;
+
+/** A word as the sets hold it. */
+export const statusWord = (value: unknown): string => (typeof value === 'string' ? value.trim().toLowerCase() : '');
+
+/** Suppliers put codes and reasons after the word: "Failed_timeout", "失败：内容违规". */
+export const isFailureWord = (word: string): boolean =>
+  /^(?:(?:failed|failure|error|canceled|cancelled|stopped|aborted|rejected|denied|expired)(?:$|[\s:_\-\d])|失败\s*\d*\s*(?:$|[:：·•-]))/.test(
+    word.trim().toLowerCase(),
+  );
+
+export type HistoryStatus = 'queued' | 'processing' | 'succeeded' | 'failed' | 'reconciliation_required';
+
+/** The state of a history row in the five words of the history's own labels. */
+export function historyStatus(word: string): HistoryStatus {
+  const status = word.trim().toLowerCase();
+  if (words.success.has(status)) return 'succeeded';
+  if (words.rowFailed.has(status) || isFailureWord(status)) return 'failed';
+  if (status === 'reconciliation_required') return status;
+  return ['queued', 'queueing', 'pending'].includes(status) ? 'queued' : 'processing';
+}

@@ -1,0 +1,80 @@
+/** How long the program waits, and before what. */
+
+export interface WaitRule {
+  /** Also read HTTP dates; otherwise a date counts as no answer. */
+  dates?: boolean;
+  minMs?: number;
+  maxMs: number;
+  /** Where nothing usable is given; 0 when absent. */
+  missingMs?: number;
+  /** The same for status 429. */
+  busyMs?: number;
+}
+
+const limited = (ms: number, rule: WaitRule) => Math.min(rule.maxMs, Math.max(rule.minMs ?? 0, ms));
+
+/** A wait in seconds, as replies name it in their bodies. Anything but a positive number counts as missing. */
+export function waitMs(seconds: unknown, rule: WaitRule): number {
+  const value = typeof seconds === 'number' || typeof seconds === 'string' ? Number(seconds) : Number.NaN;
+  return Number.isFinite(value) && value > 0 ? limited(value * 1000, rule) : (rule.missingMs ?? 0);
+}
+
+/** The reply's `Retry-After` header. */
+export function retryAfterMs(reply: Response, rule: WaitRule): number {
+  const header = reply.headers.get('retry-after')?.trim() ?? '';
+  const ms = /^\d+(?:\.\d+)?$/.test(header) ? Number(header) * 1000 : rule.dates ? Date.parse(header) - Date.now() : Number.NaN;
+  if (Number.isFinite(ms) && ms > 0) return limited(ms, rule);
+  return (reply.status === 429 ? rule.busyMs : undefined) ?? rule.missingMs ?? 0;
+}
+
+const growing = (firstMs: number, mostMs: number, factor: number) => (attempt: number) =>
+  Math.min(mostMs, firstMs * factor ** (Math.max(1, attempt) - 1));
+
+/** The wait after the n-th failure in a row, n from 1. */
+export const backOff = {
+  poll: growing(20_000, 60_000, 2),
+  /** Spread a little, so that pages which were refused together don't come back together. */
+  capacity: (attempt: number) => growing(5000, 60_000, 2)(attempt) + Math.floor(Math.random() * 2000),
+  replace: growing(10, 500, 2),
+  receipt: growing(15_000, 900_000, 2),
+  save: growing(15_000, 300_000, 2),
+  reread: (attempt: number) => Math.min(15_000, 3000 * (1 + Math.floor((Math.max(1, attempt) - 1) / 3))),
+  job: growing(2500, 15_000, 1.5),
+} satisfies Record<string, (attempt: number) => number>;
+
+/** Waits, or fails with the signal's reason as soon as it aborts. */
+export function pause(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) return reject(signal.reason);
+    const stop = () => {
+      clearTimeout(timer);
+      reject(signal?.reason);
+    };
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', stop);
+      resolve();
+    }, ms);
+    signal?.addEventListener('abort', stop, { once: true });
+  });
+}
+
+export interface TryRule {
+  /** All tries together, the first included. */
+  count: number;
+  /** The pause after the n-th failure, n from 1. */
+  pauseMs(n: number): number;
+  /** False for what another try can't mend. A paid request is never tried again. */
+  again(error: unknown): boolean;
+  signal?: AbortSignal;
+}
+
+export async function tries<T>(rule: TryRule, work: (attempt: number) => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await work(attempt);
+    } catch (error) {
+      if (attempt >= rule.count || rule.signal?.aborted || !rule.again(error)) throw error;
+    }
+    await pause(rule.pauseMs(attempt), rule.signal);
+  }
+}
