@@ -1,7 +1,8 @@
 /** One step on the way to the cloud. A layer takes a `Fetch` and returns a `Fetch`, so the road is read from the outside in. */
 export type Fetch = (request: Request) => Promise<Response>;
 
-const stamped = new WeakSet<Request>();
+/** Each copy holds its original, because a collected original would no longer pass its caller's abort on. */
+const copies = new WeakMap<Request, Request>();
 
 /**
  * Sets headers that hold for all of the way that is left; null removes one. Copying a request costs more than anything else a
@@ -10,8 +11,8 @@ const stamped = new WeakSet<Request>();
 export function stamp(request: Request, headers: Record<string, string | null>): Request {
   const changes = Object.entries(headers).filter(([name, value]) => request.headers.get(name) !== value);
   if (!changes.length) return request;
-  const copy = stamped.has(request) ? request : new Request(request);
-  stamped.add(copy);
+  const copy = copies.has(request) ? request : new Request(request);
+  if (copy !== request) copies.set(copy, request);
   for (const [name, value] of changes) {
     if (value === null) copy.headers.delete(name);
     else copy.headers.set(name, value);

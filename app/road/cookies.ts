@@ -1,0 +1,149 @@
+/**
+ * The session's cookies. They are the only credentials there are and never leave this process except to the cloud: no page sees
+ * one, and on disk they are sealed for this user of the computer. Other hosts can't set any; pictures and clips need none.
+ */
+import { readFile } from 'node:fs/promises';
+import { isMissing, writeBytes } from '../library/record-file.ts';
+import { serial } from '../rules/queue.ts';
+import type { TextProtection } from '../shell/types.ts';
+
+interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+  /** Without it subdomains get the cookie too. */
+  hostOnly: boolean;
+  path: string;
+  secure: boolean;
+  /** Milliseconds; a cookie without it ends with the program. */
+  expires?: number;
+}
+
+export interface CookieJarOptions {
+  file: string;
+  /** The one host that may set cookies. */
+  origin: string;
+  protection: TextProtection;
+  now?: () => number;
+}
+
+const lazyWriteMs = 2000;
+const maxCookies = 200;
+
+const pathMatches = (path: string, asked: string) =>
+  asked === path || (asked.startsWith(path) && (path.endsWith('/') || asked[path.length] === '/'));
+
+export class CookieJar {
+  private readonly cookies = new Map<string, Cookie>();
+  private readonly inTurn = serial();
+  private readonly host: string;
+  private timer: NodeJS.Timeout | undefined;
+  private changes = 0;
+  private written = 0;
+
+  private constructor(private readonly options: CookieJarOptions) {
+    this.host = new URL(options.origin).hostname;
+  }
+
+  /** A file that can't be read or unsealed counts as none: the user signs in again. */
+  static async open(options: CookieJarOptions): Promise<CookieJar> {
+    const jar = new CookieJar(options);
+    try {
+      const record = JSON.parse(options.protection.unseal(await readFile(options.file, 'utf8'))) as { cookies: Cookie[] };
+      for (const cookie of record.cookies) jar.put(cookie);
+    } catch (error) {
+      if (!isMissing(error)) console.warn('Unable to read the stored session; signing in again is needed.');
+    }
+    jar.changes = jar.written = 0;
+    return jar;
+  }
+
+  private now = () => (this.options.now ?? Date.now)();
+
+  private put(cookie: Cookie): void {
+    const key = `${cookie.domain};${cookie.path};${cookie.name}`;
+    const old = this.cookies.get(key);
+    const same = old && JSON.stringify({ ...old, expires: 0 }) === JSON.stringify({ ...cookie, expires: 0 });
+    this.cookies.delete(key);
+    const dead = cookie.expires !== undefined && cookie.expires <= this.now();
+    if (!dead) this.cookies.set(key, cookie);
+    if (this.cookies.size > maxCookies) this.cookies.delete(this.cookies.keys().next().value!);
+    // A server that only moves the end of a session a little with every reply is no reason to write each time.
+    const moved = Math.abs((cookie.expires ?? 0) - (old?.expires ?? 0)) > 3_600_000;
+    if (dead ? old : !same || moved) this.changes++;
+  }
+
+  /** The `Cookie` header for an address, or null. */
+  header(url: URL): string | null {
+    const now = this.now();
+    const found = [...this.cookies.values()].filter(
+      cookie =>
+        (cookie.expires === undefined || cookie.expires > now) &&
+        (url.hostname === cookie.domain || (!cookie.hostOnly && url.hostname.endsWith(`.${cookie.domain}`))) &&
+        (!cookie.secure || url.protocol === 'https:') &&
+        pathMatches(cookie.path, url.pathname),
+    );
+    if (!found.length) return null;
+    return found
+      .sort((a, b) => b.path.length - a.path.length)
+      .map(cookie => `${cookie.name}=${cookie.value}`)
+      .join('; ');
+  }
+
+  /** Takes the `Set-Cookie` values of a reply from `url`. */
+  take(url: URL, values: readonly string[]): void {
+    if (url.hostname !== this.host) return;
+    const before = this.changes;
+    for (const value of values) {
+      const cookie = this.parse(url, value);
+      if (cookie) this.put(cookie);
+    }
+    if (this.changes === before || this.timer) return;
+    this.timer = setTimeout(() => this.flush().catch(() => {}), lazyWriteMs);
+    this.timer.unref();
+  }
+
+  private parse(url: URL, text: string): Cookie | null {
+    const [pair = '', ...attributes] = text.split(';');
+    const equals = pair.indexOf('=');
+    const name = pair.slice(0, equals).trim();
+    const value = pair.slice(equals + 1).trim();
+    if (equals < 1 || !name || text.length > 8192) return null;
+    const cookie: Cookie = { name, value, domain: url.hostname, hostOnly: true, path: '', secure: false };
+    let maxAge: number | undefined;
+    for (const attribute of attributes) {
+      const at = attribute.indexOf('=');
+      const key = (at < 0 ? attribute : attribute.slice(0, at)).trim().toLowerCase();
+      const given = at < 0 ? '' : attribute.slice(at + 1).trim();
+      if (key === 'secure') cookie.secure = true;
+      else if (key === 'path') cookie.path = given.startsWith('/') ? given : '';
+      else if (key === 'max-age' && /^-?\d+$/.test(given)) maxAge = Number(given);
+      else if (key === 'expires' && !Number.isNaN(Date.parse(given))) cookie.expires = Date.parse(given);
+      else if (key === 'domain' && given) {
+        const domain = given.replace(/^\./, '').toLowerCase();
+        const covers = url.hostname === domain || (domain.includes('.') && url.hostname.endsWith(`.${domain}`));
+        if (!covers) return null;
+        cookie.domain = domain;
+        cookie.hostOnly = false;
+      }
+    }
+    if (maxAge !== undefined) cookie.expires = maxAge <= 0 ? 0 : this.now() + maxAge * 1000;
+    cookie.path ||= url.pathname.slice(0, Math.max(1, url.pathname.lastIndexOf('/')));
+    if (name.startsWith('__Host-') && (!cookie.hostOnly || cookie.path !== '/' || !cookie.secure)) return null;
+    return cookie;
+  }
+
+  /** Resolves when the disk holds the session as it is now. */
+  flush(): Promise<void> {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    return this.inTurn(async () => {
+      const { changes } = this;
+      if (changes === this.written) return;
+      const cookies = [...this.cookies.values()].filter(cookie => cookie.expires !== undefined);
+      const sealed = this.options.protection.seal(JSON.stringify({ schema: 1, cookies }));
+      await writeBytes(this.options.file, sealed, { mode: 0o600 });
+      this.written = changes;
+    });
+  }
+}

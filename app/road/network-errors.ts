@@ -1,0 +1,47 @@
+/**
+ * Node names its network errors in a dozen ways. Everything above the wire, from the repeated reads to the text for the user,
+ * knows one vocabulary; here the first becomes the second.
+ */
+const codes: readonly [RegExp, string][] = [
+  [/^ERR_[A-Z]+_/, ''],
+  [/^(?:ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN)$/, ''],
+  [/^EPIPE$/, 'ERR_CONNECTION_CLOSED'],
+  [/^ECONNABORTED$/, 'ERR_CONNECTION_ABORTED'],
+  [/^(?:ENETUNREACH|ENETDOWN)$/, 'ERR_INTERNET_DISCONNECTED'],
+  [/^(?:EHOSTUNREACH|EHOSTDOWN|EADDRNOTAVAIL)$/, 'ERR_ADDRESS_UNREACHABLE'],
+  [/^UND_ERR_(?:CONNECT|HEADERS|BODY)_TIMEOUT$/, 'ERR_CONNECTION_TIMED_OUT'],
+  [/^UND_ERR_(?:PRX_TLS|PRX_CONN|SOCKS5)/, 'ERR_PROXY_CONNECTION_FAILED'],
+  [/^(?:CERT_HAS_EXPIRED|CERT_NOT_YET_VALID)$/, 'ERR_CERT_DATE_INVALID'],
+  [/^CERT_REVOKED$/, 'ERR_CERT_REVOKED'],
+  [/SELF_SIGNED_CERT|^UNABLE_TO_|^CERT_(?:UNTRUSTED|CHAIN)|^INVALID_CA$/, 'ERR_CERT_AUTHORITY_INVALID'],
+  [/^CERT_/, 'ERR_CERT_INVALID'],
+  [/^EPROTO$/, 'ERR_SSL_PROTOCOL_ERROR'],
+  [/^HPE_/, 'ERR_INVALID_HTTP_RESPONSE'],
+];
+
+const codeOf = (error: unknown): string => String((error as { code?: unknown } | null | undefined)?.code ?? '');
+
+/** What a reply that broke off looks like depends on how its end was announced. */
+export type Progress = 'no-reply' | 'sized-body' | 'chunked-body';
+
+const broken: Record<Progress, string> = {
+  'no-reply': 'ERR_EMPTY_RESPONSE',
+  'sized-body': 'ERR_CONTENT_LENGTH_MISMATCH',
+  'chunked-body': 'ERR_INCOMPLETE_CHUNKED_ENCODING',
+};
+
+export function networkError(cause: unknown, progress: Progress, throughProxy = false): Error {
+  // Several addresses of one host may have failed, each in its way: the first tells enough.
+  const first = cause instanceof AggregateError ? (cause.errors[0] ?? cause) : cause;
+  const own = codeOf(first) || codeOf((first as Error | undefined)?.cause);
+  let code: string;
+  if (own === 'ERR_TLS_CERT_ALTNAME_INVALID') code = 'ERR_CERT_COMMON_NAME_INVALID';
+  else if (/^UND_ERR_(?:SOCKET|INFO|RES_CONTENT_LENGTH_MISMATCH)$/.test(own)) code = broken[progress];
+  else if (throughProxy && own === 'ECONNREFUSED') code = 'ERR_PROXY_CONNECTION_FAILED';
+  else if (throughProxy && own === 'UND_ERR_ABORTED') code = 'ERR_TUNNEL_CONNECTION_FAILED';
+  else {
+    const known = codes.find(([pattern]) => pattern.test(own));
+    code = known ? known[1] || own : 'ERR_FAILED';
+  }
+  return Object.assign(new Error(code, { cause }), { code });
+}

@@ -1,0 +1,147 @@
+/**
+ * Which way the system wants a connection to take. The answer is a rule text: "DIRECT", "PROXY host:port" or "SOCKS host:port".
+ * Systems are asked through their own tools, at most every half minute and beside the requests, never before one.
+ */
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+/** Runs a system tool and gives its output; fails when it does. */
+export type RunTool = (file: string, args: string[]) => Promise<string>;
+
+const runTool: RunTool = async (file, args) =>
+  (await promisify(execFile)(file, args, { encoding: 'utf8', timeout: 5000, windowsHide: true })).stdout;
+
+export interface ProxySettings {
+  /** "PROXY …", "SOCKS …" or nothing. */
+  rule: string;
+  /** Hosts that are reached directly: names, "*.name", ".name", "<local>", or "*" for all. */
+  bypass: string[];
+  /** The system decides for each address by a script. */
+  script?: string;
+}
+
+const none: ProxySettings = { rule: '', bypass: [] };
+const list = (text: string | undefined) => (text ?? '').split(/[,;\s|]+/).filter(Boolean);
+
+const ruleOf = (address: string): string => {
+  const socks = /^socks/i.test(address);
+  const place = address.replace(/^[a-z0-9]+:\/\//i, '').replace(/\/.*$/, '');
+  return place ? `${socks ? 'SOCKS' : 'PROXY'} ${place}` : '';
+};
+
+export function fromEnvironment(env: NodeJS.ProcessEnv): ProxySettings {
+  const value = (name: string) => env[name] || env[name.toUpperCase()] || '';
+  return { rule: ruleOf(value('https_proxy') || value('all_proxy')), bypass: list(value('no_proxy')) };
+}
+
+/** Windows: "host:port" for everything, or "http=…;https=…;socks=…". */
+export function fromRegistry(output: string): ProxySettings {
+  const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(output)?.[1] ?? '';
+  const script = value('AutoConfigURL') || undefined;
+  if (Number(value('ProxyEnable')) !== 1) return { ...none, script };
+  const server = value('ProxyServer');
+  const parts = new Map(server.split(';').map(part => part.split('=', 2) as [string, string]));
+  const rule = server.includes('=')
+    ? parts.get('https')
+      ? ruleOf(parts.get('https')!)
+      : ruleOf(parts.get('socks') ? `socks://${parts.get('socks')}` : '')
+    : ruleOf(server);
+  return { rule, bypass: list(value('ProxyOverride')), script };
+}
+
+/** macOS, as `scutil --proxy` prints it. */
+export function fromScutil(output: string): ProxySettings {
+  const value = (name: string) => new RegExp(`^\\s*${name} : (.*)$`, 'm').exec(output)?.[1]?.trim() ?? '';
+  const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(output)?.[1] ?? '';
+  const rule =
+    value('HTTPSEnable') === '1'
+      ? `PROXY ${value('HTTPSProxy')}:${value('HTTPSPort')}`
+      : value('SOCKSEnable') === '1'
+        ? `SOCKS ${value('SOCKSProxy')}:${value('SOCKSPort')}`
+        : '';
+  return {
+    rule,
+    bypass: [...exceptions.matchAll(/\d+ : (\S+)/g)].map(match => match[1]!),
+    script: value('ProxyAutoConfigEnable') === '1' ? value('ProxyAutoConfigURLString') || undefined : undefined,
+  };
+}
+
+export function bypassed(host: string, bypass: readonly string[]): boolean {
+  return bypass.some(entry => {
+    const name = entry.replace(/:\d+$/, '').toLowerCase();
+    if (name === '*') return true;
+    if (name === '<local>') return !host.includes('.');
+    if (name.startsWith('.')) return host.endsWith(name) || host === name.slice(1);
+    if (!name.includes('*')) return host === name || host.endsWith(`.${name}`);
+    const pattern = name.split('*').map(part => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'));
+    return new RegExp(`^${pattern.join('.*')}$`).test(host);
+  });
+}
+
+const registryKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+const freshMs = 30_000;
+
+export function systemProxy(platform = process.platform, env = process.env, run = runTool): (url: string) => Promise<string> {
+  const read = async (): Promise<ProxySettings> => {
+    const own = fromEnvironment(env);
+    if (own.rule) return own;
+    if (platform === 'win32') return fromRegistry(await run('reg.exe', ['query', registryKey]));
+    if (platform === 'darwin') return fromScutil(await run('/usr/sbin/scutil', ['--proxy']));
+    return fromDesktop(run);
+  };
+  let known: Promise<ProxySettings> | undefined;
+  let readAt = 0;
+  let reading = false;
+  const settings = (): Promise<ProxySettings> => {
+    if (!known) {
+      readAt = Date.now();
+      known = read().catch(() => none);
+    } else if (!reading && Date.now() - readAt > freshMs) {
+      reading = true;
+      readAt = Date.now();
+      read()
+        .then(fresh => (known = Promise.resolve(fresh)))
+        .catch(() => {})
+        .finally(() => (reading = false));
+    }
+    return known;
+  };
+
+  const scripted = new Map<string, { at: number; rule: Promise<string> }>();
+  /** Only Windows tells what the script says about an address. */
+  const askScript = (origin: string): Promise<string> => {
+    const old = scripted.get(origin);
+    if (old && Date.now() - old.at < 10 * freshMs) return old.rule;
+    const command = `$u=[uri]$args[0];$p=[Net.WebRequest]::GetSystemWebProxy();if($p.IsBypassed($u)){'DIRECT'}else{'PROXY '+$p.GetProxy($u).Authority}`;
+    const rule = run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', `& {${command}} '${origin}'`]).then(
+      text => text.trim() || 'DIRECT',
+      () => 'DIRECT',
+    );
+    scripted.set(origin, { at: Date.now(), rule });
+    return rule;
+  };
+
+  return async address => {
+    const url = new URL(address);
+    const { rule, bypass, script } = await settings();
+    // The address becomes part of a command, and host names may hold quotes.
+    if (script && platform === 'win32' && /^[\w.-]+$/.test(url.hostname)) return askScript(url.origin);
+    return rule && !bypassed(url.hostname, bypass) ? rule : 'DIRECT';
+  };
+}
+
+/** Linux desktops keep the proxy in their settings store; without one there is none. */
+async function fromDesktop(run: RunTool): Promise<ProxySettings> {
+  const get = async (schema: string, key: string) =>
+    (await run('gsettings', ['get', `org.gnome.system.proxy${schema}`, key])).trim().replace(/^'(.*)'$/, '$1');
+  if ((await get('', 'mode')) !== 'manual') return none;
+  const bypass = [...(await get('', 'ignore-hosts')).matchAll(/'([^']+)'/g)].map(match => match[1]!);
+  for (const [schema, word] of [
+    ['.https', 'PROXY'],
+    ['.socks', 'SOCKS'],
+  ] as const) {
+    const host = await get(schema, 'host');
+    if (host) return { rule: `${word} ${host}:${await get(schema, 'port')}`, bypass };
+  }
+  return none;
+}

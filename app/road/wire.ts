@@ -1,0 +1,174 @@
+/**
+ * One request and its reply on the wire: no cookies, no redirects, no second try. Bodies pass in both directions at the pace of
+ * the slower side, so their size never shows in this process's memory.
+ */
+import type { Readable } from 'node:stream';
+import { Duplex } from 'node:stream';
+import type { ReadableWritablePair } from 'node:stream/web';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import type { Dispatcher } from 'undici';
+import { Failure } from '../rules/failure.ts';
+import type { Fetch } from './fetch.ts';
+import { networkError, type Progress } from './network-errors.ts';
+
+/** How far a reply may run ahead of its reader. */
+export const bodyAhead = 256 * 1024;
+/** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
+const wholeBody = 1 << 20;
+
+/** These belong to one connection, or are decided here. */
+const ownHeaders = new Set(
+  'host connection keep-alive proxy-connection proxy-authorization te trailer transfer-encoding upgrade expect content-length accept-encoding'.split(
+    ' ',
+  ),
+);
+
+function requestHeaders(request: Request): string[] {
+  const list: string[] = [];
+  for (const [name, value] of request.headers) if (!ownHeaders.has(name)) list.push(name, value);
+  // A range counts bytes of the file, so the file must come as it is.
+  list.push('accept-encoding', request.headers.has('range') ? 'identity' : 'gzip, deflate, br');
+  return list;
+}
+
+/** The body whole when it is small, else as pieces that are fetched while they are sent. */
+async function requestBody(request: Request): Promise<Buffer | Readable | null> {
+  if (!request.body) return null;
+  const reader = (request.body as ReadableStream<Uint8Array>).getReader();
+  const first: Uint8Array[] = [];
+  let size = 0;
+  while (size <= wholeBody) {
+    const { done, value } = await reader.read();
+    if (done) return Buffer.concat(first);
+    first.push(value);
+    size += value.length;
+  }
+  const pieces = async function* () {
+    try {
+      yield* first.splice(0);
+      for (let part = await reader.read(); !part.done; part = await reader.read()) yield part.value;
+    } finally {
+      await reader.cancel().catch(() => {});
+    }
+  };
+  // The client takes any iterable; its types know only the stream.
+  return pieces() as unknown as Readable;
+}
+
+const decoders: Record<string, () => Duplex> = {
+  gzip: createGunzip,
+  'x-gzip': createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+};
+
+/** Header bytes stay bytes, one character each: text in another alphabet then passes through unharmed. */
+function replyHeaders(raw: unknown): Headers {
+  const headers = new Headers();
+  const list = (raw ?? []) as (Buffer | Buffer[])[];
+  for (let i = 0; i + 1 < list.length; i += 2) {
+    const name = String(list[i]);
+    for (const value of [list[i + 1]!].flat()) headers.append(name, value.toString('latin1'));
+  }
+  return headers;
+}
+
+const bodiless = (method: string, status: number) => method === 'HEAD' || status === 204 || status === 205 || status === 304;
+
+export interface Route {
+  dispatcher: Dispatcher;
+  throughProxy: boolean;
+}
+
+export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
+  return async request => {
+    const { signal, method } = request;
+    signal.throwIfAborted();
+    const url = new URL(request.url);
+    const [{ dispatcher, throughProxy }, body] = await Promise.all([routeTo(url), requestBody(request)]);
+    signal.throwIfAborted();
+
+    return new Promise<Response>((resolve, reject) => {
+      let connection: Dispatcher.DispatchController | undefined;
+      let sink: ReadableStreamDefaultController<Uint8Array> | undefined;
+      let progress: Progress = 'no-reply';
+      let over = false;
+
+      const end = () => {
+        over = true;
+        signal.removeEventListener('abort', abort);
+      };
+      const fail = (error: unknown) => {
+        if (over) return;
+        end();
+        if (sink) sink.error(error);
+        else reject(error);
+      };
+      const leave = (reason: unknown) => connection?.abort(reason instanceof Error ? reason : new Error('request left'));
+      const abort = () => {
+        fail(signal.reason);
+        leave(signal.reason);
+      };
+      signal.addEventListener('abort', abort, { once: true });
+
+      dispatcher.dispatch(
+        {
+          origin: url.origin,
+          path: url.pathname + url.search,
+          method,
+          headers: requestHeaders(request),
+          body,
+          headersTimeout: 0,
+          bodyTimeout: 0,
+        },
+        {
+          onRequestStart(controller) {
+            connection = controller;
+            if (over) leave(signal.reason);
+          },
+          onResponseStart(controller, status, _headers, statusText) {
+            if (status < 200 || over) return;
+            if (status > 599) throw new Failure('网络响应状态无效');
+            const headers = replyHeaders(controller.rawHeaders);
+            const decoder = decoders[headers.get('content-encoding')?.trim().toLowerCase() ?? ''];
+            progress = headers.has('content-length') ? 'sized-body' : 'chunked-body';
+            let stream: ReadableStream<Uint8Array> | null = null;
+            if (!bodiless(method, status)) {
+              stream = new ReadableStream<Uint8Array>(
+                {
+                  start: start => void (sink = start),
+                  pull: () => controller.resume(),
+                  cancel: reason => {
+                    end();
+                    leave(reason);
+                  },
+                },
+                new ByteLengthQueuingStrategy({ highWaterMark: bodyAhead }),
+              );
+              if (decoder) {
+                stream = stream.pipeThrough(Duplex.toWeb(decoder()) as ReadableWritablePair<Uint8Array, Uint8Array>);
+                headers.delete('content-encoding');
+                headers.delete('content-length');
+              }
+            }
+            const text = /^[\t\x20-\x7e]*$/.test(statusText ?? '') ? statusText : '';
+            resolve(new Response(stream, { status, statusText: text, headers }));
+          },
+          onResponseData(controller, chunk) {
+            if (over || !sink) return;
+            sink.enqueue(chunk);
+            if ((sink.desiredSize ?? 0) <= 0) controller.pause();
+          },
+          onResponseEnd() {
+            if (over) return;
+            end();
+            sink?.close();
+          },
+          onResponseError(_controller, error) {
+            fail(error instanceof Failure ? error : networkError(error, progress, throughProxy));
+          },
+        },
+      );
+    });
+  };
+}
