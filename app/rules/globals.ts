@@ -18,6 +18,7 @@ export const globalNames = {
   /** Hooks that a page may define for restarts and page updates. */
   hooks: ['DaveduUpdateRestartPage', 'DaveduUpdateRestartChecks', 'DaveduUiUpdatePage'],
   projectPages: ['DaveduProjects', 'rozudovuLibrary'],
+  bridges: ['RozudovuLocalFiles', 'DaveduProjectFolders', 'DaveduDownloadSettings', 'DaveduClientRelease'],
   host: [
     'RozudovuWorkspaceHost',
     'DaveduUpdateRestart',

@@ -1,0 +1,63 @@
+import { isObject, objectOf, stringOf } from './records.ts';
+import { statusWord } from './task-status.ts';
+import { waitMs } from './waits.ts';
+
+/**
+ * Reads what the cloud says about a task, whatever path it came by. Names come as `task_id` and `taskId`, on top or inside `data`.
+ */
+
+/** The first of the names that holds something, on top and then inside `data`. */
+export function fieldOf(value: unknown, ...names: string[]): unknown {
+  const top = objectOf(value);
+  for (const record of [top, objectOf(top['data'])])
+    for (const name of names) if (record[name] !== undefined && record[name] !== null && record[name] !== '') return record[name];
+  return undefined;
+}
+
+/**
+ * The id of a task in an answer. Whoever follows a task reads the cloud's own tracking number first; whoever has just had one
+ * accepted reads the task's.
+ */
+export function taskId(value: unknown, order: 'tracking' | 'accepted'): string {
+  const ids = order === 'tracking' ? ['local_task_id', 'task_id', 'taskId', 'id'] : ['task_id', 'taskId', 'id', 'local_task_id'];
+  return stringOf(fieldOf(value, ...ids)).trim();
+}
+
+export interface TaskReply {
+  /** Trimmed and in lower case. */
+  status: string;
+  /** Generated, but the film can't be fetched yet. */
+  pending: boolean;
+  /** The cloud still settles whether the submission was accepted. */
+  reconcile: boolean;
+  /** False only when the cloud says so: nothing was submitted and nothing charged. */
+  videoSubmitted?: boolean;
+  videoUrl: string;
+  coverUrl: string;
+  /** As the cloud wrote it: show it through the notice rules only. */
+  error: string;
+  /** The wait that a pending result asks for. */
+  retryAfterMs: number;
+}
+
+export const isPending = (value: unknown): boolean => {
+  const record = objectOf(value);
+  const code = record['code'] ?? objectOf(record['error'])['code'];
+  return record['result_pending'] === true || record['resultPending'] === true || statusWord(code) === 'video_result_pending';
+};
+
+export function taskReply(value: unknown): TaskReply {
+  const record = objectOf(value);
+  const sent = record['video_submitted'] ?? record['videoSubmitted'];
+  const error = fieldOf(value, 'error', 'message');
+  return {
+    status: statusWord(fieldOf(value, 'status', 'state', 'generation_status')),
+    pending: isPending(value),
+    reconcile: record['reconciliation_required'] === true || record['submission_outcome_unknown'] === true,
+    ...(typeof sent === 'boolean' ? { videoSubmitted: sent } : {}),
+    videoUrl: stringOf(fieldOf(value, 'video_url', 'videoUrl', 'content_url', 'contentUrl')).trim(),
+    coverUrl: stringOf(fieldOf(value, 'cover_url', 'coverUrl')).trim(),
+    error: isObject(error) ? stringOf(error['message'] ?? error['code']) : stringOf(error),
+    retryAfterMs: waitMs(record['retry_after'] ?? record['retryAfter'], { minMs: 1000, maxMs: 120_000, missingMs: 20_000 }),
+  };
+}

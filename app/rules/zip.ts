@@ -1,0 +1,220 @@
+import { crc32, readBounded } from './bytes.ts';
+import { Failure } from './failure.ts';
+
+/**
+ * ZIP packages. The writer stores its entries as they are and only refers to their data, so that a package of videos costs no
+ * second copy. The reader takes packages from strangers: it believes the directory, checks every local header against it, and
+ * repairs nothing.
+ */
+
+const signatures = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
+const utf8Names = 0x0800;
+const slice = 4 * 1024 * 1024;
+
+export interface ZipProgress {
+  loaded: number;
+  total: number;
+  /** Number of the entry, from 1. */
+  index: number;
+  count: number;
+}
+
+export interface ZipOptions {
+  /** Said when the entries are too many or too large for the format. */
+  tooLarge: string;
+  /** Local time written into every entry; without it the field stays empty. */
+  stamp?: Date;
+  progress?: (progress: ZipProgress) => void;
+}
+
+/** A time as ZIP writes it: in local time and steps of two seconds. */
+export const dosDateTime = (at: Date = new Date()): { time: number; date: number } => ({
+  time: (at.getHours() << 11) | (at.getMinutes() << 5) | (at.getSeconds() >> 1),
+  date: ((at.getFullYear() - 1980) << 9) | ((at.getMonth() + 1) << 5) | at.getDate(),
+});
+
+/** Writes little-endian numbers one after another. */
+function record(
+  size: number,
+  write: (u16: (value: number) => void, u32: (value: number) => void) => void,
+): Uint8Array<ArrayBuffer> {
+  const data = new Uint8Array(size);
+  const view = new DataView(data.buffer);
+  let at = 0;
+  write(
+    value => {
+      view.setUint16(at, value, true);
+      at += 2;
+    },
+    value => {
+      view.setUint32(at, value, true);
+      at += 4;
+    },
+  );
+  return data;
+}
+
+const turn = () => new Promise<void>(resolve => setTimeout(resolve));
+
+export async function writeZip(entries: readonly { name: string; data: Blob }[], options: ZipOptions): Promise<Blob> {
+  const names = entries.map(entry => new TextEncoder().encode(entry.name));
+  const total = entries.reduce((sum, entry) => sum + entry.data.size, 0);
+  const size = names.reduce((sum, name) => sum + 76 + 2 * name.length, total + 22);
+  if (entries.length > 65_535 || size >= 0xffffffff) throw new Failure(options.tooLarge);
+
+  const { time, date } = options.stamp ? dosDateTime(options.stamp) : { time: 0, date: 0 };
+  const files: BlobPart[] = [];
+  const directory: BlobPart[] = [];
+  let loaded = 0;
+  let offset = 0;
+  let directorySize = 0;
+  for (const [index, { data }] of entries.entries()) {
+    const name = names[index]!;
+    let sum = 0;
+    for (let at = 0; at < data.size; at += slice) {
+      const part = new Uint8Array(await data.slice(at, at + slice).arrayBuffer());
+      sum = crc32(part, sum);
+      loaded += part.length;
+      options.progress?.({ loaded, total, index: index + 1, count: entries.length });
+      await turn(); // the page draws between two slices
+    }
+    const common = (u16: (value: number) => void, u32: (value: number) => void) => {
+      for (const value of [20, utf8Names, 0, time, date]) u16(value);
+      for (const value of [sum, data.size, data.size]) u32(value);
+      u16(name.length);
+      u16(0);
+    };
+    const local = record(30, (u16, u32) => {
+      u32(signatures.local);
+      common(u16, u32);
+    });
+    const central = record(46, (u16, u32) => {
+      u32(signatures.central);
+      u16(20);
+      common(u16, u32);
+      for (let field = 0; field < 3; field++) u16(0);
+      u32(0);
+      u32(offset);
+    });
+    files.push(local, name, data);
+    directory.push(central, name);
+    offset += 30 + name.length + data.size;
+    directorySize += 46 + name.length;
+  }
+  const end = record(22, (u16, u32) => {
+    u32(signatures.end);
+    for (const value of [0, 0, entries.length, entries.length]) u16(value);
+    u32(directorySize);
+    u32(offset);
+  });
+  return new Blob([...files, ...directory, end], { type: 'application/zip' });
+}
+
+export interface ZipLimits {
+  /** Of the archive itself. */
+  archive: number;
+  entries: number;
+  /** Of one unpacked entry, and of all together. */
+  file: number;
+  total: number;
+}
+
+/** What people may bring as a package. */
+export const packageLimits: ZipLimits = {
+  archive: 33 * 1024 * 1024,
+  entries: 1024,
+  file: 16 * 1024 * 1024,
+  total: 32 * 1024 * 1024,
+};
+
+const refused = (message: string) => new Failure(message, { status: 400 });
+
+const reservedPart = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+
+/** A path that is safe to create below a folder on every system; returns it unchanged. */
+export function packagePath(value: unknown): string {
+  if (typeof value !== 'string' || !value || value.length > 240 || /[\\<>:"|?*\x00-\x1f]/.test(value))
+    throw refused('文件包路径无效');
+  if (value.split('/').some(part => !part || part === '.' || part === '..' || /[. ]$/.test(part) || reservedPart.test(part)))
+    throw refused('文件包包含不安全路径');
+  return value;
+}
+
+/** Paths that some system takes for the same file have the same folded form. */
+export const foldPath = (path: string): string => path.normalize('NFC').toLowerCase();
+
+async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
+  const unpacked = new Blob([data as Uint8Array<ArrayBuffer>]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
+  return readBounded(unpacked as ReadableStream<Uint8Array>, size, () => refused('ZIP 解压长度异常'));
+}
+
+function findEnd(view: DataView): number {
+  for (let at = view.byteLength - 22; at >= Math.max(0, view.byteLength - 65_557); at--)
+    if (view.getUint32(at, true) === signatures.end && at + 22 + view.getUint16(at + 20, true) === view.byteLength) return at;
+  throw refused('ZIP 目录损坏');
+}
+
+function decodeName(data: Uint8Array, flags: number): string {
+  try {
+    return new TextDecoder(flags & utf8Names ? 'utf-8' : 'gb18030', { fatal: true }).decode(data);
+  } catch {
+    throw refused('ZIP 文件名编码无效');
+  }
+}
+
+/** The files of a package in the order of its directory; folder entries are checked and left out. */
+export async function readZip(
+  data: Uint8Array,
+  limits: ZipLimits = packageLimits,
+): Promise<{ path: string; data: Uint8Array }[]> {
+  if (data.length > limits.archive) throw refused(`ZIP 文件过大（最多 ${Math.floor(limits.archive / 1024 / 1024)} MiB）`);
+  const view = new DataView(data.buffer, data.byteOffset, data.byteLength);
+  const u16 = (at: number) => view.getUint16(at, true);
+  const u32 = (at: number) => view.getUint32(at, true);
+  const end = findEnd(view);
+  const count = u16(end + 10);
+  const start = u32(end + 16);
+  if (u16(end + 4) || u16(end + 6) || u16(end + 8) !== count || count > limits.entries || start + u32(end + 12) !== end)
+    throw refused('不支持分卷、ZIP64 或过多文件的压缩包');
+
+  const files: { path: string; data: Uint8Array }[] = [];
+  const seen = new Set<string>();
+  let total = 0;
+  let at = start;
+  for (let entry = 0; entry < count; entry++) {
+    if (at + 46 > end || u32(at) !== signatures.central) throw refused('ZIP 文件目录无效');
+    const flags = u16(at + 8);
+    const method = u16(at + 10);
+    const packed = u32(at + 20);
+    const size = u32(at + 24);
+    const nameSize = u16(at + 28);
+    const next = at + 46 + nameSize + u16(at + 30) + u16(at + 32);
+    const fileType = (u32(at + 38) >>> 16) & 0xf000;
+    const mode = u32(at + 38) >>> 16;
+    // Links and devices would lead out of the package's folder.
+    if (next > end || flags & 1 || (method !== 0 && method !== 8) || (mode && ![0, 0x8000, 0x4000].includes(fileType)))
+      throw refused('不支持加密、符号链接或此 ZIP 压缩格式');
+    const nameBytes = data.subarray(at + 46, at + 46 + nameSize);
+    const name = decodeName(nameBytes, flags);
+    const folder = name.endsWith('/');
+    const path = packagePath(folder ? name.slice(0, -1) : name);
+    if (seen.has(foldPath(path))) throw refused('ZIP 包含重复路径');
+    seen.add(foldPath(path));
+    total += size;
+    if (size > limits.file || total > limits.total) throw refused('ZIP 解压大小超过限制');
+
+    const local = u32(at + 42);
+    if (local + 30 > start || u32(local) !== signatures.local || u16(local + 6) !== flags || u16(local + 8) !== method)
+      throw refused('ZIP 本地文件头无效');
+    const begin = local + 30 + u16(local + 26) + u16(local + 28);
+    const sameName = u16(local + 26) === nameSize && nameBytes.every((byte, index) => data[local + 30 + index] === byte);
+    if (!sameName || begin + packed > start) throw refused('ZIP 文件范围无效');
+    const raw = data.subarray(begin, begin + packed);
+    const content = method === 8 ? await inflate(raw, size) : raw;
+    if (content.length !== size || crc32(content) !== u32(at + 16)) throw refused('ZIP 文件校验失败');
+    if (!folder) files.push({ path, data: content });
+    at = next;
+  }
+  if (at !== end) throw refused('ZIP 目录长度无效');
+  return files;
+}
