@@ -78,7 +78,7 @@ export interface RozudovuLibrary {
   projects(): Promise<LocalProject[]>;
   isInternalProject(project: LocalProject | null | undefined): boolean;
   currentProject(): string;
-  selectProject(id: string): void | Promise<unknown>;
+  selectProject(id: string): unknown;
   fileData(file: Blob): Promise<string>;
   readonly pending: Map<string, LibraryAsset>;
   changed(): void;
@@ -337,6 +337,7 @@ export interface DesktopBridges {
   DaveduInvitation: DaveduInvitation;
   DaveduPaymentCheckout: DaveduPaymentCheckout;
   RozudovuJianyingDesktop: RozudovuJianyingDesktop;
+  DaveduSystemSpeech: { voices(): Promise<unknown>; synthesize(data: unknown): Promise<unknown> };
   /** Texts that only this user of the computer can read again: an empty one when nothing is kept, false when it wasn't kept. */
   DaveduProtectedText: { read(name: string): Promise<string>; write(name: string, text: string): Promise<boolean> };
 }
