@@ -3,11 +3,12 @@
  * may not leave its document, nor add entries to the window's history: it reports where it is and asks for where it wants to go,
  * and the host alone decides what is shown. The other side is workspace/host.ts.
  */
+import { pageEvent } from '../../rules/events.ts';
+import { publish } from '../../rules/globals.ts';
 import { parseRoute, type WorkspaceRoute } from '../../rules/routes.ts';
+import { workspaceChannel } from '../../rules/stored-keys.ts';
 import type { RozudovuWorkspace } from './contracts.ts';
 import { plainClick } from './links.ts';
-
-export const FRAME_CHANNEL = 'rozudovu-workspace-v1';
 
 /** A step of the novel-to-script page that finished in the background. */
 export interface StudioCompletion {
@@ -40,7 +41,14 @@ export type HostMessage =
 
 /** Posts to a document of the same origin only. */
 export const post = (target: Window, message: PageMessage | HostMessage): void =>
-  target.postMessage({ channel: FRAME_CHANNEL, ...message }, location.origin);
+  target.postMessage({ channel: workspaceChannel, ...message }, location.origin);
+
+/** A message of the workspace, or null for everything else that windows say to each other. */
+export function heard<M extends PageMessage | HostMessage>(event: MessageEvent): M | null {
+  const message: unknown = event.data;
+  if (event.origin !== location.origin || typeof message !== 'object' || message === null) return null;
+  return 'channel' in message && message.channel === workspaceChannel ? (message as unknown as M) : null;
+}
 
 /** The workspace around this page, or none when the page stands alone. */
 export const workspace = (): RozudovuWorkspace | undefined => window.RozudovuWorkspace;
@@ -158,12 +166,11 @@ function join(initial: WorkspaceRoute): void {
   );
 
   window.addEventListener('message', event => {
-    if (event.source !== parent || event.origin !== location.origin || event.data?.channel !== FRAME_CHANNEL) return;
-    const message = event.data as HostMessage;
-    if (message.type === 'route') setRoute(String(message.url));
-    if (message.type === 'active') {
+    const message = event.source === parent ? heard<HostMessage>(event) : null;
+    if (message?.type === 'route') setRoute(String(message.url));
+    if (message?.type === 'active') {
       active = message.active === true;
-      window.dispatchEvent(new CustomEvent('workspace:visibility', { detail: { active } }));
+      window.dispatchEvent(pageEvent('workspace:visibility', { active }));
     }
   });
 
@@ -187,7 +194,7 @@ function join(initial: WorkspaceRoute): void {
       return true;
     },
   };
-  Object.defineProperty(window, 'RozudovuWorkspace', { value: Object.freeze(client), enumerable: true });
+  publish('RozudovuWorkspace', Object.freeze(client));
 
   whenStarted(() => {
     tell({ type: 'ready', url: location.href });

@@ -3,5 +3,7 @@
 import './design/tokens.css';
 import './design/parts.css';
 import { notice } from '../../rules/notice.ts';
+import { installPageRuntime } from './page-runtime.ts';
 
 window.RozudovuNotice = Object.freeze({ ...notice });
+installPageRuntime();
