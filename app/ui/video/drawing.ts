@@ -3,6 +3,7 @@
 // their operations when they load.
 import { describe } from '../../rules/task-presentation.ts';
 import type { TaskPresentation } from '../kit/contracts.ts';
+import type { PageAsset } from './state.ts';
 import type { VideoTaskRecord } from './tasks/record.ts';
 
 export interface Drawing {
@@ -17,6 +18,16 @@ export interface Drawing {
   renderReferenceMedia(): void;
   /** Keeps the composer's draft; never fails its caller. */
   saveProjectEditorDraft(): unknown;
+  /** What the composer's prompt says, references as "@" and their name. */
+  exportPrompt(): string;
+  clearPromptAndImages(): void;
+  /** The account panel of the sign-in dialog. */
+  updateAuthUserInfo(): void;
+  renderUserVideoHistory(): void;
+  /** Reads the page's list of library assets anew. */
+  loadAssets(): Promise<unknown>;
+  /** The file behind an asset, for a reference whose upload is lost. */
+  assetToFile(asset: PageAsset): Promise<File | undefined>;
 }
 
 const nothing = () => {};
@@ -29,6 +40,12 @@ const drawing: Drawing = {
   renderImages: nothing,
   renderReferenceMedia: nothing,
   saveProjectEditorDraft: nothing,
+  exportPrompt: () => '',
+  clearPromptAndImages: nothing,
+  updateAuthUserInfo: nothing,
+  renderUserVideoHistory: nothing,
+  loadAssets: async () => {},
+  assetToFile: async () => undefined,
 };
 
 export const drawWith = (operations: Partial<Drawing>): void => void Object.assign(drawing, operations);
@@ -41,3 +58,9 @@ export const taskStatusMeta = (task: VideoTaskRecord): TaskPresentation => drawi
 export const renderImages = (): void => drawing.renderImages();
 export const renderReferenceMedia = (): void => drawing.renderReferenceMedia();
 export const saveProjectEditorDraft = (): void => void drawing.saveProjectEditorDraft();
+export const exportPrompt = (): string => drawing.exportPrompt();
+export const clearPromptAndImages = (): void => drawing.clearPromptAndImages();
+export const updateAuthUserInfo = (): void => drawing.updateAuthUserInfo();
+export const renderUserVideoHistory = (): void => drawing.renderUserVideoHistory();
+export const loadAssets = (): Promise<unknown> => drawing.loadAssets();
+export const assetToFile = (asset: PageAsset): Promise<File | undefined> => drawing.assetToFile(asset);
