@@ -1,0 +1,110 @@
+/**
+ * What the rail knows of the page on show: whether it is a sign-in screen, which project it works in, and whether the account may
+ * manage. Everything is read afresh from the page's own document each time it is needed, so it can never be another page's.
+ */
+import { onPageEvent } from '../../rules/events.ts';
+import type { DaveduProjects, LocalProject } from '../kit/contracts.ts';
+import { request } from '../kit/request.ts';
+import { windowOf } from './frames.ts';
+
+export interface ProjectContext {
+  window: Window;
+  projects: DaveduProjects;
+  project: LocalProject;
+  owner: string;
+}
+
+export const isCanvas = (project: LocalProject): boolean => project.projectKind === 'canvas';
+export const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
+const projectPages = path('(?:chat|image|canvas|novel-script|ai-toolbox)');
+const projectViews = ['home', 'generate', 'assets'];
+
+export const activeFrame = (): HTMLIFrameElement | null =>
+  document.querySelector<HTMLIFrameElement>('#workspaceViews > .workspace-view[data-active="true"]');
+
+/** The window of the page on show: a frame's, or this one when a work page stands alone. */
+export function mirrored(): Window | null {
+  if (!document.body.hasAttribute('data-workspace-host')) return window;
+  const frame = activeFrame();
+  return frame && windowOf(frame);
+}
+
+/** Which view of a project the page shows, or empty for a page without projects. */
+export function projectView({ document, location }: Window): string {
+  if (document.body?.id === 'studioRoot') {
+    const view = document.body.dataset.studioView ?? '';
+    return projectViews.includes(view) ? view : '';
+  }
+  return projectPages.test(location.pathname) ? 'page' : '';
+}
+
+export function projectContext(): ProjectContext | null {
+  try {
+    const page = mirrored();
+    if (!page?.document.body || !projectView(page) || page.document.body.classList.contains('auth-locked')) return null;
+    const query = new URLSearchParams(page.location.search);
+    const projects = page.DaveduProjects;
+    const project = projects?.current();
+    const owner = projects?.owner();
+    if (!query.get('project') || query.get('legacy') === '1' || !projects || !owner || !project?.id) return null;
+    return { window: page, projects, project, owner };
+  } catch {
+    return null;
+  }
+}
+
+export const contextKey = (context: ProjectContext | null): string =>
+  context ? JSON.stringify([context.owner, context.project.id]) : '';
+
+/**
+ * Whether the page on show is a sign-in screen; null while it can't be told yet. A page that is still loading says nothing about the
+ * account, and hiding the rail for that moment would make the whole window jump.
+ */
+export function isSignInScreen(): boolean | null {
+  const page = mirrored();
+  const body = page?.document.body;
+  if (!page || !body || page.location.href === 'about:blank') return null;
+  if (page.document.documentElement.classList.contains('auth-checking')) return null;
+  return body.classList.contains('auth-locked');
+}
+
+/** The account's right to manage: the video page knows it at once, the account's own record is the answer without that page. */
+export function createAdministration(changed: () => void) {
+  let source: HTMLElement | null = null;
+  let sessionAdmin = false;
+
+  void request<{ authenticated?: unknown; user?: { role?: unknown } }>('/auth/me', { timeoutMs: 15_000 }).then(
+    reply => {
+      sessionAdmin = reply.authenticated === true && reply.user?.role === 'admin';
+      changed();
+    },
+    () => {},
+  );
+
+  return {
+    allowed(): boolean {
+      if (!source?.isConnected || !source.ownerDocument.defaultView) return sessionAdmin;
+      const locked = source.ownerDocument.body.classList.contains('auth-locked');
+      return !locked && !source.hidden && !source.classList.contains('hidden');
+    },
+    /** Takes the page's own administration button over: it keeps its state and its handler, the rail shows it. */
+    bind(page: Window): void {
+      const button = page.document.getElementById('adminEntryBtn');
+      if (!button) return;
+      source = button;
+      page.document.documentElement.classList.add('creative-sidebar-admin');
+      const style = page.document.createElement('style');
+      style.textContent =
+        '.creative-sidebar-admin #studioRoot #adminEntryBtn, .creative-sidebar-admin #adminEntryBtn { display: none; }';
+      page.document.head.append(style);
+      const watch = new MutationObserver(changed);
+      watch.observe(button, { attributeFilter: ['hidden', 'class'] });
+      watch.observe(page.document.body, { attributeFilter: ['class'] });
+      onPageEvent(page, 'workspace:session-end', () => {
+        sessionAdmin = false;
+        source = null;
+        changed();
+      });
+    },
+  };
+}

@@ -1,0 +1,128 @@
+// The list of the account's projects at the rail's project name. It closes by itself when the page on show changes its project.
+import { render, type VNode } from 'preact';
+import { messageOf } from '../../rules/failure.ts';
+import type { LocalProject } from '../kit/contracts.ts';
+import { contextKey, isCanvas, type ProjectContext, projectView } from './mirror.ts';
+
+export interface ProjectChooser {
+  isOpen(): boolean;
+  close(): void;
+}
+
+interface ChooserOptions {
+  context(): ProjectContext | null;
+  /** False when the workspace doesn't take the address. */
+  navigate(address: string): boolean;
+  /** The list has opened or closed. */
+  changed(): void;
+}
+
+/** Where a chosen project opens: in the same kind of page when both are creation projects. */
+export function destination({ window: page, project }: ProjectContext, chosen: LocalProject): string {
+  const id = encodeURIComponent(chosen.id);
+  if (isCanvas(chosen)) return `/canvas.html?project=${id}`;
+  const view = projectView(page);
+  if (view === 'page' && !isCanvas(project)) return `${page.location.pathname}?project=${id}`;
+  return `/?project=${id}#${view === 'page' || !view ? 'home' : view}`;
+}
+
+/** Keeps the list inside the window. Rectangles are measured in the window's pixels, styles in those of the zoomed page. */
+function place(list: HTMLElement, button: HTMLElement): void {
+  const zoom = (document.documentElement as HTMLElement & { currentCSSZoom?: number }).currentCSSZoom ?? 1;
+  const box = button.getBoundingClientRect();
+  const [left, bottom, width, height] = [box.left, box.bottom, innerWidth, innerHeight].map(value => value / zoom) as [
+    number,
+    number,
+    number,
+    number,
+  ];
+  Object.assign(list.style, {
+    left: `${Math.max(8, Math.min(left, width - 296))}px`,
+    top: `${Math.min(bottom + 8, height - 160)}px`,
+    maxHeight: `${Math.max(120, height - bottom - 24)}px`,
+  });
+}
+
+export function createProjectChooser({ context, navigate, changed }: ChooserOptions): ProjectChooser {
+  const list = document.createElement('div');
+  list.id = 'creativeProjectChooser';
+  list.className = 'menu project-chooser';
+  list.popover = 'auto';
+  list.setAttribute('aria-label', '切换项目');
+  document.body.append(list);
+
+  const isOpen = () => list.matches(':popover-open');
+  const close = () => {
+    if (isOpen()) list.hidePopover();
+  };
+
+  function choose(from: ProjectContext, chosen: LocalProject): void {
+    const now = context();
+    close();
+    if (!now || now.owner !== from.owner || !now.projects.list().some(({ id }) => id === chosen.id)) return;
+    if (chosen.id === now.project.id) return;
+    const address = destination(now, chosen);
+    if (!navigate(address)) location.assign(address);
+  }
+
+  const Projects = ({ from, projects }: { from: ProjectContext; projects: LocalProject[] }): VNode => (
+    <>
+      <h2 class="label">切换项目</h2>
+      {projects.map(project => (
+        <button
+          key={project.id}
+          type="button"
+          data-switch-project={project.id}
+          aria-pressed={project.id === from.project.id}
+          onClick={() => choose(from, project)}
+        >
+          <b class="one-line" title={project.name}>
+            {project.name}
+          </b>
+          <small>{isCanvas(project) ? '独立画布' : '创作项目'}</small>
+        </button>
+      ))}
+      {!projects.length && <p class="muted">暂时没有可切换的项目</p>}
+    </>
+  );
+
+  async function fill(from: ProjectContext): Promise<void> {
+    const current = () => isOpen() && contextKey(context()) === contextKey(from);
+    try {
+      const projects = await from.projects.refresh();
+      if (!current()) return;
+      render(<Projects from={from} projects={projects} />, list);
+      list.querySelector<HTMLElement>('[aria-pressed="true"]')?.focus();
+    } catch (failure) {
+      if (isOpen()) render(<p role="alert">{messageOf(failure, '项目读取失败，请重试')}</p>, list);
+    }
+  }
+
+  // The button opens and closes the list by itself (`popovertarget`), so a press on it never closes the list and opens it again.
+  list.addEventListener('beforetoggle', event => {
+    if (event.newState !== 'open') return;
+    const from = context();
+    const button = document.querySelector<HTMLElement>('[data-current-project-switch]');
+    if (!from || !button) return event.preventDefault();
+    render(<p class="muted">正在读取项目…</p>, list);
+    place(list, button);
+    void fill(from);
+  });
+  list.addEventListener('toggle', changed);
+  list.addEventListener('keydown', event => {
+    const buttons = [...list.querySelectorAll<HTMLElement>('button')];
+    const at = buttons.indexOf(document.activeElement as HTMLElement);
+    const next = {
+      ArrowDown: buttons[(at + 1) % buttons.length],
+      ArrowUp: buttons[(at - 1 + buttons.length) % buttons.length],
+      Home: buttons[0],
+      End: buttons.at(-1),
+    }[event.key];
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
+  });
+  window.addEventListener('resize', close);
+
+  return { isOpen, close };
+}

@@ -1,0 +1,22 @@
+import './workspace.css';
+import { installHomeBar } from '../kit/home-bar.tsx';
+import { installImagePreview } from '../kit/image-preview.tsx';
+import { startHost } from './host.ts';
+import { startRail } from './rail.tsx';
+
+const byId = <E extends HTMLElement = HTMLElement>(id: string): E => {
+  const element = document.getElementById(id);
+  if (!element) throw new Error(`The host page lacks ${id}`);
+  return element as E;
+};
+
+installImagePreview();
+startHost({
+  views: byId('workspaceViews'),
+  loading: byId('workspaceLoading'),
+  error: byId('workspaceError'),
+  retry: byId<HTMLButtonElement>('workspaceRetry'),
+  back: byId<HTMLButtonElement>('workspaceReturn'),
+});
+installHomeBar();
+startRail();
