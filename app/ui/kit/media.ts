@@ -17,9 +17,17 @@ export function release(element: HTMLMediaElement): void {
 export const happens = (element: HTMLMediaElement, name: string): Promise<void> =>
   new Promise((resolve, reject) => {
     const ended = new AbortController();
-    const { signal } = ended;
-    element.addEventListener(name, () => (ended.abort(), resolve()), { signal });
-    element.addEventListener('error', () => (ended.abort(), reject(new Failure('媒体无法读取'))), { signal });
+    const once = (event: string, end: () => void) =>
+      element.addEventListener(
+        event,
+        () => {
+          ended.abort();
+          end();
+        },
+        { signal: ended.signal },
+      );
+    once(name, resolve);
+    once('error', () => reject(new Failure('媒体无法读取')));
   });
 
 /** Gives `use` an element whose length and size are known, for at most `ms`. Whatever happens, the element is released. */

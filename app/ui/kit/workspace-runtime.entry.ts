@@ -2,8 +2,15 @@
 // workspace (it takes over history and links, so no page script may run before it), the dialogs, and the motion layer.
 import './design/tokens.css';
 import './design/parts.css';
+import './design/chrome.css';
+import './motion.css';
+import { publish } from '../../rules/globals.ts';
 import { notice } from '../../rules/notice.ts';
+import { installMotion } from './motion.ts';
 import { installPageRuntime } from './page-runtime.ts';
+import { installSiteDialogs } from './site-dialogs.tsx';
 
-window.RozudovuNotice = Object.freeze({ ...notice });
+publish('RozudovuNotice', notice);
 installPageRuntime();
+installSiteDialogs();
+installMotion();

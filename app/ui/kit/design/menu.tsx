@@ -1,0 +1,106 @@
+// A choice from a few actions, at the button that opened it. It lies in the browser's top layer, so that neither a dialog nor
+// a scrolling list can cut it off.
+import { type ComponentChildren, Fragment, render, type VNode } from 'preact';
+import { Icon, type IconName } from './icon.tsx';
+
+export interface MenuItem {
+  label: ComponentChildren;
+  icon?: IconName;
+  disabled?: boolean;
+  /** Ends or deletes something. It always asks first. */
+  removes?: boolean;
+  /** The choice that holds now. */
+  current?: boolean;
+  /** One line below the item. */
+  note?: string;
+  choose(): void;
+}
+
+const gap = 4;
+
+/** Below the button if there is room, else above; never outside the window. */
+function placeAt(menu: HTMLElement, button: HTMLElement): void {
+  const at = button.getBoundingClientRect();
+  const { offsetWidth: width, offsetHeight: height } = menu;
+  const below = at.bottom + gap;
+  const top = below + height <= innerHeight ? below : Math.max(gap, at.top - gap - height);
+  const left = at.left + width <= innerWidth - gap ? at.left : Math.max(gap, at.right - width);
+  Object.assign(menu.style, { top: `${top}px`, left: `${left}px` });
+}
+
+function Items({ items, close }: { items: readonly (MenuItem | 'line')[]; close(): void }): VNode {
+  return (
+    <>
+      {items.map((item, index) =>
+        item === 'line' ? (
+          <hr key={index} />
+        ) : (
+          <Fragment key={index}>
+            <button
+              type="button"
+              role="menuitem"
+              tabIndex={-1}
+              class={item.removes ? 'removes' : undefined}
+              disabled={item.disabled}
+              aria-current={item.current || undefined}
+              onClick={() => {
+                close();
+                item.choose();
+              }}
+            >
+              {item.icon && <Icon name={item.icon} />}
+              {item.label}
+            </button>
+            {item.note && <small>{item.note}</small>}
+          </Fragment>
+        ),
+      )}
+    </>
+  );
+}
+
+/** Opens the menu and puts the focus on its first item; a second call for the same button closes it. */
+export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line')[]): void {
+  if (button.getAttribute('aria-expanded') === 'true') return;
+  const menu = document.createElement('div');
+  menu.className = 'menu floating';
+  menu.popover = 'auto';
+  menu.setAttribute('role', 'menu');
+  const close = () => menu.hidePopover();
+
+  menu.addEventListener('keydown', event => {
+    const stops = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]:enabled')];
+    const at = stops.indexOf(document.activeElement as HTMLElement);
+    const next = {
+      ArrowDown: stops[(at + 1) % stops.length],
+      ArrowUp: stops.at(at <= 0 ? -1 : at - 1),
+      Home: stops[0],
+      End: stops.at(-1),
+    }[event.key];
+    if (event.key === 'Tab' || event.key === 'Escape') close();
+    else if (!next) return;
+    event.preventDefault();
+    event.stopPropagation();
+    next?.focus();
+  });
+  menu.addEventListener('toggle', event => {
+    if (event.newState === 'open') return;
+    // Only take the focus along when nobody else has asked for it.
+    const inside = menu.contains(document.activeElement) || document.activeElement === document.body;
+    button.setAttribute('aria-expanded', 'false');
+    if (inside && button.isConnected) button.focus({ preventScroll: true });
+    render(null, menu);
+    menu.remove();
+  });
+
+  render(<Items items={items} close={close} />, menu);
+  // Inside a dialog everything outside it is out of reach.
+  (button.closest('dialog') ?? document.body).append(menu);
+  menu.showPopover({ source: button });
+  placeAt(menu, button);
+  button.setAttribute('aria-expanded', 'true');
+  menu.querySelector<HTMLElement>('[role="menuitem"]:enabled')?.focus();
+}
+
+/** The attributes of a button that opens a menu. */
+export const opensMenu = { 'aria-haspopup': 'menu', 'aria-expanded': 'false' } as const;

@@ -1,0 +1,47 @@
+import type { ComponentChildren, VNode } from 'preact';
+import { Icon } from './icon.tsx';
+
+/** A picture that does not exist yet: the corners of a viewfinder in the ratio that was asked for, such as "16:9". */
+export function Viewfinder({ ratio = '16:9', children }: { ratio?: string; children?: ComponentChildren }): VNode {
+  const sides = /^(\d+(?:\.\d+)?)[:x×](\d+(?:\.\d+)?)$/.exec(ratio.trim());
+  return (
+    <div class="viewfinder" style={sides ? { aspectRatio: `${sides[1]} / ${sides[2]}` } : undefined}>
+      {children}
+    </div>
+  );
+}
+
+const cloths = 6;
+
+/** A project keeps the colour that its id gives it, in every list and on every start. */
+export function clothOf(id: string): number {
+  let sum = 0;
+  for (const character of id) sum = (sum * 31 + (character.codePointAt(0) ?? 0)) >>> 0;
+  return (sum % cloths) + 1;
+}
+
+/** The few characters that fit on the cover: the title in its marks if there is one, else what stands before the first break. */
+export function coverTitle(name: string): string {
+  const marked = /《([^》]+)》/.exec(name)?.[1];
+  return (marked ?? name.split(/\s*[·（(:：|]\s*/).find(Boolean) ?? name).trim();
+}
+
+export function Book({ id, name, canvas = false }: { id: string; name: string; canvas?: boolean }): VNode {
+  return canvas ? (
+    <span class="book sheet" aria-hidden="true" />
+  ) : (
+    <span class={`book cloth-${clothOf(id)}`} aria-hidden="true">
+      <b>{coverTitle(name)}</b>
+    </span>
+  );
+}
+
+/** The empty book that a new project begins with. */
+export function NewBook(): VNode {
+  return (
+    <span class="book cloth-new" aria-hidden="true">
+      <b />
+      <Icon name="plus" />
+    </span>
+  );
+}

@@ -1,0 +1,63 @@
+// A short answer to a click. It goes by itself; whatever must not be missed belongs next to the thing it is about.
+import { render } from 'preact';
+import { Icon, type IconName } from './icon.tsx';
+
+export interface ToastOptions {
+  kind?: 'ok' | 'fail' | 'info';
+  ms?: number;
+  action?: { label: string; press(): void };
+}
+
+const pictures: Record<NonNullable<ToastOptions['kind']>, IconName> = {
+  ok: 'circle-check',
+  fail: 'triangle-alert',
+  info: 'info',
+};
+
+/** One place for all toasts of a page, in the top layer: a toast about a dialog's button must not lie behind the dialog. */
+function place(): HTMLElement {
+  const found = document.getElementById('toasts');
+  const list = found ?? document.createElement('div');
+  if (!found) {
+    list.id = 'toasts';
+    list.className = 'toasts';
+    list.popover = 'manual';
+    document.body.append(list);
+  } else if (list.matches(':popover-open')) list.hidePopover();
+  list.showPopover();
+  return list;
+}
+
+export function toast(text: string, { kind = 'info', ms = 2400, action }: ToastOptions = {}): () => void {
+  const element = document.createElement('div');
+  const list = place();
+  const close = () => {
+    clearTimeout(timer);
+    element.remove();
+    if (!list.childElementCount && list.matches(':popover-open')) list.hidePopover();
+  };
+  const timer = setTimeout(close, ms);
+  element.className = `toast ${kind}`;
+  element.setAttribute('role', kind === 'fail' ? 'alert' : 'status');
+  render(
+    <>
+      <Icon name={pictures[kind]} />
+      <span>{text}</span>
+      {action && (
+        <button
+          type="button"
+          class="btn quiet s"
+          onClick={() => {
+            close();
+            action.press();
+          }}
+        >
+          {action.label}
+        </button>
+      )}
+    </>,
+    element,
+  );
+  list.append(element);
+  return close;
+}
