@@ -1,3 +1,5 @@
+import { cut } from './text.ts';
+
 /** One cleaner for the names of files, one way of numbering them. */
 
 export interface NameRule {
@@ -44,13 +46,6 @@ const trailing = /[. ]+$/;
 export function splitName(name: string): [stem: string, extension: string] {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
-}
-
-/** The first units of a text, never half a character. */
-function cut(text: string, units: number): string {
-  if (text.length <= units) return text;
-  const last = text.charCodeAt(units - 1);
-  return text.slice(0, last >= 0xd800 && last < 0xdc00 ? units - 1 : units);
 }
 
 export function fileName(text: string, rule: NameRule): string {
