@@ -27,7 +27,8 @@ export interface CookieJarOptions {
   now?: () => number;
 }
 
-const lazyWriteMs = 2000;
+/** Sign-in changes are written at once; a server that moves the session's end with every reply is no reason to. */
+const lazyWriteMs = 10_000;
 const maxCookies = 200;
 
 const pathMatches = (path: string, asked: string) =>
@@ -63,14 +64,11 @@ export class CookieJar {
   private put(cookie: Cookie): void {
     const key = `${cookie.domain};${cookie.path};${cookie.name}`;
     const old = this.cookies.get(key);
-    const same = old && JSON.stringify({ ...old, expires: 0 }) === JSON.stringify({ ...cookie, expires: 0 });
     this.cookies.delete(key);
     const dead = cookie.expires !== undefined && cookie.expires <= this.now();
     if (!dead) this.cookies.set(key, cookie);
     if (this.cookies.size > maxCookies) this.cookies.delete(this.cookies.keys().next().value!);
-    // A server that only moves the end of a session a little with every reply is no reason to write each time.
-    const moved = Math.abs((cookie.expires ?? 0) - (old?.expires ?? 0)) > 3_600_000;
-    if (dead ? old : !same || moved) this.changes++;
+    if (dead ? old : JSON.stringify(old) !== JSON.stringify(cookie)) this.changes++;
   }
 
   /** The `Cookie` header for an address, or null. */

@@ -27,7 +27,7 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
   if (from.origin !== to.origin) for (const name of [...headers.keys()]) if (!harmless.includes(name)) headers.delete(name);
   if (!reads && becomesRead) for (const name of ['content-type', 'content-length', 'content-encoding']) headers.delete(name);
   const method = !reads && becomesRead ? 'GET' : request.method;
-  return new Request(to, { method, headers, signal: request.signal, redirect: request.redirect });
+  return new Request(to.href, { method, headers, signal: request.signal, redirect: request.redirect });
 }
 
 /** `exchange` is one request on the wire, by the network or by a simulated cloud. */
@@ -48,7 +48,7 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
       const url = new URL(current.url);
       const reply = await send(current, url);
       const location = redirects.has(reply.status) ? reply.headers.get('location') : null;
-      if (location === null || !URL.canParse(location, url)) return reply;
+      if (location === null || !URL.canParse(location, url.href)) return reply;
       const target = new URL(location, url);
       const next = request.redirect === 'follow' ? redirected(current, url, target, reply.status) : null;
       await reply.body?.cancel().catch(() => {});

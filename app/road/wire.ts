@@ -88,6 +88,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
     const [{ dispatcher, throughProxy }, body] = await Promise.all([routeTo(url), requestBody(request)]);
     signal.throwIfAborted();
 
+    // The handler below holds the request, and with it the way on which its caller's abort arrives.
     return new Promise<Response>((resolve, reject) => {
       let connection: Dispatcher.DispatchController | undefined;
       let sink: ReadableStreamDefaultController<Uint8Array> | undefined;
@@ -104,7 +105,8 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
         if (sink) sink.error(error);
         else reject(error);
       };
-      const leave = (reason: unknown) => connection?.abort(reason instanceof Error ? reason : new Error('request left'));
+      const leave = (reason: unknown) =>
+        connection?.abort(reason instanceof Error ? reason : new Error(`${request.method} request was given up`));
       const abort = () => {
         fail(signal.reason);
         leave(signal.reason);

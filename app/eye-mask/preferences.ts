@@ -1,0 +1,70 @@
+/**
+ * One masking mode for each account and model, kept for clients that take the mode from here. What is done to a submission is
+ * decided by the cloud's policy alone.
+ */
+import { readRecord, writeRecord } from '../library/record-file.ts';
+import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { serial } from '../rules/queue.ts';
+import { own, setOwn } from '../rules/records.ts';
+
+export const maskModes = ['classic', 'soft-black', 'rotate-ai', 'face-four-grid', 'face-eyes-mouth'] as const;
+export type EyeMaskMode = (typeof maskModes)[number];
+export const isMaskMode = (value: unknown): value is EyeMaskMode => maskModes.some(mode => mode === value);
+
+export interface EyeMaskPreferencesOptions {
+  file: string;
+  origin: string;
+  getOwner?: () => string;
+}
+
+export interface EyeMaskPreferences {
+  /** Undefined for every request that is none of the settings'. */
+  handle(request: Request): Promise<Response | undefined>;
+  getMode(model: string): Promise<EyeMaskMode>;
+}
+
+const answer = (mode: EyeMaskMode) =>
+  Response.json({ ok: true, mode, localOnly: true }, { headers: { 'Cache-Control': 'no-store' } });
+
+export function createEyeMaskPreferences({ file, origin, getOwner }: EyeMaskPreferencesOptions): EyeMaskPreferences {
+  const inTurn = serial();
+  const keyOf = (model: string) => JSON.stringify([getOwner ? getOwner() : 'local', model]);
+  const read = () => readRecord<Record<string, unknown>>(file, {});
+
+  const getMode = (model: string): Promise<EyeMaskMode> => {
+    const key = keyOf(model);
+    return inTurn(async () => {
+      const mode = own(await read(), key);
+      return isMaskMode(mode) ? mode : 'classic';
+    });
+  };
+
+  const save = async (model: string, request: Request): Promise<EyeMaskMode> => {
+    if (!model) throw new Failure('请先选择已添加的模型');
+    const { mode } = (await request.json()) as { mode?: unknown };
+    if (!isMaskMode(mode)) throw new Failure('未知的参考图处理方式');
+    const key = keyOf(model);
+    await inTurn(async () => {
+      const modes = await read();
+      setOwn(modes, key, mode);
+      await writeRecord(file, modes, { indent: 0 });
+    });
+    return mode;
+  };
+
+  return {
+    getMode,
+    async handle(request) {
+      const url = new URL(request.url);
+      if (url.origin !== origin || url.pathname !== '/api/desktop/eye-mask-settings') return undefined;
+      if (request.method !== 'GET' && request.method !== 'POST') return new Response(null, { status: 405 });
+      try {
+        const model = url.searchParams.get('model') ?? '';
+        if (model.length > 300) throw new Failure('模型标识过长');
+        return answer(request.method === 'GET' ? await getMode(model) : await save(model, request));
+      } catch (error) {
+        return refuse(422, messageOf(error));
+      }
+    },
+  };
+}

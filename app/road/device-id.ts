@@ -1,0 +1,72 @@
+/**
+ * The computer's identifier for the cloud: the same at every start and for every account, and no way back to the identifier that
+ * the system keeps.
+ */
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { networkInterfaces } from 'node:os';
+import { promisify } from 'node:util';
+import { headerNames } from '../rules/cloud-paths.ts';
+import { Failure } from '../rules/failure.ts';
+import { stamp } from './fetch.ts';
+
+/** Changing this changes the identifier of every machine. */
+const salt = 'davedu-desktop-machine-1:';
+
+const run = async (file: string, args: string[]) =>
+  (await promisify(execFile)(file, args, { encoding: 'utf8', windowsHide: true, timeout: 5000 })).stdout;
+
+/** Containers and half-installed systems have an empty file or none; there the network hardware tells machines apart. */
+async function linuxIdentifier(): Promise<string> {
+  const own = await readFile('/etc/machine-id', 'utf8').catch(() => '');
+  if (own.trim()) return own;
+  const cards = Object.values(networkInterfaces()).flatMap(list => list?.filter(card => !card.internal) ?? []);
+  return [...new Set(cards.map(card => card.mac))].sort().join();
+}
+
+interface Source {
+  prefix: string;
+  read(): Promise<string>;
+  find: RegExp;
+}
+
+const sources: Partial<Record<NodeJS.Platform, Source>> = {
+  win32: {
+    prefix: 'win',
+    read: () => run('reg.exe', ['query', 'HKLM\\SOFTWARE\\Microsoft\\Cryptography', '/v', 'MachineGuid', '/reg:64']),
+    find: /^\s*MachineGuid\s+REG_SZ\s+([0-9a-f-]{20,})\s*$/im,
+  },
+  darwin: {
+    prefix: 'mac',
+    read: () => run('/usr/sbin/ioreg', ['-rd1', '-c', 'IOPlatformExpertDevice']),
+    find: /"IOPlatformUUID"\s*=\s*"([0-9a-f-]{20,})"/i,
+  },
+  linux: { prefix: 'linux', read: linuxIdentifier, find: /^\s*(\S.*?)\s*$/s },
+};
+
+/** `read` replaces the system's answer in tests. */
+export async function readIdentity(platform: NodeJS.Platform, read = sources[platform]?.read): Promise<string> {
+  const source = sources[platform];
+  const own = source && read ? source.find.exec(await read())?.[1] : undefined;
+  if (!source || !own) throw new Failure('无法读取设备标识，请重启客户端');
+  return `${source.prefix}-${createHash('sha256')
+    .update(salt + own.toLowerCase())
+    .digest('hex')}`;
+}
+
+let identity: Promise<string> | undefined;
+
+/** Read once; a failed read is tried again by the next request. */
+export function machineIdentity(): Promise<string> {
+  identity ??= readIdentity(process.platform).catch(error => {
+    identity = undefined;
+    throw error;
+  });
+  return identity;
+}
+
+export async function identifyRequest(request: Request, origin: string): Promise<Request> {
+  if (new URL(request.url).origin !== origin) return request;
+  return stamp(request, { [headerNames.machine]: await machineIdentity() });
+}

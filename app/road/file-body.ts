@@ -1,0 +1,38 @@
+/** Part of a file as the body of a reply: read only as fast as it is taken, in pieces large enough to keep up with the disk. */
+import { type FileHandle, open } from 'node:fs/promises';
+
+const pieceBytes = 256 * 1024;
+
+/** From `start` to `end`, both included. The file is opened at the first read, so a body that nobody reads costs nothing. */
+export function fileBody(path: string, start: number, end: number): ReadableStream<Uint8Array<ArrayBuffer>> {
+  let file: FileHandle | undefined;
+  let at = start;
+  const close = async () => {
+    const open = file;
+    file = undefined;
+    await open?.close();
+  };
+  return new ReadableStream(
+    {
+      async pull(sink) {
+        try {
+          file ??= await open(path, 'r');
+          // Not from the shared pool: a piece may wait for a slow reader and would hold the rest of the pool's block.
+          const piece = Buffer.allocUnsafeSlow(Math.min(pieceBytes, end + 1 - at));
+          const { bytesRead } = await file.read(piece, 0, piece.length, at);
+          if (!bytesRead) throw new Error(`File ended at ${at} of ${end + 1} bytes`);
+          at += bytesRead;
+          sink.enqueue(bytesRead === piece.length ? piece : piece.subarray(0, bytesRead));
+          if (at <= end) return;
+          await close();
+          sink.close();
+        } catch (error) {
+          await close().catch(() => {});
+          throw error;
+        }
+      },
+      cancel: close,
+    },
+    { highWaterMark: 0 },
+  );
+}

@@ -1,0 +1,152 @@
+/**
+ * Rules for reads of the cloud. Fresh answers, a second try for videos that failed before any reply, and separate lanes with
+ * limits in time, so that long transfers can never hold up a status poll or a sign-in.
+ */
+import { type TransferBudgets, transferPolicy } from '../library/transfers/policy.ts';
+import { headerNames, inClass, isCloudRoute } from '../rules/cloud-paths.ts';
+import { type Deadline, deadline } from '../rules/deadline.ts';
+import { Failure } from '../rules/failure.ts';
+import { pool } from '../rules/queue.ts';
+import { pause } from '../rules/waits.ts';
+import { copyRequest, type Fetch, stamp } from './fetch.ts';
+import { networkFailure } from './network-failure.ts';
+
+interface LaneOptions {
+  origin: string;
+  fetch: Fetch;
+  transferOptions?: Partial<TransferBudgets>;
+}
+
+const atOrigin = (request: Request, origin: string) => new URL(request.url).origin === origin;
+export const isBackgroundRead = (request: Request, origin: string): boolean =>
+  atOrigin(request, origin) && inClass(request, 'backgroundRead');
+export const isStatusRead = (request: Request, origin: string): boolean =>
+  atOrigin(request, origin) && inClass(request, 'statusRead');
+
+const repeatable = new Set([
+  'ERR_CONNECTION_CLOSED',
+  'ERR_CONNECTION_RESET',
+  'ERR_EMPTY_RESPONSE',
+  'ERR_NETWORK_CHANGED',
+  'ECONNRESET',
+]);
+const pausesMs = [250, 750];
+
+export function createCloudNetworkFetch(options: LaneOptions): Fetch {
+  const lanes = createBackgroundReads(options);
+  return async request => {
+    const reads = request.method === 'GET' || request.method === 'HEAD';
+    if (!reads || !atOrigin(request, options.origin)) return lanes(request);
+    const fresh = isCloudRoute(new URL(request.url).pathname)
+      ? stamp(request, { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' })
+      : request;
+    const attempts = inClass(request, 'videoRead') ? pausesMs.length : 0;
+    for (let attempt = 0; ; attempt++) {
+      request.signal.throwIfAborted();
+      try {
+        return await lanes(fresh);
+      } catch (error) {
+        if (attempt >= attempts || request.signal.aborted || !repeatable.has(networkFailure(error).code)) throw error;
+        await pause(pausesMs[attempt] ?? 0, request.signal);
+      }
+    }
+  };
+}
+
+/** Below the 20 s after which the page gives the same check up, so that its repeats don't pile up behind a stuck one. */
+const probeMs = 15_000;
+
+export function createBackgroundReads({ origin, fetch, limit, transferOptions }: LaneOptions & { limit?: number }): Fetch {
+  const policy = transferPolicy({ ...transferOptions, ...(limit !== undefined && { backgroundConcurrency: limit }) });
+  const lanes = { status: pool(policy.statusConcurrency), probe: pool(1), bulk: pool(policy.backgroundConcurrency) };
+
+  /** The place in the lane is held until the body has ended, failed or been given up. */
+  const read = async (request: Request, lane: keyof typeof lanes, caller = request.signal, admitted?: () => () => void) => {
+    const release = await lanes[lane].enter(caller);
+    const ended = admitted?.();
+    const bounds = deadline(caller, {
+      totalMs: lane === 'bulk' ? policy.mediaTotalMs : policy.statusMs,
+      total: () => new Failure('网络读取超时'),
+      idleMs: policy.idleMs,
+      idle: () => new Failure('网络读取长时间无响应', { code: 'MEDIA_IDLE_TIMEOUT' }),
+    });
+    const done = () => {
+      bounds.close();
+      ended?.();
+      release();
+    };
+    try {
+      const reply = await bounds.wait(() => fetch(copyRequest(request, { signal: bounds.signal })));
+      if (reply.body) return new Response(watched(reply.body, bounds, done), reply);
+      done();
+      return reply;
+    } catch (error) {
+      done();
+      throw error;
+    }
+  };
+
+  return async request => {
+    if (!isBackgroundRead(request, origin)) return fetch(request);
+    if (isStatusRead(request, origin)) return read(request, 'status');
+    if (!inClass(request, 'referenceProbe')) return read(request, 'bulk');
+
+    const late = new Failure('网络读取超时');
+    const whole = deadline(request.signal, { totalMs: Math.min(probeMs, policy.statusMs), total: () => late });
+    let stage = 'queue';
+    try {
+      return await read(request, 'probe', whole.signal, () => {
+        stage = 'response';
+        return whole.close;
+      });
+    } catch (error) {
+      whole.close();
+      if (error !== late) throw error;
+      return new Response(null, {
+        status: 504,
+        headers: { 'Cache-Control': 'no-store', [headerNames.referenceReadStage]: stage },
+      });
+    }
+  };
+}
+
+/** The same bytes, read only as the consumer asks for them. A consumer that stops reading is silence, too, and ends the read. */
+function watched(body: ReadableStream<Uint8Array>, bounds: Deadline, done: () => void): ReadableStream<Uint8Array> {
+  const reader = body.getReader();
+  let fail = (_reason: unknown) => {};
+  const abort = () => fail(bounds.signal.reason);
+  const finish = () => {
+    bounds.signal.removeEventListener('abort', abort);
+    done();
+  };
+  return new ReadableStream<Uint8Array>(
+    {
+      start(sink) {
+        fail = reason => {
+          finish();
+          sink.error(reason);
+          reader.cancel(reason).catch(() => {});
+        };
+        if (bounds.signal.aborted) abort();
+        else bounds.signal.addEventListener('abort', abort, { once: true });
+      },
+      async pull(sink) {
+        try {
+          const part = await reader.read();
+          if (bounds.signal.aborted) return;
+          bounds.touch();
+          if (!part.done) return sink.enqueue(part.value);
+          finish();
+          sink.close();
+        } catch (error) {
+          if (!bounds.signal.aborted) fail(error);
+        }
+      },
+      async cancel(reason) {
+        finish();
+        await reader.cancel(reason);
+      },
+    },
+    { highWaterMark: 0 },
+  );
+}

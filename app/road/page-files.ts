@@ -1,0 +1,156 @@
+/**
+ * Decides what a request of the window is: a page file, answered from disk; a removed feature; or something for the cloud or
+ * another host. Whatever page route the window itself loads, it gets the workspace host, which opens the page in a frame.
+ */
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { extname, join, relative, sep } from 'node:path';
+import { headerNames, isCloudRoute } from '../rules/cloud-paths.ts';
+import { refuse } from '../rules/failure.ts';
+import { readRange } from '../rules/http-range.ts';
+import { pageFiles } from '../rules/page-files.ts';
+import { pageFile, removedFeature } from '../rules/routes.ts';
+import { type Fetch, stamp } from './fetch.ts';
+import { fileBody } from './file-body.ts';
+import { diagnosticOf } from './network-failure.ts';
+
+export { isCloudRoute } from '../rules/cloud-paths.ts';
+export { pageFile } from '../rules/routes.ts';
+
+export interface AssetHandlerOptions {
+  /** Folder of the page files. */
+  root: string;
+  origin: string;
+  /** Takes what is not answered here. */
+  networkFetch: Fetch;
+  /** Look the files up afresh for each request, for pages under development. */
+  live?: boolean;
+}
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'application/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+  '.webm': 'video/webm',
+  '.mp4': 'video/mp4',
+  '.wav': 'audio/wav',
+};
+
+const commonHeaders = {
+  [headerNames.asset]: 'bundled',
+  'Cache-Control': 'no-store',
+  'X-Content-Type-Options': 'nosniff',
+  'Referrer-Policy': 'no-referrer',
+  'X-Frame-Options': 'SAMEORIGIN',
+  'Content-Security-Policy': "frame-ancestors 'self'; object-src 'none'",
+  'Cross-Origin-Opener-Policy': 'same-origin',
+  'Permissions-Policy': 'camera=(), microphone=(), geolocation=()',
+  'Accept-Ranges': 'bytes',
+  Vary: 'Sec-Fetch-Dest',
+};
+
+/** Names as addresses spell them, with the place on disk. Links are left out: they could lead anywhere. */
+async function findFiles(root: string): Promise<Map<string, string>> {
+  const entries = await readdir(root, { recursive: true, withFileTypes: true });
+  const files = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
+  return new Map(files.map(file => [relative(root, file).split(sep).join('/'), file]));
+}
+
+/** Null for a path that can't be decoded or would mean something else to the disk than it says. */
+function decodedPath(pathname: string): string | null {
+  try {
+    const path = decodeURIComponent(pathname);
+    return /[\\\0:]/.test(path) || path.split('/').some(part => part === '.' || part === '..') ? null : path;
+  } catch {
+    return null;
+  }
+}
+
+const empty = (status: number, headers?: Record<string, string>) => new Response(null, { status, headers });
+
+function unreachable(error: unknown): Response {
+  const diagnostic = diagnosticOf(error);
+  if (!diagnostic) return refuse(503, '无法连接云端，请检查网络后重试。');
+  const { id, code, reason } = diagnostic;
+  return refuse(503, `${reason}（${code}）；可在应用菜单导出连接诊断。诊断编号：${id}`, {
+    code: 'desktop_network_error',
+    diagnosticId: id,
+    networkCode: code,
+  });
+}
+
+export function createAssetHandler({ root, origin, networkFetch, live = false }: AssetHandlerOptions): Fetch {
+  let known: Promise<Map<string, string>> | undefined;
+  const files = () => {
+    if (live || !known) known = findFiles(root);
+    return known;
+  };
+  const realRoot = realpath(root);
+  realRoot.catch(() => {});
+
+  const forward: Fetch = async request => {
+    try {
+      return await networkFetch(request);
+    } catch (error) {
+      // Nobody waits for an answer to a request that the page gave up.
+      if (request.signal.aborted) throw error;
+      return unreachable(error);
+    }
+  };
+
+  /** The file's place and size, or null when it is gone or lies outside the root. */
+  const locate = async (name: string): Promise<{ path: string; size: number } | null> => {
+    const file = (await files()).get(name);
+    if (!file) return null;
+    try {
+      const path = await realpath(file);
+      return path.startsWith((await realRoot) + sep) ? { path, size: (await stat(path)).size } : null;
+    } catch {
+      return null;
+    }
+  };
+
+  return async request => {
+    const url = new URL(request.url);
+    if (url.origin !== origin) return forward(request);
+    const removed = removedFeature(url.pathname);
+    if (removed) {
+      const headers: Record<string, string> = removed.noStore ? { 'Cache-Control': 'no-store' } : {};
+      return Response.json({ ok: false, error: removed.error }, { status: 410, headers });
+    }
+    if (isCloudRoute(url.pathname)) return forward(stamp(request, { [headerNames.client]: 'desktop' }));
+
+    const { method, headers } = request;
+    if (method !== 'GET' && method !== 'HEAD') return empty(405, { Allow: 'GET, HEAD' });
+    const path = decodedPath(url.pathname);
+    if (path === null) return empty(400);
+    const topLevel = headers.get('sec-fetch-dest') === 'document' || headers.get(headerNames.desktopDocument) === '1';
+    const page = pageFile(path);
+    const name = page ? (topLevel ? pageFiles.host : page) : path.slice(1);
+    const file = await locate(name);
+    if (!file) return empty(404);
+
+    const range = method === 'GET' ? readRange(headers.get('range'), file.size) : 'whole';
+    if (range === 'unsatisfiable') return empty(416, { 'Content-Range': `bytes */${file.size}` });
+    const { start, end } = range === 'whole' ? { start: 0, end: file.size - 1 } : range;
+    const length = Math.max(0, end - start + 1);
+    return new Response(method === 'HEAD' || !length ? null : fileBody(file.path, start, end), {
+      status: range === 'whole' ? 200 : 206,
+      headers: {
+        ...commonHeaders,
+        'Content-Type': types[extname(name)] ?? 'application/octet-stream',
+        'Content-Length': String(length),
+        ...(range !== 'whole' && { 'Content-Range': `bytes ${start}-${end}/${file.size}` }),
+      },
+    });
+  };
+}

@@ -1,0 +1,132 @@
+/**
+ * Addresses from which a finished video may be read directly. The cloud names them, but it can be wrong or be lied to: an address
+ * that doesn't have exactly the form its provider signs is never asked. Every provider's hosts are a setting of the deployment.
+ */
+export const sourceHosts = {
+  vendorStore: ['vendor-store.davedu.example'],
+  kvzmEntries: ['kvzm-a.davedu.example', 'kvzm-b.davedu.example', 'kvzm-c.davedu.example'],
+  jdCloudStore: ['jd-cloud-store.davedu.example'],
+  objectFiles: ['object-files.davedu.example'],
+  caigouResources: ['caigou.davedu.example'],
+  canvasArtifacts: ['canvas-artifacts.davedu.example'],
+  kontonyStore: ['kontony.davedu.example'],
+  derodoDelivery: ['derodo-delivery.davedu.example'],
+  miliObjects: ['mili.davedu.example'],
+  vintedFiles: ['vinted.davedu.example'],
+  videoApi: ['video-api.davedu.example'],
+  resultRelay: ['results.davedu.example'],
+} as const satisfies Record<string, readonly string[]>;
+
+/** Where a kvzm entry may lead on to. */
+export const kvzmBucket = { origin: 'https://kvzm-store.davedu.example', name: 'kvzm' } as const;
+
+type Provider = keyof typeof sourceHosts;
+
+interface SourceRule {
+  path: RegExp;
+  query?: (query: URLSearchParams) => boolean;
+  /** Longest address; a limit also means that no fragment is allowed. */
+  most?: number;
+}
+
+const only = (query: URLSearchParams, ...keys: string[]) => [...query.keys()].every(key => keys.includes(key));
+const once = (query: URLSearchParams, key: string, form = /./s) => {
+  const values = query.getAll(key);
+  return values.length === 1 && form.test(values[0] ?? '');
+};
+const digits = /^\d+$/;
+
+const rules: Record<Provider, SourceRule> = {
+  vendorStore: { path: /\.mp4$/i },
+  kvzmEntries: { path: /^\/v\/[\w-]+\.[\w-]{43}$/, query: query => query.size === 0, most: 2048 },
+  jdCloudStore: { path: /^\/prod-upload\/\d{4}-\d{2}-\d{2}\/[\w-]+\.mp4$/ },
+  objectFiles: { path: /^\/dt_aicreative\/afts\/file\/[\w-]+$/ },
+  caigouResources: {
+    path: /^\/api\/public\/resources\/([0-9a-f]{32})\/file\/\1\.mp4$/,
+    query: query => only(query, 'expires', 'signature') && !!query.get('expires') && !!query.get('signature'),
+  },
+  canvasArtifacts: {
+    path: /^\/dream_maker\/user_\d+\/canvas\/[0-9a-f]{32}\/artifacts\/cgt_[0-9a-f]{32}\/art_[0-9a-f]{32}\.mp4$/,
+  },
+  kontonyStore: {
+    path: /^\/kai\/result\/[0-9a-f]{32}\/[0-9a-f]{32}\.mp4$/,
+    query: query =>
+      only(
+        query,
+        ...'algorithm ak sign-time key-time header-list url-param-list'.split(' ').map(key => `q-${key}`),
+        'q-signature',
+      ) &&
+      once(query, 'q-signature') &&
+      /^\d+;\d+$/.test(query.get('q-sign-time') ?? ''),
+    most: 4096,
+  },
+  derodoDelivery: {
+    path: /^\/ac2\/[0-9a-f]{32,128}\.mp4$/,
+    query: query =>
+      only(query, ...'Algorithm Credential Date Expires Signature SignedHeaders'.split(' ').map(key => `X-Tos-${key}`)) &&
+      once(query, 'X-Tos-Signature') &&
+      !!query.get('X-Tos-Date') &&
+      digits.test(query.get('X-Tos-Expires') ?? ''),
+    most: 4096,
+  },
+  miliObjects: { path: /^\/objects\/[0-9a-f]{32}$/, query: query => only(query, 'token') && once(query, 'token'), most: 4096 },
+  vintedFiles: {
+    path: /^\/v1\/videos\/[\w-]+\/file$/,
+    query: query => only(query, 'sig', 'exp') && once(query, 'sig', /^[\w-]+$/) && once(query, 'exp', digits),
+    most: 4096,
+  },
+  videoApi: { path: /^\/v1\/videos\/[\w-]+\/content(?:\.mp4)?$/ },
+  resultRelay: {
+    path: /^\/video-results\/task-[0-9a-f-]{36}\/[0-9a-f]{64}\.mp4$/,
+    query: query =>
+      only(query, 'expires', 'size', 'signature') &&
+      once(query, 'expires', /^\d{10}$/) &&
+      once(query, 'size', /^[1-9]\d{0,8}$/) &&
+      Number(query.get('size')) <= 300 * 1024 * 1024 &&
+      once(query, 'signature', /^[0-9a-f]{64}$/),
+    most: 1024,
+  },
+};
+
+export function allowedSource(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const url = new URL(address);
+  if (url.protocol !== 'https:' || url.username || url.password || url.port) return false;
+  return (Object.keys(rules) as Provider[]).some(provider => {
+    const { path, query, most } = rules[provider];
+    return (
+      (sourceHosts[provider] as readonly string[]).includes(url.hostname) &&
+      path.test(url.pathname) &&
+      (!query || query(url.searchParams)) &&
+      (!most || (address.length <= most && !url.hash))
+    );
+  });
+}
+
+const signedKeys: Record<string, RegExp> = {
+  'X-Amz-Algorithm': /^AWS4-HMAC-SHA256$/,
+  'X-Amz-Signature': /^[0-9a-f]{64}$/,
+  'X-Amz-Date': /^\d{8}T\d{6}Z$/,
+  'X-Amz-Expires': digits,
+  'X-Amz-Credential': /./s,
+  'X-Amz-SignedHeaders': /^host$/,
+};
+
+/** The one redirect that may change the host: from a kvzm entry into its store, with a complete signature. */
+export function allowedRedirect(from: URL, to: URL): boolean {
+  if (to.origin === from.origin) return allowedSource(to.href);
+  const query = to.searchParams;
+  return (
+    (sourceHosts.kvzmEntries as readonly string[]).includes(from.hostname) &&
+    allowedSource(from.href) &&
+    to.origin === kvzmBucket.origin &&
+    !to.username &&
+    !to.password &&
+    !to.hash &&
+    to.href.length <= 4096 &&
+    new RegExp(`^/${kvzmBucket.name}/m/\\d{10}/vid_[0-9a-f]{32}\\.mp4$`).test(to.pathname) &&
+    Object.entries(signedKeys).every(([key, form]) => once(query, key, form)) &&
+    only(query, ...Object.keys(signedKeys), 'response-content-disposition', 'response-content-type', 'x-id') &&
+    new Set(query.keys()).size === query.size
+  );
+}
