@@ -57,9 +57,11 @@ export const workspace = (): RozudovuWorkspace | undefined => window.RozudovuWor
 export const isActive = (): boolean => workspace()?.isActive() ?? true;
 
 /** Opens another page: in the workspace when there is one that takes it, else in this window. Pass addresses that begin with "/". */
-export function openPage(address: string): void {
+export function openPage(address: string, { replace = false } = {}): void {
   const shell = workspace() ?? window.RozudovuWorkspaceHost;
-  if (!shell?.navigate(address)) location.assign(address);
+  if (shell?.navigate(address)) return;
+  if (replace) location.replace(address);
+  else location.assign(address);
 }
 
 /** The body of the window around this page, when that window can be read at all. */

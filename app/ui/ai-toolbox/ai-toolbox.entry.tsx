@@ -1,0 +1,3 @@
+import { startToolbox } from './toolbox.tsx';
+
+startToolbox();

@@ -1,0 +1,76 @@
+// Pages that stand at their final address, with title, theme and place in the workspace, while their feature is closed. The build
+// writes one for every name below that has no page file of its own: a feature that opens brings its page and needs no change here.
+
+const home = { href: '/#projects', text: '返回创作项目' };
+
+const pages = {
+  image: {
+    title: 'AI 图片生成 - DaveduAI平台',
+    name: 'AI 生图',
+    about: '写下画面，选好尺寸，生成图片并存入项目。',
+    project: true,
+  },
+  chat: { title: 'AI 对话 · Rezove DA', name: 'AI 对话', about: '和助手讨论故事、修改提示词。', project: true },
+  canvas: { title: '画布 · Rezove DA', name: '画布', about: '把文字、图片和视频放在一张画布上相互连接。', project: true },
+  'novel-script': {
+    title: '剧本工作台 · Rezove DA',
+    name: '剧本工作台',
+    about: '把小说或剧本整理成分集、资产和分镜。',
+    project: true,
+  },
+  'auto-edit': { title: '自动剪辑 - DaveduAI视频平台', name: '自动剪辑', about: '把生成的视频片段剪成一部成片。' },
+  agent: { title: '团队模式', name: '团队模式', about: '管理员工、分配积分，查看团队视频。' },
+  billing: { title: '余额与消费明细 · Rezove DA', name: '余额与消费明细', about: '核对余额来源、扣费和退款。' },
+  rewards: { title: '签到与邀请 · Rezove DA', name: '签到与邀请', about: '每日签到和邀请好友的奖励记录。' },
+  'api-docs': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
+  'api-docs-public': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
+  'api-settings': { title: 'API 配置 · Rezove DA', name: 'API 配置', about: '使用自己的模型接口。' },
+  admin: { title: '管理后台 - DaveduAI', name: '管理后台', about: '账号、任务、模型和财务的管理。' },
+  'admin-rewards': { title: '签到与邀请账务 · Rezove DA', name: '签到与邀请账务', about: '核对各项奖励余额的来源。' },
+  'balance-monitor': { title: '余额监控 · Rezove DA', name: '余额监控', about: '查看上游平台的余额和提醒。' },
+  'payment-settings-preview': {
+    title: '在线充值设置 · Rezove DA',
+    name: '支付后台预览',
+    about: '在模拟体验中查看在线充值的设置。',
+  },
+  home: { title: 'Rezove DA 官网 · 下载 Windows 客户端', name: 'Rezove DA', about: '桌面创作工作台的下载页。' },
+  invite: { title: '开启创作 · Rezove DA', name: '开启创作', about: '好友邀请的注册入口。' },
+  'mobile-admin': { title: '管理后台 - DaveduAI', name: '移动管理后台', about: '在手机上查看账号和任务。' },
+  workflow: { title: '前往 网文转剧本', moved: true },
+  'script-assets': { title: '前往 网文转剧本', moved: true },
+};
+
+const closed = ({ name, about }) => `
+      <img src="/playful-davedu.svg" alt="">
+      <h1>${name}</h1>
+      <p>${about}</p>
+      <p>这个页面暂未开放，已有的项目、任务和余额不受影响。</p>
+      <a class="btn" href="${home.href}">${home.text}</a>`;
+
+const moved = `
+      <p>剧本资产提取已移至 <a id="movedTo" href="/novel-script.html">网文转剧本</a></p>`;
+
+const html = page => `<!doctype html>
+<html lang="zh-CN">
+  <head>
+    <meta charset="utf-8">
+    <meta name="viewport" content="width=device-width">
+    <title>${page.title}</title>
+    <script src="/theme.js"></script>
+    <link rel="stylesheet" href="/workspace-runtime.css">
+    <script type="module" src="/workspace-runtime.js"></script>
+    <link rel="stylesheet" href="/plain-page.css">
+    <script type="module" src="/plain-page.js"></script>
+  </head>
+  <body${page.project ? ' data-project-page' : ''}>
+    <main class="blank">${page.moved ? moved : closed(page)}
+    </main>
+  </body>
+</html>
+`;
+
+/** File names and contents of the pages that nobody else provides. */
+export const plainPages = existing =>
+  Object.entries(pages)
+    .map(([name, page]) => [`${name}.html`, html(page)])
+    .filter(([file]) => !existing.includes(file));

@@ -1,0 +1,37 @@
+import './plain-page.css';
+import { openPage } from '../kit/frame-client.ts';
+import { enterProject, readAccount } from '../kit/project-page.ts';
+
+const query = new URLSearchParams(location.search);
+const project = query.get('project');
+
+/** The rail shows the project of the page on show; a closed page still belongs to one. */
+async function showProject(id: string): Promise<void> {
+  const owner = await readAccount();
+  if (owner) await enterProject(owner, id);
+}
+
+if (project && document.body.hasAttribute('data-project-page')) {
+  // Nothing on this page depends on it.
+  showProject(project).catch(() => {});
+}
+
+// Pages whose work has moved lead on by themselves and keep the project.
+const target = document.querySelector<HTMLAnchorElement>('#movedTo');
+if (target) {
+  if (project) target.search = new URLSearchParams({ project }).toString();
+  openPage(target.pathname + target.search, { replace: true });
+}
+
+if (/^\/rewards(?:\.html)?\/?$/.test(location.pathname)) {
+  const modal = query.get('modal') === '1';
+  document.title = `${query.get('view') === 'invite' ? '邀请有奖' : '每日签到'} · Rezove DA`;
+  document.documentElement.toggleAttribute('data-modal', modal);
+  // The dialog around this page can't hear keys that are pressed in here.
+  if (modal) {
+    document.addEventListener('keydown', event => {
+      const dialog = event.key === 'Escape' ? window.parent.document.getElementById('daveduRewardsDialog') : null;
+      (dialog as HTMLDialogElement | null)?.close();
+    });
+  }
+}

@@ -1,0 +1,62 @@
+// Makes the pictures and clips that pages load by name and that nobody should keep in the repository: the mascot as a cut-out
+// picture, and the three scenes of the demonstration's sample story. The results are kept beside the packages, so that only the
+// first build waits for the encoder.
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import ffmpeg from '@ffmpeg-installer/ffmpeg';
+import sharp from 'sharp';
+
+const run = promisify(execFile);
+const root = join(import.meta.dirname, '..');
+const cache = join(root, 'node_modules/.cache/page-media');
+const mascot = join(root, 'app/ui/static/playful-davedu.svg');
+
+/** The paragraphs of the sample story, in order; the tone is what one hears with them. */
+const scenes = [
+  { picture: 'bamboo', tone: 196 },
+  { picture: 'night', tone: 220 },
+  { picture: 'lantern', tone: 247 },
+].map(scene => ({ ...scene, file: join(root, `cloud/media/${scene.picture}.jpg`) }));
+
+const [width, height, seconds, rate] = [960, 540, 4, 24];
+
+async function makeScene({ file, tone }, number, folder) {
+  const still = join(folder, `scene-${number}.png`);
+  await sharp(file).resize(width, height).png({ palette: true, quality: 85 }).toFile(still);
+  // The camera moves over twice the pixels, or a slow move would tremble.
+  const wide = join(folder, `wide-${number}.png`);
+  await sharp(file).resize(width * 2, height * 2).png({ compressionLevel: 1 }).toFile(wide);
+  const zoom = `zoompan=z='1+0.12*on/${seconds * rate}':x='(iw-iw/zoom)/2':y='(ih-ih/zoom)*0.6':d=${seconds * rate}:s=${width}x${height}:fps=${rate}`;
+  const sound = `aevalsrc='0.05*sin(2*PI*${tone}*t)+0.03*sin(3*PI*${tone}*t)':s=48000:d=${seconds}`;
+  await run(ffmpeg.path, [
+    ...['-y', '-v', 'error', '-nostdin', '-i', wide, '-f', 'lavfi', '-i', sound],
+    ...['-vf', `${zoom},format=yuv420p`, '-t', String(seconds)],
+    ...['-c:v', 'libvpx', '-b:v', '900k', '-deadline', 'good', '-cpu-used', '4'],
+    ...['-c:a', 'libopus', '-b:a', '48k', '-map_metadata', '-1', join(folder, `scene-${number}.webm`)],
+  ]);
+  await rm(wide);
+}
+
+/** Puts the media into the page root. */
+export async function pageMedia(target) {
+  const hash = createHash('sha256');
+  for (const file of [import.meta.filename, mascot, ...scenes.map(scene => scene.file)]) hash.update(await readFile(file));
+  const ready = join(cache, hash.digest('hex').slice(0, 16));
+  try {
+    await cp(ready, target, { recursive: true });
+  } catch {
+    const making = `${ready}.${process.pid}`;
+    const demo = join(making, 'demo-media');
+    await mkdir(demo, { recursive: true });
+    await Promise.all([
+      sharp(mascot, { density: 400 }).resize(640).png({ palette: true }).toFile(join(making, 'davedu-cutout.png')),
+      ...scenes.map((scene, index) => makeScene(scene, index + 1, demo)),
+    ]);
+    // Two builds may have made the same; either result is whole.
+    await rename(making, ready).catch(() => rm(making, { recursive: true }));
+    await cp(ready, target, { recursive: true });
+  }
+}
