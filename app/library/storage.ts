@@ -1,0 +1,201 @@
+/**
+ * The storage under the media library: one folder an account, the records in it, and the one queue in which they are changed.
+ * No path that comes from a record, a page or the cloud leads out of the account's folder or through a link.
+ */
+import { createHash } from 'node:crypto';
+import { lstat, mkdir } from 'node:fs/promises';
+import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
+import { Failure } from '../rules/failure.ts';
+import { fileName } from '../rules/file-names.ts';
+import { serial } from '../rules/queue.ts';
+import { isId, own } from '../rules/records.ts';
+import { assertJournalSnapshot, isJournal, preserveJournalSnapshots } from './journal-backups.ts';
+import { isMissing, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
+
+/** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
+export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
+
+/** Short, stable and safe in a file name: what tells two accounts or assets of the same name apart. */
+export const key = (text: string): string => createHash('sha256').update(text).digest('hex').slice(0, 20);
+
+export const validId = (value: unknown): value is string => isId(value, 180);
+
+/** Writes a record so that readers see either the old or the new one; journals keep their last good versions. */
+export async function atomicText(file: string, content: string | Uint8Array): Promise<void> {
+  if (!isJournal(file)) return writeBytes(file, content);
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+  assertJournalSnapshot(bytes);
+  await writeBytes(file, bytes, { before: () => preserveJournalSnapshots(file) });
+}
+
+export const atomicJson = (file: string, value: unknown): Promise<void> => atomicText(file, recordText(value));
+
+export const jsonFile = readRecord;
+
+export interface CatalogProject {
+  id: string;
+  name: string;
+  folder: string;
+  root?: string;
+  layout?: string;
+  removed?: boolean;
+}
+
+/** One stored version of a file, or the asset's newest one. */
+export interface StoredVersion {
+  relative?: string;
+  storageProjectId?: string;
+  numberedFile?: { assetId: string; name: string };
+}
+
+/** What this layer reads of an asset; the whole record is `LibraryAsset`. */
+export interface StoredAsset extends StoredVersion {
+  id: string;
+  kind?: string;
+  taskId?: string;
+}
+
+export interface LibraryCatalog<Asset extends StoredAsset = StoredAsset> {
+  version: 1;
+  projects: Record<string, CatalogProject>;
+  assets: Record<string, Asset>;
+  removed?: string[];
+}
+
+export interface StorageOptions {
+  root: string;
+  legacyRoot?: string;
+  configFile: string;
+  getOwner: () => string;
+}
+
+/** Numbered videos carry the number the user knows instead of a key; the record must name this very file. */
+const numberedName = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?(?:-版本\d{1,5})?\.[A-Za-z0-9]+$/;
+
+function isNumberedVideo(record: StoredVersion, asset: StoredAsset, name: string): boolean {
+  const mark = record.numberedFile;
+  return (
+    asset.kind === 'video' && Boolean(asset.taskId) && mark?.assetId === asset.id && mark.name === name && numberedName.test(name)
+  );
+}
+
+/** The path below `base`, or a refusal when it would lie outside it. The base itself is outside too. */
+function inside(base: string, path: string, message: string): string {
+  const full = resolvePath(base, path);
+  const way = relativePath(base, full);
+  if (!way || way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) throw new Failure(message, { status: 403 });
+  return full;
+}
+
+export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
+  root: string;
+  readonly legacyRoot?: string;
+  readonly configFile: string;
+  readonly getOwner: () => string;
+  private readonly queue = serial();
+
+  constructor(options: StorageOptions) {
+    this.root = options.root;
+    this.legacyRoot = options.legacyRoot;
+    this.configFile = options.configFile;
+    this.getOwner = options.getOwner;
+  }
+
+  /** Chooses the root: the recorded one, else an older library that already stands, else the folder on the desktop. */
+  async init(): Promise<void> {
+    const settings = await readRecord<{ root?: string }>(this.configFile, {});
+    if (settings.root) this.root = settings.root;
+    else if (this.legacyRoot && !(await exists(this.root)) && (await exists(this.legacyRoot))) {
+      this.root = this.legacyRoot;
+      await writeRecord(this.configFile, { root: this.root });
+    }
+    await mkdir(this.root, { recursive: true });
+  }
+
+  /**
+   * Runs after every earlier change of any record, and before every later one. Not re-entrant: nothing inside may call it again,
+   * nor ask the local API, which would wait for its own end.
+   */
+  exclusive<T>(change: () => Promise<T>): Promise<T> {
+    return this.queue(change);
+  }
+
+  accountRoot(owner: string): string {
+    return join(this.root, `${safeName(owner)}-${key(owner)}`);
+  }
+
+  indexPath(owner: string): string {
+    return join(this.accountRoot(owner), '素材索引.json');
+  }
+
+  /** The catalog as it stands on disk: a fresh copy each time, to be changed and written back inside `exclusive`. */
+  catalog(owner: string): Promise<LibraryCatalog<Asset>> {
+    return readRecord<LibraryCatalog<Asset>>(this.indexPath(owner), { version: 1, projects: {}, assets: {} });
+  }
+
+  assertOwner(owner: string): void {
+    if (!owner || owner !== this.getOwner()) throw new Failure('登录账号已变化，请重新打开本地文件', { status: 401 });
+  }
+
+  async resolve(owner: string, relative: string): Promise<string> {
+    const full = inside(this.accountRoot(owner), relative, '素材路径无效');
+    await this.assertOrdinaryPath(full);
+    return full;
+  }
+
+  async resolveProject(owner: string, project: CatalogProject, relative: string): Promise<string> {
+    this.assertOwner(owner);
+    const base = project.root || (await this.resolve(owner, project.folder));
+    const full = inside(base, relative, '项目路径无效');
+    await this.assertOrdinaryPath(full);
+    this.assertOwner(owner);
+    return full;
+  }
+
+  /** Finds the file of one stored version, and refuses a record that points anywhere but to this asset's own file. */
+  async resolveRecord(
+    owner: string,
+    record: StoredVersion,
+    asset: StoredAsset,
+    snapshot?: LibraryCatalog<Asset>,
+  ): Promise<string> {
+    this.assertOwner(owner);
+    const relative = record.relative ?? '';
+    if (!record.storageProjectId) return this.resolve(owner, relative);
+    const catalog = snapshot ?? (await this.catalog(owner));
+    const project = own(catalog.projects, record.storageProjectId);
+    const [folder, category, name, ...more] = relative.split(/[\\/]/);
+    const belongs =
+      project !== undefined &&
+      folder === project.folder &&
+      ['图片', '音频', '视频'].includes(category ?? '') &&
+      name !== undefined &&
+      more.length === 0 &&
+      (name.includes(`-${key(asset.id)}-v`) || (category === '视频' && isNumberedVideo(record, asset, name)));
+    if (!belongs) throw new Failure('素材路径不属于当前项目', { status: 403 });
+    return this.resolveProject(owner, project, join(category!, name));
+  }
+
+  /** A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. */
+  async assertOrdinaryPath(path: string): Promise<void> {
+    const steps: string[] = [];
+    for (let step = resolvePath(path); step !== parse(step).root; step = dirname(step)) steps.unshift(step);
+    for (const step of steps) {
+      const entry = await lstat(step).catch(error => {
+        if (isMissing(error)) return undefined;
+        throw error;
+      });
+      if (!entry) return;
+      if (entry.isSymbolicLink()) throw new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
+    }
+  }
+}
+
+export const exists = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    () => true,
+    error => {
+      if (isMissing(error)) return false;
+      throw error;
+    },
+  );
