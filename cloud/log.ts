@@ -1,0 +1,137 @@
+import type { Json } from './http.ts';
+
+/** What the cloud saw of one request, and what it did about it. Secrets appear as "set" or "empty". */
+export interface LogEntry {
+  number: number;
+  /** Milliseconds of the program's clock. */
+  at: number;
+  end?: number;
+  host: string;
+  method: string;
+  path: string;
+  query: Record<string, string>;
+  account: string;
+  cookie: boolean;
+  bearer: boolean;
+  headers: Record<string, string>;
+  /** JSON as parsed, or the fields and files of a form. */
+  body?: unknown;
+  bodyHash?: string;
+  status?: number;
+  code?: string;
+  error?: string;
+  bytesSent: number;
+  /** Who ended the reply early. */
+  broken?: 'client' | 'scenario';
+  /** The records this request created, found again or refused. */
+  created?: string;
+  replayOf?: string;
+  refused?: string;
+  /** The key came with another body than the first time. */
+  changedBody?: boolean;
+  ledger: { kind: string; amount: number; wallet: string }[];
+  scenarios: string[];
+}
+
+export interface LogFilter {
+  method?: string;
+  path?: string | RegExp;
+  key?: string;
+  account?: string;
+  status?: number;
+}
+
+export interface RequestLog {
+  readonly entries: readonly LogEntry[];
+  find(filter: LogFilter): LogEntry[];
+  /** How many POSTs came for an idempotency key. */
+  posts(key: string): number;
+  /** Resolves once nothing more has come for `ms`. */
+  quiet(ms: number, filter?: LogFilter): Promise<void>;
+  clear(): void;
+}
+
+const kept = [
+  'idempotency-key',
+  'x-workspace-owner',
+  'x-client-machine',
+  'x-script-stream',
+  'x-script-progress',
+  'range',
+  'if-range',
+  'if-none-match',
+  'content-type',
+  'user-agent',
+];
+
+const secret = /password|apikey|api_key|token|secret|merchantkey|credential|emailcode|^key$/i;
+
+export function withoutSecrets(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutSecrets);
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value as Json).map(([name, item]) => [
+      name,
+      secret.test(name) && typeof item === 'string' ? (item ? 'set' : 'empty') : withoutSecrets(item),
+    ]),
+  );
+}
+
+export function createLog(limit: number, onEnd: (entry: LogEntry) => void = () => {}) {
+  const entries: LogEntry[] = [];
+  let number = 0;
+  const fits = (entry: LogEntry, o: LogFilter) =>
+    (o.method === undefined || entry.method === o.method) &&
+    (o.path === undefined || (typeof o.path === 'string' ? entry.path === o.path : o.path.test(entry.path))) &&
+    (o.key === undefined || entry.headers['idempotency-key'] === o.key) &&
+    (o.account === undefined || entry.account === o.account) &&
+    (o.status === undefined || entry.status === o.status);
+
+  const log: RequestLog = {
+    entries,
+    find: filter => entries.filter(entry => fits(entry, filter)),
+    posts: key => entries.filter(entry => fits(entry, { method: 'POST', key })).length,
+    async quiet(ms, filter = {}) {
+      const asked = Date.now();
+      for (;;) {
+        const last = entries.filter(entry => fits(entry, filter)).at(-1)?.at ?? 0;
+        const left = Math.max(asked, last) + ms - Date.now();
+        if (left <= 0) return;
+        await new Promise(done => setTimeout(done, left));
+      }
+    },
+    clear: () => void entries.splice(0),
+  };
+
+  return {
+    log,
+    begin(request: Request, url: URL): LogEntry {
+      const headers: Record<string, string> = {};
+      for (const [name, value] of request.headers) if (kept.includes(name) || name.startsWith('x-davedu-')) headers[name] = value;
+      const entry: LogEntry = {
+        number: ++number,
+        at: Date.now(),
+        host: url.host,
+        method: request.method,
+        path: url.pathname,
+        query: Object.fromEntries(url.searchParams),
+        account: '',
+        cookie: request.headers.has('cookie'),
+        bearer: request.headers.has('authorization'),
+        headers,
+        bytesSent: 0,
+        ledger: [],
+        scenarios: [],
+      };
+      entries.push(entry);
+      // A long demonstration must not fill the memory.
+      if (entries.length > limit) entries.splice(0, entries.length - limit);
+      return entry;
+    },
+    finish(entry: LogEntry) {
+      if (entry.end !== undefined) return;
+      entry.end = Date.now();
+      onEnd(entry);
+    },
+  };
+}

@@ -1,0 +1,139 @@
+import type { Account } from './accounts.ts';
+import type { Model } from './catalog.ts';
+import type { Cloud } from './index.ts';
+
+/** One password for every sample account. The simulation is the only service that knows it. */
+export const samplePassword = 'davedu-demo';
+
+const tier = (resolution: string, price: number) => ({
+  resolution,
+  label: resolution.toUpperCase(),
+  price,
+  apiPrice: Math.round(price * 900) / 1000,
+});
+
+const ratios = ['16:9', '9:16', '1:1', '4:3', '3:4', '21:9'];
+
+const basic: Omit<Model, 'id' | 'name' | 'apiName' | 'resolutions' | 'order'> = {
+  billingMode: 'per_second',
+  durations: [5, 10, 15],
+  allowedRatios: ratios,
+  supportsAudio: false,
+  supportsVideo: false,
+  supportsFirstFrame: false,
+  supportsLastFrame: false,
+  requiresMedia: false,
+  maxImages: 4,
+  maxAudios: 0,
+  maxVideos: 0,
+  eyeMaskEnabled: false,
+  eyeMaskMode: 'classic',
+  modelEnabled: true,
+  apiEnabled: true,
+  archived: false,
+};
+
+const models: Omit<Model, 'order'>[] = [
+  {
+    ...basic,
+    id: 'yunjing-2-pro',
+    name: '云境视频 2.0 专业版 · 多参考',
+    apiName: '云境',
+    resolutions: [tier('720p', 0.35), tier('1080p', 0.6), tier('4k', 1.5)],
+    supportsAudio: true,
+    supportsVideo: true,
+    supportsFirstFrame: true,
+    supportsLastFrame: true,
+    maxImages: 9,
+    maxAudios: 3,
+    maxVideos: 3,
+  },
+  { ...basic, id: 'yunjing-2-lite', name: '云境视频 2.0 极速版', apiName: '云境', resolutions: [tier('720p', 0.2)] },
+  {
+    ...basic,
+    id: 'rozudovu-2-pro',
+    name: 'Rozudovu 2.0 Pro',
+    apiName: 'Rozudovu',
+    billingMode: 'per_task',
+    resolutions: [tier('720p', 2.8), tier('1080p', 4.8)],
+    durations: [4, 8, 12],
+    allowedRatios: ['adaptive', ...ratios],
+    supportsAudio: true,
+    maxImages: 6,
+    maxAudios: 1,
+    eyeMaskEnabled: true,
+  },
+  {
+    ...basic,
+    id: 'rozudovu-1-5',
+    name: 'Rozudovu 1.5 首尾帧',
+    apiName: 'Rozudovu',
+    billingMode: 'per_task',
+    resolutions: [tier('480p', 0.8), tier('720p', 1.6)],
+    durations: [5, 10],
+    supportsFirstFrame: true,
+    supportsLastFrame: true,
+    requiresMedia: true,
+    maxImages: 2,
+  },
+  {
+    ...basic,
+    id: 'heyan-cinema',
+    name: '鹤岩电影镜头 · 高清交付',
+    apiName: '鹤岩',
+    resolutions: [tier('720p', 0.9)],
+    durations: [5, 10],
+    maxImages: null,
+    upscale: '1080p',
+  },
+  {
+    ...basic,
+    id: 'shiguang-story',
+    name: '拾光短片 · 纯文字',
+    apiName: '拾光',
+    billingMode: 'per_task',
+    resolutions: [tier('720p', 0.5)],
+    durations: [5],
+    maxImages: 0,
+  },
+];
+
+const people: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance: number })[] = [
+  { username: 'demo', role: 'user', balance: 500, apiAccess: true },
+  { username: 'lowfund', role: 'user', balance: 0.5 },
+  { username: 'studio', role: 'studio', balance: 2000, apiAccess: true },
+  { username: 'studio01', role: 'user', balance: 80, studio: 'studio', teamNote: '分镜' },
+  { username: 'studio02', role: 'user', balance: 20, studio: 'studio', teamNote: '剪辑' },
+  { username: 'operator', role: 'admin', balance: 0 },
+  { username: 'owner', role: 'admin', balance: 0, primaryAdmin: true },
+];
+
+/** Fills an empty state. */
+export function addSamples(cloud: Cloud) {
+  const { accounts, catalog, clock, state } = cloud;
+  if (accounts.accounts.size) return;
+  const password = accounts.hashPassword(samplePassword);
+  const createdAt = clock.now() - 30 * 24 * 3_600_000;
+  state.together(() => {
+    for (const [order, model] of models.entries()) catalog.models.set(model.id, { ...model, order });
+    for (const { balance, ...person } of people) {
+      const account = accounts.accounts.set(person.username, {
+        loginName: person.username,
+        email: `${person.username}@davedu.example`,
+        password,
+        createdAt,
+        apiAccess: false,
+        ...person,
+      });
+      if (balance)
+        accounts.move({
+          id: `opening:${person.username}`,
+          wallet: accounts.walletOf(account),
+          kind: person.studio ? 'team_fund' : 'recharge',
+          source: person.studio ? 'transfer' : person.username === 'lowfund' ? 'admin' : 'cash',
+          amount: balance,
+          at: createdAt,
+        });
+    }
+  });
+}

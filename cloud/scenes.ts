@@ -1,0 +1,75 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+
+/** The painted scenes that clips and pictures are made from, and the words that ask for them. */
+const scenes = [
+  { name: 'bamboo', tall: true, words: /竹|森林|树林|山林|小径|forest|bamboo/gi, drift: 'rising' },
+  { name: 'dune', words: /沙|漠|驼|戈壁|荒|desert|dune/gi, drift: 'rising' },
+  { name: 'inn', words: /客栈|古镇|寺|庙|楼|村|院|门|inn|temple/gi, drift: 'rising' },
+  { name: 'lantern', words: /灯|节|烟火|火|庆|lantern|festival/gi, drift: 'rising' },
+  { name: 'night', words: /夜|月|星|night|moon|star/gi, drift: 'rising' },
+  { name: 'river', tall: true, words: /江|河|舟|湖|溪|桥|雾|river|lake|mist/gi, drift: 'rising' },
+  { name: 'sea', words: /海|帆|浪|夕阳|晚霞|船|sea|ocean|sail|sunset/gi, drift: 'rising' },
+  { name: 'snow', words: /雪|冬|冰|峰|寒|snow|winter|peak/gi, drift: 'falling' },
+  { name: 'street', tall: true, words: /街|雨|城|霓虹|伞|巷|都市|street|city|rain|neon/gi, drift: 'falling' },
+] as const;
+
+const portraits = [
+  { name: 'lady', words: /女|她|姑娘|公主|lady|girl|woman/i },
+  { name: 'hat', words: /人物|角色|侠|男|少年|老人|将军|character|man|hero/i },
+  { name: 'lamp', words: /道具|物品|灯笼|器|prop|object/i },
+] as const;
+
+export interface Scene {
+  file: string;
+  drift: 'rising' | 'falling';
+}
+
+/** The program may run from its sources or from one built file. */
+const folder = ['media', '../cloud/media']
+  .map(path => join(import.meta.dirname, path))
+  .find(path => existsSync(join(path, 'river.jpg')));
+const fileOf = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.jpg`);
+
+export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
+  const portrait = stills && portraits.find(one => one.words.test(prompt));
+  if (portrait) return { file: fileOf(portrait.name), drift: 'rising' };
+  const counts = scenes.map(scene => prompt.match(scene.words)?.length ?? 0);
+  const most = Math.max(...counts);
+  const scene = scenes[most ? counts.indexOf(most) : createHash('sha256').update(prompt).digest()[0]! % scenes.length]!;
+  return { file: fileOf('tall' in scene && ratio < 0.9 ? `${scene.name}-tall` : scene.name), drift: scene.drift };
+}
+
+/** Seeds turn into small differences of light and colour, so that two takes of one prompt can be told apart. */
+export const chance = (seed: string) => {
+  const bytes = createHash('sha256').update(seed).digest();
+  return (n: number) => bytes[n % bytes.length]! / 255;
+};
+
+export const markup = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
+
+/** A scene at exactly this size, in the light of its seed. */
+export function painted(scene: Scene, width: number, height: number, seed: string): sharp.Sharp {
+  const at = chance(seed);
+  return sharp(scene.file)
+    .resize(width, height, { fit: 'cover', kernel: 'cubic' })
+    .modulate({ brightness: 0.94 + at(0) * 0.14, saturation: 0.9 + at(1) * 0.3, hue: Math.round(at(2) * 16 - 8) });
+}
+
+export async function paintPicture(
+  path: string,
+  o: { prompt: string; seed: string; width: number; height: number; type: 'png' | 'jpeg'; reference?: Uint8Array },
+): Promise<void> {
+  const scene = sceneOf(o.prompt, o.width / o.height, true);
+  let picture = painted(scene, o.width, o.height, o.seed);
+  if (o.reference) {
+    // A reference shows as a small picture within the picture: whoever looks can tell that it arrived.
+    const side = Math.round(Math.min(o.width, o.height) * 0.28);
+    const inset = await sharp(o.reference).resize(side, side, { fit: 'cover' }).png().toBuffer();
+    const gap = Math.round(side * 0.12);
+    picture = picture.composite([{ input: inset, left: o.width - side - gap, top: o.height - side - gap }]);
+  }
+  await (o.type === 'png' ? picture.png({ compressionLevel: 6 }) : picture.jpeg({ quality: 82 })).toFile(path);
+}

@@ -1,0 +1,210 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { type Account, type Accounts, amountOf, unitsOf } from './accounts.ts';
+import type { Clock } from './clock.ts';
+import type { State } from './state.ts';
+
+export interface Reference {
+  type: string;
+  url: string;
+  name: string;
+}
+
+/**
+ * One video. Its state is never stored but follows from these moments and the present time, so that every list, the task's
+ * own read and the lookup by key can't contradict each other, and a restart changes nothing.
+ */
+export interface VideoTask {
+  id: string;
+  number: number;
+  username: string;
+  key: string;
+  /** Tells whether a repeated key came with the same request. */
+  fingerprint: string;
+  source: 'web' | 'api';
+  modelId: string;
+  modelName: string;
+  prompt: string;
+  resolution: string;
+  ratio: string;
+  duration: number;
+  references: Reference[];
+  /** Addresses of the pictures that went to the model, where they differ from the references. */
+  submitted?: string[];
+  projectId: string;
+  versionGroupId: string;
+  sourceTaskId: string;
+  taskNo: string;
+  amount: number;
+  createdAt: number;
+  generatingAt: number;
+  /** The result exists and is being prepared for delivery. */
+  preparedAt: number;
+  endsAt: number;
+  /** The submission is still to be confirmed until then. */
+  reconciledAt?: number;
+  /** What the model will say at the end, when it doesn't succeed. */
+  failure?: string;
+  /** Set once the failure has been paid back. */
+  refundedAt?: number;
+  submittedNothing?: true;
+  deletedAt?: number;
+  upscale?: { resolution: string; attempt: number; startedAt: number; status?: string };
+  noAddress?: true;
+  gone?: 'deleted' | 'expired' | 'unavailable';
+  unsettled?: true;
+  /** Another version of the media, and its size where it isn't the usual one. */
+  take?: number;
+  bytes?: number;
+}
+
+/** What became of an idempotency key. */
+export interface Submission {
+  taskId?: string;
+  /** The refusal a repeated request gets again. */
+  refused?: { status: number; error: string; fields: Record<string, unknown> };
+  closed?: true;
+}
+
+export type Stage = 'reconciling' | 'queued' | 'generating' | 'file' | 'succeeded' | 'failed';
+export type Pace = 'demo' | 'staged' | 'instant';
+
+/** How long a video waits, is made, and is prepared for delivery. */
+const paces: Record<Pace, { reply: number; queued: number; generating: number; file: number }> = {
+  demo: { reply: 300, queued: 0, generating: 0, file: 5000 },
+  staged: { reply: 300, queued: 2000, generating: 16_000, file: 2000 },
+  instant: { reply: 0, queued: 0, generating: 0, file: 0 },
+};
+
+export const day = 24 * 3_600_000;
+
+export type NewTask = Pick<
+  VideoTask,
+  | 'key'
+  | 'source'
+  | 'modelId'
+  | 'modelName'
+  | 'prompt'
+  | 'resolution'
+  | 'ratio'
+  | 'duration'
+  | 'references'
+  | 'submitted'
+  | 'projectId'
+  | 'versionGroupId'
+  | 'sourceTaskId'
+  | 'taskNo'
+  | 'amount'
+> &
+  Partial<VideoTask>;
+
+export type Tasks = ReturnType<typeof createTasks>;
+
+export function createTasks(state: State, clock: Clock, accounts: Accounts, pace: Pace) {
+  const tasks = state.table<VideoTask>('tasks');
+  const submissions = state.table<Submission>('submissions');
+  const times = paces[pace];
+
+  const ended = (task: VideoTask) => task.endsAt <= clock.now();
+  // Only tasks under way can still cost or return anything; the others need no look.
+  const open = new Set<string>();
+  for (const task of tasks.values()) if (task.failure && !task.refundedAt) open.add(task.id);
+
+  const stageOf = (task: VideoTask): Stage => {
+    const now = clock.now();
+    if (task.reconciledAt && now < task.reconciledAt) return 'reconciling';
+    if (now >= task.endsAt) return task.failure ? 'failed' : 'succeeded';
+    if (now < task.generatingAt) return 'queued';
+    return now < task.preparedAt ? 'generating' : 'file';
+  };
+
+  const submissionKey = (username: string, key: string) => `${username}\n${key}`;
+
+  return {
+    tasks,
+    submissions,
+    times,
+    stageOf,
+    ended,
+    archived: (task: VideoTask) => clock.now() >= task.endsAt + day,
+
+    /** Pays back what has failed since the last request. It runs before each one, so that no list shows an old balance. */
+    settle() {
+      for (const id of open) {
+        const task = tasks.get(id);
+        if (!task?.failure || task.refundedAt) open.delete(id);
+        else if (ended(task)) {
+          state.together(() => {
+            if (task.amount)
+              accounts.refund({
+                id: `refund:${task.id}`,
+                charge: `charge:${task.id}`,
+                wallet: accounts.entries.get(`charge:${task.id}`)!.wallet,
+                kind: 'refund',
+                amount: task.amount,
+                about: task.id,
+                at: task.endsAt,
+              });
+            tasks.patch(id, { refundedAt: task.endsAt });
+          });
+          open.delete(id);
+        }
+      }
+    },
+
+    submission: (username: string, key: string) => submissions.get(submissionKey(username, key)),
+    keep: (username: string, key: string, submission: Submission) => submissions.set(submissionKey(username, key), submission),
+
+    /** Takes the price, creates the task and binds the key to it in one step. */
+    accept(account: Account, o: NewTask): VideoTask {
+      const now = o.createdAt ?? clock.now();
+      const generatingAt = now + times.queued;
+      const preparedAt = generatingAt + times.generating;
+      const task: VideoTask = {
+        id: `task-${randomUUID()}`,
+        number: tasks.size + 1,
+        username: account.username,
+        fingerprint: fingerprint(o),
+        createdAt: now,
+        generatingAt,
+        preparedAt,
+        endsAt: preparedAt + times.file,
+        ...o,
+        amount: account.role === 'admin' ? 0 : amountOf(unitsOf(o.amount)),
+      };
+      state.together(() => {
+        if (task.amount)
+          accounts.charge({
+            id: `charge:${task.id}`,
+            wallet: accounts.walletOf(account),
+            kind: 'consume',
+            amount: task.amount,
+            about: task.id,
+            at: now,
+          });
+        tasks.set(task.id, task);
+        submissions.set(submissionKey(account.username, o.key), { taskId: task.id });
+      });
+      if (task.failure) open.add(task.id);
+      return task;
+    },
+    /** Ends a running task as failed; what it cost comes back at once. */
+    fail(task: VideoTask, error: string) {
+      if (ended(task)) return;
+      tasks.patch(task.id, { failure: error, endsAt: clock.now() });
+      open.add(task.id);
+      this.settle();
+    },
+    change(task: VideoTask, part: Partial<VideoTask>): VideoTask {
+      const next = tasks.patch(task.id, part);
+      if (next.failure && !next.refundedAt) open.add(next.id);
+      return next;
+    },
+    of: (username: string) => [...tasks.values()].filter(task => task.username === username),
+  };
+}
+
+export function fingerprint(o: Pick<VideoTask, 'modelId' | 'prompt' | 'resolution' | 'ratio' | 'duration'>): string {
+  return createHash('sha256')
+    .update(JSON.stringify([o.modelId, o.prompt, o.resolution, o.ratio, o.duration]))
+    .digest('hex');
+}
