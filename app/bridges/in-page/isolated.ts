@@ -1,0 +1,3 @@
+// The script that the shell puts into every frame, in a world of its own.
+import '../../shell/in-page/guard.ts';
+import '../../shell/in-page/port.ts';

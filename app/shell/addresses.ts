@@ -1,0 +1,25 @@
+/** What kind of thing an address is, for the window's guards. */
+
+const parsed = (address: unknown): URL | null => (typeof address === 'string' ? URL.parse(address) : null);
+
+export const isTrusted = (address: unknown, origin: string): boolean => parsed(address)?.origin === origin;
+
+/** May be opened in the user's own browser. */
+export function external(address: unknown): boolean {
+  const url = parsed(address);
+  return !!url && /^https?:$/.test(url.protocol) && !url.username && !url.password;
+}
+
+const pictures =
+  /^(?:\/api\/library\/assets\/[A-Za-z0-9_-]+\/content|\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[0-3]|.*\.(?:png|jpe?g|webp|gif|avif|svg))$/is;
+
+/**
+ * A picture that is looked at in place instead of opened. Addresses that ask for an attachment are files for the disk and
+ * keep their way to the downloads.
+ */
+export function isPicture(address: unknown, origin: string): boolean {
+  const url = parsed(address);
+  if (url?.origin !== origin) return false;
+  if (url.searchParams.get('download') === '1' || url.searchParams.get('inline') === '0') return false;
+  return pictures.test(url.pathname);
+}

@@ -1,0 +1,148 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { delimiter, dirname, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Protocol } from './protocol.ts';
+
+/** Where the installed browsers are found; our profile is always a folder of our own. */
+function candidates(): string[] {
+  const { env, platform } = process;
+  const below = (roots: (string | undefined)[], ...names: string[]) =>
+    roots.flatMap(root => (root ? names.map(name => join(root, name)) : []));
+  if (platform === 'win32') {
+    const roots = [env['PROGRAMFILES'], env['ProgramW6432'], env['ProgramFiles(x86)'], env['LOCALAPPDATA']];
+    return below(roots, 'Google\\Chrome\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe');
+  }
+  if (platform === 'darwin') {
+    return below(
+      ['/Applications', join(env['HOME'] ?? '/', 'Applications')],
+      'Google Chrome.app/Contents/MacOS/Google Chrome',
+      'Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+      'Chromium.app/Contents/MacOS/Chromium',
+    );
+  }
+  const names = ['google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser', 'microsoft-edge-stable'];
+  return ['/opt/google/chrome/chrome', ...below((env['PATH'] ?? '').split(delimiter), ...names)];
+}
+
+export function findBrowser(): string {
+  const chosen = process.env['DAVEDU_BROWSER'];
+  const found = chosen || candidates().find(file => existsSync(file));
+  if (!found) throw new Error('找不到 Chrome、Edge 或 Chromium 浏览器，请安装后重新打开。');
+  return found;
+}
+
+/** What the pages may do is settled before the browser starts: it keeps these values and asks nobody. */
+export async function writePreferences(profile: string, origin: string): Promise<void> {
+  const file = join(profile, 'Default/Preferences');
+  const refused = [
+    'geolocation notifications media_stream_camera media_stream_mic clipboard midi midi_sysex sensors local_fonts window_placement',
+    'idle_detection serial_guard usb_guard hid_guard bluetooth_guard bluetooth_scanning payment_handler background_sync vr ar',
+    'display_capture file_system_read_guard file_system_write_guard',
+  ].flatMap(line => line.split(' '));
+  const { port } = new URL(origin);
+  const allowed = { [`${origin}${port ? '' : ':443'},*`]: { last_modified: '13300000000000000', setting: 1 } };
+  const ours = {
+    translate: { enabled: false },
+    credentials_enable_service: false,
+    browser: { enable_spellchecking: false },
+    profile: {
+      password_manager_enabled: false,
+      default_content_setting_values: Object.fromEntries(refused.map(name => [name, 2])),
+      content_settings: { exceptions: { file_system_read_guard: allowed, file_system_write_guard: allowed } },
+    },
+  };
+  const kept: unknown = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}));
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  await writeFile(file, JSON.stringify(merge(kept, ours)), { mode: 0o600 });
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function merge(old: unknown, changes: Record<string, unknown>): Record<string, unknown> {
+  const result = isRecord(old) ? { ...old } : {};
+  for (const [key, value] of Object.entries(changes)) result[key] = isRecord(value) ? merge(result[key], value) : value;
+  return result;
+}
+
+export interface BrowserOptions {
+  path: string;
+  profile: string;
+  proxyPort: number;
+  fingerprint: string;
+  /** Empty at the first start of a profile, when the browser's own isn't known yet. */
+  userAgent: string;
+  /** Nothing is drawn on a screen; everything else is the same. */
+  headless: boolean;
+  /** An open port for test tools; 0 in every build that users get. */
+  debuggingPort: number;
+}
+
+export interface Browser {
+  readonly process: ChildProcess;
+  readonly protocol: Protocol;
+  readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
+}
+
+export function startBrowser(options: BrowserOptions, extra: string[]): Browser {
+  const child = spawn(options.path, [...switches(options), ...extra], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // A group of its own: a stuck browser is ended with all its processes, and Ctrl+C in a terminal reaches us alone.
+    detached: process.platform !== 'win32',
+    env: {
+      ...process.env,
+      // Entries that the browser makes for its installed page stay out of the user's own menu.
+      XDG_DATA_HOME: join(options.profile, 'data'),
+    },
+  });
+  const ended = new Promise<Awaited<Browser['ended']>>(resolve => {
+    child.once('error', () => resolve({ code: -1, signal: null }));
+    child.once('exit', (code, signal) => resolve({ code, signal }));
+  });
+  return { process: child, protocol: new Protocol(child.stdio[3] as Writable, child.stdio[4] as Readable), ended };
+}
+
+/** Ends a browser that no longer answers, with its page processes. */
+export function killBrowser({ process: child }: Browser): void {
+  if (!child.pid || child.exitCode !== null || child.signalCode !== null) return;
+  if (process.platform === 'win32') spawn('taskkill', ['/pid', String(child.pid), '/T', '/F'], { stdio: 'ignore' }).unref();
+  else process.kill(-child.pid, 'SIGKILL');
+}
+
+function switches(options: BrowserOptions): string[] {
+  return [
+    '--remote-debugging-pipe',
+    ...(options.debuggingPort ? [`--remote-debugging-port=${options.debuggingPort}`] : []),
+    `--user-data-dir=${options.profile}`,
+    `--proxy-server=http://127.0.0.1:${options.proxyPort}`,
+    '--proxy-bypass-list=<-loopback>',
+    `--ignore-certificate-errors-spki-list=${options.fingerprint}`,
+    // Without it a warning about the switch above stands over the page.
+    '--test-type',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--password-store=basic',
+    '--force-dark-mode',
+    ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
+    // Exports, uploads and polls go on while the window is covered or minimised.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    // The browser's own errands end here: the window speaks with this program only.
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--gaia-url=https://127.0.0.1:1',
+    '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
+    '--disable-features=AutofillServerCommunication',
+    ...(options.headless ? ['--headless=new'] : []),
+    ...(process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),
+  ];
+}

@@ -1,0 +1,116 @@
+import { open } from 'node:fs/promises';
+import type { DesktopDownload } from './types.ts';
+
+/** The name that a reply gives its file; RFC 6266, with the plain form that many servers send instead. */
+export function attachmentName(header: string): string {
+  const coded = /;\s*filename\*\s*=\s*(?:UTF-8|ISO-8859-1)'[^']*'([^;\s]+)/i.exec(header)?.[1];
+  if (coded) {
+    try {
+      return decodeURIComponent(coded);
+    } catch {
+      // Badly coded: the plain name may still be good.
+    }
+  }
+  const match = /;\s*filename\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^;]+))/i.exec(header);
+  const plain = match?.[1]?.replace(/\\(.)/g, '$1') ?? match?.[2]?.trim() ?? '';
+  // Header values arrive one byte a character; many servers send UTF-8 all the same.
+  const bytes = Buffer.from(plain, 'latin1');
+  const text = bytes.toString('utf8');
+  return text.includes('\uFFFD') ? plain : text;
+}
+
+const fileOf = (address: string): string => {
+  const name = URL.parse(address)?.pathname.split('/').pop() ?? '';
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+};
+
+export interface DownloadSource {
+  urlChain: string[];
+  /** What the link itself calls the file. */
+  name?: string;
+  reply: Response;
+  /** Makes the request anew; only for requests that may be repeated. */
+  again?: () => Promise<Response>;
+}
+
+export interface Download extends DesktopDownload {
+  /** Resolves when nothing of it is left to do; the answer tells whether the file is whole. */
+  readonly ended: Promise<boolean>;
+}
+
+export function createDownload({ urlChain, name, reply: first, again }: DownloadSource): Download {
+  let reply = first;
+  let receivedBytes = 0;
+  let cancelled = false;
+  let began = false;
+  const stop = new AbortController();
+  let finish: (whole: boolean) => void = () => {};
+  const ended = new Promise<boolean>(resolve => {
+    finish = resolve;
+  });
+  const totalBytes = () => (reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length')) || 0);
+
+  const write = async (path: string): Promise<void> => {
+    // The name was reserved as an empty file, which must be the one that is filled.
+    const file = await open(path, 'r+').catch(() => open(path, 'wx'));
+    try {
+      const reader = reply.body?.getReader();
+      stop.signal.addEventListener('abort', () => void reader?.cancel().catch(() => {}), { once: true });
+      for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
+        stop.signal.throwIfAborted();
+        await file.write(part.value);
+        receivedBytes += part.value.length;
+      }
+      stop.signal.throwIfAborted();
+      if (totalBytes() && receivedBytes !== totalBytes()) throw new Error('The file ended early');
+      await file.truncate(receivedBytes);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  };
+
+  return {
+    urlChain,
+    suggestedName: attachmentName(reply.headers.get('content-disposition') ?? '') || name || fileOf(urlChain.at(-1) ?? ''),
+    get receivedBytes() {
+      return receivedBytes;
+    },
+    get totalBytes() {
+      return totalBytes();
+    },
+    ended,
+    async save(path) {
+      began = true;
+      try {
+        if (cancelled) return 'cancelled';
+        try {
+          await write(path);
+        } catch (error) {
+          // While the user chose a folder, the road may have given up on a reader that took nothing.
+          if (cancelled || receivedBytes || !again) throw error;
+          reply = await again();
+          if (!reply.ok) throw error;
+          await write(path);
+        }
+        finish(true);
+        return 'completed';
+      } catch {
+        return cancelled ? 'cancelled' : 'interrupted';
+      } finally {
+        finish(false);
+      }
+    },
+    cancel() {
+      if (cancelled) return;
+      cancelled = true;
+      stop.abort();
+      if (!began) reply.body?.cancel().catch(() => {});
+      finish(false);
+    },
+  };
+}

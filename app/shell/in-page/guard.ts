@@ -1,0 +1,136 @@
+// Runs in an isolated world of every frame before any page script: the page can neither see nor change it.
+import { routeKey } from '../../rules/routes.ts';
+import { isPicture } from '../addresses.ts';
+import { type FromPage, type KeyAction, type PageSettings, privatePaths } from '../messages.ts';
+
+declare global {
+  var __desktop: (message: string) => void;
+  /** Set before the script. */
+  var desktopSettings: PageSettings;
+  /** For the main process, which calls them in this world. */
+  var allowLeaving: (value: boolean) => void;
+  var setZoom: (factor: number) => void;
+}
+
+export const settings = desktopSettings;
+export const isMain = top === window;
+export const tell = (message: FromPage): void => __desktop(JSON.stringify(message));
+
+/* ---------- Leaving ---------- */
+
+let leaving = false;
+globalThis.allowLeaving = value => {
+  leaving = value;
+};
+// The window asks before it closes. The main process answers at once, so the browser's own question never shows.
+if (isMain) {
+  addEventListener('beforeunload', event => {
+    if (!leaving) event.preventDefault();
+  });
+}
+
+navigation.addEventListener('navigate', event => {
+  const { destination, downloadRequest } = event;
+  if (!event.cancelable || destination.sameDocument) return;
+  const url = new URL(destination.url);
+  if (downloadRequest !== null) {
+    event.preventDefault();
+    if (url.protocol === 'blob:' || url.protocol === 'data:') saveOwnFile(url.href, downloadRequest);
+    else tell({ type: 'download', url: url.href, name: downloadRequest });
+  } else if (isMain || url.origin !== location.origin || isPicture(url.href, settings.origin)) {
+    event.preventDefault();
+    tell({ type: 'navigate', url: url.href, main: isMain });
+  }
+});
+
+/** A file that the page made. It is read at once, for the page may take the address back in the next moment. */
+async function saveOwnFile(url: string, name: string): Promise<void> {
+  const { body } = await fetch(url);
+  const query = new URLSearchParams({ name, url: url.startsWith('blob:') ? url : '' });
+  await fetch(`${privatePaths.download}?${query}`, { method: 'POST', body, duplex: 'half' } as RequestInit);
+}
+
+/* ---------- New windows ---------- */
+
+const opensElsewhere = (event: MouseEvent): void => {
+  const link = event
+    .composedPath()
+    .find((node): node is HTMLAnchorElement => node instanceof Element && node.matches('a[href], area[href]'));
+  if (!link || link.hasAttribute('download')) return;
+  const target = link.target || document.querySelector('base')?.target || '_self';
+  const newWindow = !['_self', '_top', '_parent'].includes(target) && !(target in window);
+  if (!newWindow && event.button !== 1 && !event.ctrlKey && !event.metaKey && !event.shiftKey) return;
+  event.preventDefault();
+  tell({ type: 'open', url: link.href });
+};
+// After the page's own listeners: a page that handles its links itself (plain clicks with a modifier included) comes first.
+addEventListener('click', event => event.defaultPrevented || opensElsewhere(event));
+addEventListener('auxclick', event => event.button === 1 && !event.defaultPrevented && opensElsewhere(event));
+// Sent by the page world's `window.open`.
+addEventListener('desktop:open', event => tell({ type: 'open', url: String((event as CustomEvent).detail) }));
+
+/* ---------- Keys ---------- */
+
+function keyAction(event: KeyboardEvent): KeyAction | null {
+  const { key } = event;
+  const control = event.ctrlKey || event.metaKey;
+  const letter = key.toLowerCase();
+  if (key === 'Escape') return topPath() !== null && !routeKey(topPath() ?? '') ? 'home' : null;
+  if (key === 'F5' || (control && letter === 'r')) return 'refresh';
+  if (key === 'F11') return 'full-screen';
+  if (key === 'F10' || (event.altKey && letter === 'm')) return 'menu';
+  if (control && key === '0') return 'zoom-reset';
+  if (control && (key === '+' || key === '=')) return 'zoom-in';
+  if (control && key === '-') return 'zoom-out';
+  if (event.metaKey && letter === 'q' && settings.platform === 'darwin') return 'quit';
+  return null;
+}
+
+const topPath = (): string | null => {
+  try {
+    return top?.location.pathname ?? null;
+  } catch {
+    return null;
+  }
+};
+
+addEventListener(
+  'keydown',
+  event => {
+    if (!event.isTrusted) return;
+    const action = keyAction(event);
+    if (!action) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    tell({ type: 'key', action });
+  },
+  true,
+);
+
+/**
+ * Keys with which a browser opens things that this window doesn't have: tabs, its own print, find and source views, history.
+ * The page may use them for itself, so they are only taken from the browser, and last.
+ */
+const browserKeys = new Set(['n', 't', 'w', 'p', 'f', 'g', 'u', 'j', 'h', 'd', 'o', 's', 'tab', 'f4', 'delete', 'i', 'c', 'b']);
+const withShiftOnly = new Set(['i', 'c', 'b', 'delete']);
+addEventListener('keydown', event => {
+  const key = event.key.toLowerCase();
+  const control = (event.ctrlKey || event.metaKey) && browserKeys.has(key) && (event.shiftKey || !withShiftOnly.has(key));
+  const alone = ['f1', 'f3', 'f6', 'f7', 'f12'].includes(key);
+  const history = event.altKey && ['arrowleft', 'arrowright', 'home', 'f', 'e', 'd'].includes(key);
+  if (control || alone || history) event.preventDefault();
+});
+
+/* ---------- Size ---------- */
+
+if (isMain) {
+  let resting: ReturnType<typeof setTimeout> | undefined;
+  addEventListener('resize', () => {
+    clearTimeout(resting);
+    resting = setTimeout(() => tell({ type: 'resized' }), 150);
+  });
+}
+globalThis.setZoom = factor => {
+  document.documentElement.style.zoom = factor === 1 ? '' : String(factor);
+  document.documentElement.style.setProperty('--desktop-zoom', String(factor));
+};

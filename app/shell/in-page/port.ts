@@ -1,0 +1,53 @@
+// Joins the bridges, which live in the page's own world, to the main process.
+import { type FromPage, privatePaths, type SentAhead, type ToPage } from '../messages.ts';
+import { isMain, tell } from './guard.ts';
+
+declare global {
+  /** For the main process, which calls it in this world. */
+  var deliver: (message: ToPage) => void;
+}
+
+/** What the page world's bridges send for each call. */
+export interface BridgeCall {
+  id: number;
+  channel: string;
+  args: unknown[];
+}
+
+const listeners = new Map<string, (value: unknown) => void>();
+/** A push that this script itself answers. */
+export const onPush = (channel: string, listener: (value: unknown) => void): void => void listeners.set(channel, listener);
+export const send = (channel: string, value?: unknown): void => tell({ type: 'send', channel, value });
+
+/** Bytes go as a request body: as text in a message they would hold up the page. */
+async function sendAhead(value: unknown): Promise<unknown> {
+  if (value instanceof ArrayBuffer || ArrayBuffer.isView(value) || value instanceof Blob) {
+    const reply = await fetch(privatePaths.bytes, { method: 'POST', body: new Blob([value as BlobPart]) });
+    return { $bytes: await reply.text() } satisfies SentAhead;
+  }
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
+  return Object.fromEntries(await Promise.all(Object.entries(value).map(async ([key, part]) => [key, await sendAhead(part)])));
+}
+
+if (isMain) {
+  let bridges: MessagePort | undefined;
+  globalThis.deliver = message => {
+    if (message.type === 'push') listeners.get(message.channel)?.(message.value);
+    bridges?.postMessage(message);
+  };
+  addEventListener(
+    'message',
+    function take(event) {
+      if (event.data !== 'desktop-port' || event.source !== window) return;
+      event.stopImmediatePropagation();
+      removeEventListener('message', take, true);
+      [bridges] = event.ports;
+      bridges.onmessage = async ({ data }: MessageEvent<BridgeCall>) => {
+        const args = await Promise.all(data.args.map(sendAhead));
+        tell({ type: 'call', id: data.id, channel: data.channel, args } satisfies FromPage);
+      };
+      tell({ type: 'ready' });
+    },
+    true,
+  );
+}

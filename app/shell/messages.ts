@@ -1,0 +1,51 @@
+/** What the script in the pages and the main process tell each other. Only the isolated half of the script can send. */
+
+export type KeyAction = 'home' | 'refresh' | 'full-screen' | 'zoom-reset' | 'zoom-in' | 'zoom-out' | 'menu' | 'quit';
+
+export type FromPage =
+  /** The bridges of a new document can take pushes. */
+  | { type: 'ready' }
+  /** A bridge asks and waits. */
+  | { type: 'call'; id: number; channel: string; args: unknown[] }
+  /** A message without an answer. */
+  | { type: 'send'; channel: string; value?: unknown }
+  /** A page started a navigation that the shell has to judge; it has been stopped. */
+  | { type: 'navigate'; url: string; main: boolean }
+  /** A page wanted a new window; none opens. */
+  | { type: 'open'; url: string }
+  /** A link with a file behind it. */
+  | { type: 'download'; url: string; name: string }
+  | { type: 'key'; action: KeyAction }
+  | { type: 'resized' };
+
+export type ToPage =
+  { type: 'answer'; id: number; value?: unknown; error?: string } | { type: 'push'; channel: string; value?: unknown };
+
+/** What the scripts know before any page script runs. */
+export interface PageSettings {
+  origin: string;
+  platform: string;
+  localLibrary: boolean;
+  development: boolean;
+  demo: boolean;
+}
+
+/** The isolated world of the script, and the one function that only this world has. */
+export const isolatedWorld = 'desktop';
+export const bindingName = '__desktop';
+
+/** Addresses of the cloud origin that the shell itself answers. */
+export const privatePaths = {
+  install: '/desktop/install',
+  manifest: '/desktop/manifest.json',
+  icon: '/desktop/icon.png',
+  /** A file that a page made, on its way to the disk. */
+  download: '/desktop/download',
+  /** Bytes of a bridge call: too large for a message. */
+  bytes: '/desktop/bytes',
+} as const;
+
+/** Stands in a call's arguments where the bytes were that went ahead to `privatePaths.bytes`. */
+export interface SentAhead {
+  $bytes: string;
+}

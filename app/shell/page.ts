@@ -1,0 +1,78 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Browser } from './browser.ts';
+import type { Entrance } from './entrance.ts';
+import type { PageProtocol } from './protocol.ts';
+
+/** A load that ended without a document. Its code is the browser's own word for the reason, such as `ERR_ABORTED`. */
+export class LoadError extends Error {
+  readonly code: string;
+  constructor(errorText: string, url: string) {
+    const code = errorText.replace(/^net::/, '');
+    super(`${code} loading '${url}'`);
+    this.name = 'LoadError';
+    this.code = code;
+  }
+}
+
+export interface Page extends PageProtocol {
+  readonly targetId: string;
+  /** The first load of a browser: it also hands over the credential of the entrance. */
+  firstLoad(url: string): Promise<void>;
+}
+
+/** Waits for the browser's first page and takes hold of it. */
+export async function firstPage(browser: Browser, entrance: Entrance): Promise<Page> {
+  const { protocol } = browser;
+  const find = async () => {
+    for (;;) {
+      const { targetInfos } = await protocol.send('Target.getTargets');
+      const page = targetInfos.find(target => target.type === 'page');
+      if (page) return page.targetId;
+      await pause(15);
+    }
+  };
+  const targetId = await find();
+  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  const page = protocol.session(sessionId);
+  return {
+    ...page,
+    targetId,
+    async firstLoad(url) {
+      await introduce(page, entrance, async () => {
+        const started = new Promise<void>(resolve => {
+          const stop = page.on('Page.frameStartedNavigating', () => {
+            stop();
+            resolve();
+          });
+        });
+        const loading = page.send('Page.navigate', { url });
+        // Only now can the browser's question for the credential reach us, so only now may its connections go on.
+        await Promise.race([started, loading]);
+        entrance.release();
+        const { errorText } = await loading;
+        if (errorText) throw new LoadError(errorText, url);
+      });
+    },
+  };
+}
+
+/**
+ * Answers for the credential while `work` makes a request. The browser then remembers it. The domain is off at all other
+ * times: each request of the page would pay for it.
+ */
+export async function introduce(page: PageProtocol, { credential }: Entrance, work: () => Promise<unknown>): Promise<void> {
+  const stops = [
+    page.on('Fetch.authRequired', ({ requestId }) => {
+      const authChallengeResponse = { response: 'ProvideCredentials' as const, ...credential };
+      page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {});
+    }),
+    page.on('Fetch.requestPaused', ({ requestId }) => void page.send('Fetch.continueRequest', { requestId }).catch(() => {})),
+  ];
+  await page.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ urlPattern: 'https://*' }] });
+  try {
+    await work();
+  } finally {
+    await page.send('Fetch.disable').catch(() => {});
+    for (const stop of stops) stop();
+  }
+}

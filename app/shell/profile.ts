@@ -1,0 +1,89 @@
+import { createHash } from 'node:crypto';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Browser, type BrowserOptions, killBrowser, startBrowser, writePreferences } from './browser.ts';
+import type { Entrance } from './entrance.ts';
+import { firstPage } from './page.ts';
+
+/** Addresses of the cloud origin that the shell answers by itself. */
+export const installPage = '/desktop/install';
+
+const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
+
+/** The browser derives the id of an installed page from its address; we must know it before we ask for the page. */
+const appId = (origin: string) =>
+  [...digest(digest(`${origin}/`)).subarray(0, 16)].map(byte => String.fromCharCode(97 + (byte >> 4), 97 + (byte & 15))).join('');
+
+interface ProfileState {
+  /** The browser's own user agent at its last start. */
+  userAgent: string;
+  /** The origin whose page is installed; only an installed page may draw its own title bar. */
+  installed: string;
+}
+
+export interface Profile {
+  readonly userAgent: string;
+  /** What makes the browser open the workspace instead of an empty tab. */
+  readonly startWith: string[];
+  /** The browser may have been updated since: the next start uses its new name. */
+  remember(browser: Browser): Promise<void>;
+  /** The installed page didn't open: this start does without, the next one installs it anew. */
+  withoutApp(): Promise<string[]>;
+}
+
+/** The window as it stands without an installed page: the same pages below the system's own title bar. */
+const plainWindow = ['--app=data:text/html,<body style="background:%23171717">'];
+
+export async function openProfile(
+  options: Omit<BrowserOptions, 'userAgent'>,
+  { origin, token, entrance }: { origin: string; token: string; entrance: Entrance },
+): Promise<Profile> {
+  const file = join(options.profile, 'shell.json');
+  await writePreferences(options.profile, origin);
+  let state: ProfileState = { userAgent: '', installed: '' };
+  try {
+    state = { ...state, ...(JSON.parse(await readFile(file, 'utf8')) as ProfileState) };
+  } catch {
+    // The first start of this profile.
+  }
+  const save = () => writeFile(file, JSON.stringify(state));
+
+  if (state.installed !== origin || !state.userAgent) {
+    const browser = startBrowser({ ...options, userAgent: '', headless: true, debuggingPort: 0 }, ['--app=data:,']);
+    try {
+      entrance.hold();
+      state.userAgent = (await browser.protocol.send('Browser.getVersion')).userAgent;
+      const page = await firstPage(browser, entrance);
+      await page.send('Page.enable');
+      await page.firstLoad(origin + installPage);
+      const manifestId = `${origin}/`;
+      await browser.protocol.send('PWA.install', { manifestId, installUrlOrBundleUrl: origin + installPage });
+      await browser.protocol.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' });
+      state.installed = origin;
+    } catch {
+      state.installed = '';
+    }
+    browser.protocol.send('Browser.close').catch(() => {});
+    const late = setTimeout(() => killBrowser(browser), 5000);
+    await browser.ended;
+    clearTimeout(late);
+    await save();
+  }
+
+  return {
+    userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`),
+    startWith: state.installed ? [`--app-id=${appId(origin)}`] : plainWindow,
+    async remember({ protocol }) {
+      const { product } = await protocol.send('Browser.getVersion');
+      const version = /\/(\d+)/.exec(product)?.[1];
+      const known = /Chrome\/(\d+)/.exec(state.userAgent)?.[1];
+      if (!version || version === known) return;
+      state.userAgent = state.userAgent.replace(/Chrome\/\d+/, `Chrome/${version}`);
+      await save();
+    },
+    async withoutApp() {
+      await rm(file, { force: true });
+      return plainWindow;
+    },
+  };
+}

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export interface Ended {
+  code: number | null;
+  output: string;
+}
+
+/** Runs a program of the system. Texts go in over standard input or as whole arguments, never through a shell. */
+export function runProgram(program: string, args: string[], input = '', options: { verbatim?: boolean } = {}): Promise<Ended> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, {
+      stdio: ['pipe', 'pipe', 'ignore'],
+      windowsHide: true,
+      windowsVerbatimArguments: options.verbatim,
+    });
+    const parts: Buffer[] = [];
+    child.stdout.on('data', part => parts.push(part));
+    child.stdin.on('error', () => {});
+    child.once('error', reject);
+    child.once('close', code => resolve({ code, output: Buffer.concat(parts).toString('utf8') }));
+    child.stdin.end(input);
+  });
+}
+
+export const onPath = (name: string): boolean =>
+  (process.env['PATH'] ?? '').split(delimiter).some(folder => folder !== '' && existsSync(join(folder, name)));
+
+const readInput =
+  '$in = (New-Object IO.StreamReader([Console]::OpenStandardInput(), [Text.Encoding]::UTF8)).ReadToEnd() | ConvertFrom-Json;' +
+  'function Write-Answer($text) { $b = [Text.Encoding]::UTF8.GetBytes([string]$text); $o = [Console]::OpenStandardOutput(); $o.Write($b, 0, $b.Length); $o.Flush() };' +
+  "$ErrorActionPreference = 'Stop';";
+
+/** A fixed PowerShell script with its data in `$in`; what it gives to `Write-Answer` is the output. */
+export const powerShell = (script: string, data: object): Promise<Ended> => {
+  const code = Buffer.from(readInput + script, 'utf16le').toString('base64');
+  const args = ['-NoLogo', '-NoProfile', '-NonInteractive', '-STA', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', code];
+  return runProgram('powershell.exe', args, JSON.stringify(data));
+};
+
+/** A fixed script for macOS: a function of one object, whose result is the output. */
+export const appleScript = (script: string, data: object): Promise<Ended> =>
+  runProgram('/usr/bin/osascript', [
+    '-l',
+    'JavaScript',
+    '-e',
+    `function run([text]) { const data = JSON.parse(text); ${script} }`,
+    JSON.stringify(data),
+  ]);

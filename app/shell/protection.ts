@@ -1,0 +1,143 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { onPath, powerShell, runProgram } from './programs.ts';
+import type { TextProtection } from './types.ts';
+
+/** Where the system keeps secrets for its current user. Both give null when there is no such place, or it refuses. */
+interface KeyStore {
+  read(): Promise<Buffer | null>;
+  write(key: Buffer): Promise<boolean>;
+}
+
+const keyOf = (text: string): Buffer | null => {
+  const key = Buffer.from(text.trim(), 'base64');
+  return key.length === 32 ? key : null;
+};
+
+function keyStore(name: string, folder: string): KeyStore | null {
+  if (process.platform === 'darwin') {
+    const security = '/usr/bin/security';
+    return {
+      read: async () => {
+        const { code, output } = await runProgram(security, ['find-generic-password', '-s', name, '-a', 'texts', '-w']);
+        return code === 0 ? keyOf(output) : null;
+      },
+      // Over standard input: arguments can be read by every program on the machine.
+      write: async key =>
+        (await runProgram(security, ['-i'], `add-generic-password -U -s ${name} -a texts -w ${key.toString('base64')}\n`))
+          .code === 0,
+    };
+  }
+  if (process.platform === 'win32') {
+    // The system encrypts for its user but keeps nothing: the encrypted key lies in our own folder.
+    const file = join(folder, 'protection.dpapi');
+    const protect = async (operation: 'Protect' | 'Unprotect', data: string) => {
+      const script = `Add-Type -AssemblyName System.Security; $b = [Convert]::FromBase64String($in.data);
+        Write-Answer ([Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($b, $null, 'CurrentUser')))`;
+      const { code, output } = await powerShell(script, { data });
+      return code === 0 ? output : '';
+    };
+    return {
+      read: async () => {
+        const data = await readFile(file, 'utf8').catch(() => '');
+        return data ? keyOf(await protect('Unprotect', data)) : null;
+      },
+      write: async key => {
+        const data = await protect('Protect', key.toString('base64'));
+        if (data) await writeFile(file, data, { mode: 0o600 });
+        return data !== '';
+      },
+    };
+  }
+  if (!process.env['DBUS_SESSION_BUS_ADDRESS'] || !onPath('secret-tool')) return null;
+  const attributes = ['application', name, 'purpose', 'texts'];
+  return {
+    read: async () => {
+      const { code, output } = await runProgram('secret-tool', ['lookup', ...attributes]);
+      return code === 0 ? keyOf(output) : null;
+    },
+    write: async key =>
+      (await runProgram('secret-tool', ['store', `--label=${name}`, ...attributes], key.toString('base64'))).code === 0,
+  };
+}
+
+/** A key that only the file's rights protect: for systems without a key store. */
+async function fileKey(folder: string): Promise<Buffer> {
+  const file = join(folder, 'protection.key');
+  const kept = keyOf(await readFile(file, 'utf8').catch(() => ''));
+  if (kept) return kept;
+  const key = randomBytes(32);
+  await writeFile(`${file}.tmp`, key.toString('base64'), { mode: 0o600 });
+  await rename(`${file}.tmp`, file);
+  return key;
+}
+
+async function findKey(name: string, folder: string): Promise<[Buffer, TextProtection['keptBy']]> {
+  const store = keyStore(name, folder);
+  try {
+    const kept = await store?.read();
+    if (kept) return [kept, 'system'];
+    const key = randomBytes(32);
+    // Read back: a store that only seems to keep it would lose everything at the next start.
+    if ((await store?.write(key)) && (await store?.read())?.equals(key)) return [key, 'system'];
+  } catch {
+    // No usable key store on this machine.
+  }
+  return [await fileKey(folder), 'file'];
+}
+
+export interface ProtectedTexts extends TextProtection {
+  /** An empty text when nothing is kept under the name, or it can't be read on this machine. */
+  read(name: string): Promise<string>;
+  /** False when it could not be kept. */
+  write(name: string, text: string): Promise<boolean>;
+}
+
+export async function openProtection(name: string, userData: string): Promise<ProtectedTexts> {
+  await mkdir(userData, { recursive: true, mode: 0o700 });
+  const [key, keptBy] = await findKey(name, userData);
+  const keyId = createHash('sha256').update(key).digest('hex').slice(0, 8);
+  const folder = join(userData, 'protected');
+  // Another key's texts keep their own files: a key store that is locked today may open again tomorrow.
+  const fileOf = (entry: string) => join(folder, `${createHash('sha256').update(entry).digest('hex').slice(0, 32)}.${keyId}`);
+
+  const seal = (text: string): string => {
+    const nonce = randomBytes(12);
+    const cipher = createCipheriv('aes-256-gcm', key, nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
+  };
+  const unseal = (sealed: string): string => {
+    const data = Buffer.from(sealed, 'base64');
+    const decipher = createDecipheriv('aes-256-gcm', key, data.subarray(0, 12), { authTagLength: 16 });
+    decipher.setAuthTag(data.subarray(12, 28));
+    return Buffer.concat([decipher.update(data.subarray(28)), decipher.final()]).toString('utf8');
+  };
+  return {
+    keptBy,
+    seal,
+    unseal,
+    async read(entry) {
+      try {
+        // The name is sealed with the text, so that one entry's file can't stand in for another's.
+        const [kept, text] = JSON.parse(unseal(await readFile(fileOf(entry), 'utf8'))) as [string, string];
+        return kept === entry ? text : '';
+      } catch {
+        return '';
+      }
+    },
+    async write(entry, text) {
+      const file = fileOf(entry);
+      try {
+        await mkdir(folder, { recursive: true, mode: 0o700 });
+        const temporary = `${file}.${randomBytes(4).toString('hex')}.tmp`;
+        await writeFile(temporary, seal(JSON.stringify([entry, text])), { mode: 0o600, flush: true });
+        await rename(temporary, file);
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}

@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import type { Fetch } from '../road/fetch.ts';
+import { createDownload, type DownloadSource } from './downloads.ts';
+import { privatePaths, type SentAhead } from './messages.ts';
+import { documentKinds } from './serve.ts';
+import type { DesktopDownload, DesktopSession } from './types.ts';
+
+const nothing = () => new Response(null, { status: 204 });
+const refused = () => new Response(null, { status: 403 });
+
+/** Bytes of a bridge call that nobody fetched belong to a page that is gone. */
+const forgetBytesMs = 60_000;
+
+export interface WindowSession extends DesktopSession {
+  /** Every request of the window, before anything else sees it. */
+  readonly answer: Fetch;
+  /** A link with a file behind it. */
+  download(url: string, name: string): Promise<void>;
+  /** Puts the bytes back into a call's arguments. */
+  fetchBytes(value: unknown): unknown;
+}
+
+export function createSession(options: { origin: string; title: string; icon: string }): WindowSession {
+  const { origin } = options;
+  let road: Fetch = async () => new Response(null, { status: 503 });
+  const handlers = new Set<(download: DesktopDownload) => Promise<void>>();
+  const bytes = new Map<string, Uint8Array>();
+
+  /** Resolves when the file has come to its end, whichever way. */
+  async function start(source: DownloadSource): Promise<boolean> {
+    const download = createDownload(source);
+    const [handler] = handlers;
+    try {
+      await handler?.(download);
+    } finally {
+      // Whoever didn't save it doesn't want it; after an end this does nothing.
+      download.cancel();
+    }
+    return download.ended;
+  }
+
+  const manifest = () => ({
+    id: '/',
+    start_url: '/',
+    scope: '/',
+    name: options.title,
+    display_override: ['window-controls-overlay', 'standalone'],
+    display: 'standalone',
+    theme_color: '#171717',
+    background_color: '#171717',
+    icons: [{ src: privatePaths.icon, sizes: '512x512', type: 'image/png' }],
+  });
+
+  const own: Record<string, (request: Request, url: URL) => Promise<Response> | Response> = {
+    [privatePaths.install]: () =>
+      new Response(`<!doctype html><link rel="manifest" href="${privatePaths.manifest}">`, {
+        headers: { 'Content-Type': 'text/html' },
+      }),
+    [privatePaths.manifest]: () => Response.json(manifest()),
+    [privatePaths.icon]: async () => new Response(await readFile(options.icon), { headers: { 'Content-Type': 'image/png' } }),
+    [privatePaths.download]: async (request, url) => {
+      const { searchParams } = url;
+      const chain = searchParams.get('url') ? [searchParams.get('url') ?? ''] : [];
+      const reply = new Response(request.body);
+      return (await start({ urlChain: chain, name: searchParams.get('name') ?? '', reply })) ? nothing() : refused();
+    },
+    [privatePaths.bytes]: async request => {
+      const id = randomUUID();
+      bytes.set(id, new Uint8Array(await request.arrayBuffer()));
+      setTimeout(() => bytes.delete(id), forgetBytesMs).unref();
+      return new Response(id);
+    },
+  };
+
+  return {
+    handle(answer) {
+      road = answer;
+    },
+    onDownload(handler) {
+      handlers.add(handler);
+      return () => handlers.delete(handler);
+    },
+
+    async answer(request) {
+      const url = new URL(request.url);
+      const kind = request.headers.get('sec-fetch-dest') ?? '';
+      const site = request.headers.get('sec-fetch-site');
+      // Errands of the browser itself: nobody in the window asked.
+      if (site === 'none' && kind === 'empty') return refused();
+      const asDocument = documentKinds.has(kind);
+      // The net below the guards: a redirect is seen here first. The page stays as it is.
+      if (asDocument && url.origin !== origin) return nothing();
+      const answerOwn = url.origin === origin ? own[url.pathname] : undefined;
+      if (answerOwn) return request.method === 'POST' && site !== 'same-origin' ? refused() : answerOwn(request, url);
+
+      const reply = await road(request);
+      if (!asDocument || !/^\s*attachment\b/i.test(reply.headers.get('content-disposition') ?? '')) return reply;
+      const again = () => road(new Request(request.url, { headers: request.headers }));
+      start({ urlChain: [request.url], reply, again }).catch(() => {});
+      return nothing();
+    },
+
+    async download(address, name) {
+      const ask = () => road(new Request(address, { headers: { 'Sec-Fetch-Dest': 'empty', 'Sec-Fetch-Site': 'same-origin' } }));
+      const reply = await ask();
+      const urlChain = reply.url && reply.url !== address ? [address, reply.url] : [address];
+      await start({ urlChain, name, reply, again: ask });
+    },
+
+    fetchBytes: function restore(value: unknown): unknown {
+      if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
+      const id = (value as SentAhead).$bytes;
+      if (typeof id === 'string') {
+        const found = bytes.get(id);
+        bytes.delete(id);
+        return found;
+      }
+      return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, restore(part)]));
+    },
+  };
+}

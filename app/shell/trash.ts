@@ -1,0 +1,90 @@
+import { cp, lstat, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, extname, join, relative, resolve } from 'node:path';
+import { appleScript, powerShell } from './programs.ts';
+
+/** The top folder of the disk that holds a file: each disk has a trash of its own, so that nothing has to be copied. */
+async function diskOf(path: string): Promise<string> {
+  let folder = dirname(path);
+  const { dev } = await lstat(folder);
+  while (folder !== dirname(folder) && (await stat(dirname(folder))).dev === dev) folder = dirname(folder);
+  return folder;
+}
+
+const stamp = (now: Date) => new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
+
+/** The trash of Linux desktops: the file in `files`, beside it in `info` where it came from. */
+async function into(
+  trash: string,
+  path: string,
+  origin: string,
+  move: (from: string, to: string) => Promise<void>,
+): Promise<void> {
+  await mkdir(join(trash, 'files'), { recursive: true, mode: 0o700 });
+  await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
+  const extension = extname(path);
+  const stem = basename(path, extension);
+  for (let copy = 1; ; copy++) {
+    const name = copy === 1 ? basename(path) : `${stem}.${copy}${extension}`;
+    const record = join(trash, 'info', `${name}.trashinfo`);
+    try {
+      const file = await open(record, 'wx', 0o600);
+      const where = origin.split('/').map(encodeURIComponent).join('/');
+      await file.writeFile(`[Trash Info]\nPath=${where}\nDeletionDate=${stamp(new Date())}\n`);
+      await file.close();
+    } catch (error) {
+      // The record takes the name; a name that is taken moves on to the next.
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
+      throw error;
+    }
+    try {
+      return await move(path, join(trash, 'files', name));
+    } catch (error) {
+      await rm(record, { force: true });
+      throw error;
+    }
+  }
+}
+
+async function linuxTrash(path: string): Promise<void> {
+  const home = join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'Trash');
+  const crossesDisks = (error: unknown) => {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+  };
+  try {
+    return await into(home, path, path, rename);
+  } catch (error) {
+    crossesDisks(error);
+  }
+  const disk = await diskOf(path);
+  try {
+    return await into(join(disk, `.Trash-${process.getuid?.()}`), path, relative(disk, path), rename);
+  } catch {
+    // A disk where we may not make a folder at the top: the home trash takes a copy, and only then the file goes.
+    await into(home, path, path, async (from, to) => {
+      await cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true });
+      await rm(from, { recursive: true });
+    });
+  }
+}
+
+/** Rejects when the file is still where it was. */
+export async function trash(file: string): Promise<void> {
+  const path = resolve(file);
+  await lstat(path);
+  if (process.platform === 'linux') return linuxTrash(path);
+  const { code } =
+    process.platform === 'darwin'
+      ? await appleScript(
+          `ObjC.import('Foundation'); const url = $.NSURL.fileURLWithPath(data.path);
+           if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(url, null, null)) throw new Error('refused');`,
+          { path },
+        )
+      : await powerShell(
+          `Add-Type -AssemblyName Microsoft.VisualBasic; $fs = [Microsoft.VisualBasic.FileIO.FileSystem];
+           if (Test-Path -LiteralPath $in.path -PathType Container) { $fs::DeleteDirectory($in.path, 'OnlyErrorDialogs', 'SendToRecycleBin', 'ThrowException') }
+           else { $fs::DeleteFile($in.path, 'OnlyErrorDialogs', 'SendToRecycleBin', 'ThrowException') }`,
+          { path },
+        );
+  if (code !== 0) throw new Error('系统没有把文件移到回收站');
+}

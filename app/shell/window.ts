@@ -1,0 +1,350 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol/types/protocol.js';
+import { type Browser, killBrowser } from './browser.ts';
+import type { Entrance } from './entrance.ts';
+import { bindingName, type FromPage, isolatedWorld, type ToPage } from './messages.ts';
+import { firstPage, introduce, LoadError, type Page } from './page.ts';
+import { Signals } from './signals.ts';
+import type { DesktopChannel, DesktopWindow, Unsubscribe, WindowEvents } from './types.ts';
+import { watchPage } from './watch.ts';
+
+/** What only the shell's own parts hear. */
+export interface InnerEvents extends WindowEvents {
+  /** Somebody wants to close the window; it stays open. */
+  'close-request': [];
+  /** The browser ended without asking: its page was gone or hung, or somebody ended it from outside. */
+  lost: [];
+  /** From a page; `trusted` when it is the main frame and shows the cloud origin. */
+  message: [message: FromPage, trusted: boolean];
+}
+
+export interface WindowOptions {
+  origin: string;
+  entrance: Entrance;
+  scripts: { isolated: string; page: string };
+  /** Starts the browser; after a crash the window opens anew. */
+  launch(): Promise<Browser>;
+  minimum: { width: number; height: number };
+  /** A frame wants to hold back the unload of the window: has the user already been asked? */
+  mayUnload(): boolean;
+}
+
+interface Connection {
+  browser: Browser;
+  page: Page;
+  /** The script's isolated world in each frame's present document. */
+  worlds: Map<number, { frameId: string; origin: string }>;
+  loaded: boolean;
+  gone: boolean;
+}
+
+/** A page that hangs doesn't answer: what only prepares a step waits no longer than this. */
+const politeMs = 1000;
+
+export class MainWindow implements DesktopWindow {
+  #signals = new Signals<InnerEvents & { vetoed: [] }>();
+  #connection: Connection | null = null;
+  #url = '';
+  #zoom = 0;
+  #destroyed = false;
+  #responsive = true;
+
+  constructor(private readonly options: WindowOptions) {}
+
+  on<E extends keyof InnerEvents>(event: E, listener: (...args: InnerEvents[E]) => void): Unsubscribe {
+    return this.#signals.on(event, listener as never);
+  }
+
+  /** Opens the window, still without a document. */
+  async open(): Promise<void> {
+    const { entrance, launch, scripts } = this.options;
+    entrance.hold();
+    const browser = await launch();
+    const page = await firstPage(browser, entrance);
+    const connection: Connection = { browser, page, worlds: new Map(), loaded: false, gone: false };
+    this.#listen(connection);
+    await Promise.all([
+      page.send('Page.enable'),
+      page.send('Runtime.enable'),
+      page.send('Runtime.addBinding', { name: bindingName, executionContextName: isolatedWorld }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolated, worldName: isolatedWorld }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
+      refuseWindows(browser, page.targetId),
+      browser.protocol.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      browser.protocol.send('Browser.setPermission', {
+        permission: { name: 'persistent-storage' },
+        setting: 'granted',
+        origin: this.options.origin,
+      }),
+      browser.protocol.send('Browser.setPermission', { permission: { name: 'display-capture' }, setting: 'denied' }),
+    ]);
+    this.#responsive = true;
+    this.#connection = connection;
+  }
+
+  /** Ends the browser; nobody is asked any more, and what the pages have stored is on the disk afterwards. */
+  async destroy(): Promise<void> {
+    const browser = this.#connection?.browser;
+    this.#destroyed = true;
+    if (!browser) return;
+    browser.protocol.send('Browser.close').catch(() => {});
+    const late = setTimeout(() => killBrowser(browser), 5000);
+    await browser.ended;
+    clearTimeout(late);
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  /** False while the page's process is gone or doesn't answer. */
+  isResponsive(): boolean {
+    return this.#responsive && this.#connection?.gone === false;
+  }
+
+  url(): string {
+    return this.#url;
+  }
+
+  async load(url: string): Promise<void> {
+    const connection = this.#connection;
+    if (this.#destroyed || !connection) return;
+    const { page } = connection;
+    const navigate = async () => {
+      const { errorText } = await page.send('Page.navigate', { url });
+      if (errorText) throw new LoadError(errorText, url);
+    };
+    try {
+      if (connection.loaded) await this.#leave(connection, navigate);
+      else await this.#untilLoaded(() => page.firstLoad(url), url);
+      connection.loaded = true;
+    } catch (error) {
+      this.#signals.emit('load-failed');
+      throw error;
+    }
+  }
+
+  async reload(): Promise<void> {
+    const connection = this.#connection;
+    if (this.#destroyed || !connection) return;
+    // A page whose process has ended can't be reloaded, only loaded.
+    if (connection.gone) return this.load(this.#url);
+    await this.#leave(connection, () => connection.page.send('Page.reload', { ignoreCache: true }));
+  }
+
+  async run(source: string, ...args: unknown[]): Promise<unknown> {
+    const connection = this.#connection;
+    if (!connection || connection.gone || this.#destroyed) throw new Error('The page is gone');
+    const evaluation = connection.page.send('Runtime.evaluate', {
+      expression: `(${source})(${args.map(value => JSON.stringify(value) ?? 'undefined').join(',')})`,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    const { result, exceptionDetails } = await this.#unlessGone(evaluation);
+    if (exceptionDetails) throw new Error(thrownText(exceptionDetails));
+    return result.value;
+  }
+
+  push(channel: DesktopChannel, value?: unknown): void {
+    this.deliver({ type: 'push', channel, value });
+  }
+
+  deliver(message: ToPage): void {
+    this.#inMainWorld(`deliver(${JSON.stringify(message)})`);
+  }
+
+  bringForward(): void {
+    this.#connection?.page.send('Page.bringToFront').catch(() => {});
+  }
+
+  minimize(): void {
+    this.#resize(() => ({ windowState: 'minimized' }));
+  }
+
+  toggleFullScreen(): void {
+    this.#resize(({ windowState }) => ({ windowState: windowState === 'fullscreen' ? 'normal' : 'fullscreen' }));
+  }
+
+  /** Levels as browsers count them: each whole one is a fifth larger. */
+  zoom(change: 'reset' | 'in' | 'out'): void {
+    if (change === 'reset') this.#zoom = 0;
+    else this.#zoom = Math.max(-3, Math.min(3, this.#zoom + (change === 'in' ? 0.5 : -0.5)));
+    this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
+  }
+
+  #listen(connection: Connection): void {
+    const { browser, page, worlds } = connection;
+    const { targetId } = page;
+    const { origin, minimum } = this.options;
+    browser.ended.then(() => {
+      this.#connection = null;
+      connection.gone = true;
+      this.#signals.emit(this.#destroyed ? 'closed' : 'lost');
+    });
+
+    page.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === isolatedWorld) worlds.set(context.id, { frameId: context.auxData.frameId, origin: context.origin });
+    });
+    page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => worlds.delete(executionContextId));
+    page.on('Runtime.executionContextsCleared', () => worlds.clear());
+    page.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+      const world = worlds.get(executionContextId);
+      const message = JSON.parse(payload) as FromPage;
+      if (message.type === 'resized') {
+        this.#resize(({ windowState, width = 0, height = 0 }) =>
+          windowState === 'normal' && (width < minimum.width || height < minimum.height)
+            ? { width: Math.max(width, minimum.width), height: Math.max(height, minimum.height) }
+            : null,
+        );
+      } else this.#signals.emit('message', message, world?.frameId === targetId && world.origin === origin);
+    });
+
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId) return;
+      connection.gone = false;
+      this.#url = frame.url + (frame.urlFragment ?? '');
+    });
+    page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === targetId) this.#url = url;
+    });
+    page.on('Page.loadEventFired', () => {
+      // A document may only hold the window after a user's gesture in it. Without this the close button would just close.
+      page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+      if (this.#zoom) this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
+      this.#signals.emit('loaded');
+    });
+
+    let navigating = false;
+    page.on('Page.frameStartedNavigating', ({ frameId }) => {
+      if (frameId === targetId) navigating = true;
+    });
+    page.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === targetId) navigating = false;
+    });
+    page.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+      if (type !== 'beforeunload') return;
+      // The window's own question means that somebody wants to close it, or to leave by a way that the guards can't see.
+      const own = frameId === targetId;
+      const accept = !own && this.options.mayUnload();
+      // Answered at once, the browser's own box is never painted.
+      page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+      if (!accept) this.#signals.emit('vetoed');
+      if (own && !navigating) this.#signals.emit('close-request');
+      if (!accept) navigating = false;
+    });
+
+    watchPage(browser, page, {
+      gone: gone => {
+        connection.gone = true;
+        worlds.clear();
+        this.#signals.emit('gone', gone);
+      },
+      responsive: responsive => {
+        if (responsive === this.#responsive) return;
+        this.#responsive = responsive;
+        this.#signals.emit(responsive ? 'responsive' : 'unresponsive');
+      },
+    });
+  }
+
+  /** Runs a load that this process has decided on: the window's own question is switched off for it. */
+  async #leave(connection: Connection, go: () => Promise<unknown>): Promise<void> {
+    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(politeMs)]);
+    try {
+      await this.#untilLoaded(go, this.#url);
+    } catch (error) {
+      this.#inMainWorld('allowLeaving(false)');
+      if (connection.gone) throw new LoadError('ERR_FAILED', this.#url);
+      throw error;
+    }
+  }
+
+  async #untilLoaded(go: () => Promise<unknown>, url: string): Promise<void> {
+    const stops: Unsubscribe[] = [];
+    const loaded = new Promise<void>((resolve, reject) => {
+      stops.push(this.#signals.on('loaded', resolve));
+      stops.push(this.#signals.on('vetoed', () => reject(new LoadError('ERR_ABORTED', url))));
+      for (const end of ['lost', 'closed', 'gone'] as const) {
+        stops.push(this.#signals.on(end, () => reject(new LoadError('ERR_FAILED', url))));
+      }
+    });
+    loaded.catch(() => {});
+    try {
+      await Promise.race([go(), loaded]);
+      await loaded;
+    } finally {
+      for (const stop of stops) stop();
+    }
+  }
+
+  /** Calls to a page whose process ends stay unanswered for ever. */
+  async #unlessGone<T>(work: Promise<T>): Promise<T> {
+    const stops: Unsubscribe[] = [];
+    const gone = new Promise<never>((_resolve, reject) => {
+      for (const end of ['lost', 'closed', 'gone'] as const) {
+        stops.push(this.#signals.on(end, () => reject(new Error('The page is gone'))));
+      }
+    });
+    try {
+      return await Promise.race([work, gone]);
+    } finally {
+      for (const stop of stops) stop();
+    }
+  }
+
+  async #inMainWorld(expression: string): Promise<void> {
+    const connection = this.#connection;
+    if (!connection) return;
+    for (const [contextId, { frameId }] of connection.worlds) {
+      if (frameId !== connection.page.targetId) continue;
+      await connection.page.send('Runtime.evaluate', { contextId, expression }).catch(() => {});
+      return;
+    }
+  }
+
+  async #resize(change: (bounds: Protocol.Browser.Bounds) => Protocol.Browser.Bounds | null): Promise<void> {
+    const connection = this.#connection;
+    if (!connection) return;
+    const { protocol } = connection.browser;
+    try {
+      const { windowId, bounds } = await protocol.send('Browser.getWindowForTarget', { targetId: connection.page.targetId });
+      const next = change(bounds);
+      if (next) await protocol.send('Browser.setWindowBounds', { windowId, bounds: next });
+    } catch {
+      // The window closed meanwhile.
+    }
+  }
+
+  /** The browser's network process began anew and has forgotten the credential; requests in flight are lost. */
+  async introduceAgain(): Promise<void> {
+    const connection = this.#connection;
+    if (!connection?.loaded) return;
+    const expression = `fetch('/', { method: 'HEAD' }).then(() => {}, () => {})`;
+    await introduce(connection.page, this.options.entrance, () =>
+      connection.page.send('Runtime.evaluate', { expression, awaitPromise: true }),
+    ).catch(() => {});
+  }
+}
+
+/** The message of what a page threw, without the engine's own words around it. */
+function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  const message = exception?.preview?.properties.find(property => property.name === 'message')?.value;
+  const described = exception?.description?.split('\n    at ')[0] ?? exception?.value;
+  return message ?? String(described ?? text).replace(/^(?:Uncaught )?(?:[A-Za-z]*Error: )?/, '');
+}
+
+/** A window that a page opens past the guards is closed before it has asked for anything. */
+async function refuseWindows({ protocol }: Browser, mainTarget: string): Promise<void> {
+  protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    if (targetInfo.targetId === mainTarget || !waitingForDebugger) return;
+    // Its opener would stand still for as long as it waits.
+    protocol.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
+    protocol.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+  });
+  await protocol.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+}
