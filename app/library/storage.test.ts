@@ -94,7 +94,7 @@ test('no path leads out of the account or through a link', async () => {
   const project = { id: 'p', name: 'P', folder: 'P', root: join(account, 'P') };
   const catalog = { version: 1 as const, projects: { p: project }, assets: {} };
   const find = (relative: string, more = {}) =>
-    storage.resolveRecord(owner, { relative, storageProjectId: 'p', ...more }, asset, catalog);
+    storage.resolveRecord('abc', { relative, storageProjectId: 'p', ...more }, asset, catalog);
   const mine = `名字-${key('a1')}-v1.mp4`;
   expect(await find(`P/视频/${mine}`)).toBe(join(account, 'P/视频', mine));
   const numbered = '12(2)-3.mp4';
