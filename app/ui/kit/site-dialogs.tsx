@@ -185,8 +185,11 @@ function createDialog(): (options: Options) => Promise<Answer> {
     event.preventDefault();
     finish(false);
   });
-  // The browser itself may end a dialog; the question is then answered all the same.
-  dialog.addEventListener('close', () => active && complete(active, false));
+  // The browser itself may end a dialog; the question is then answered all the same. The event comes late: by then the next
+  // question may be open.
+  dialog.addEventListener('close', () => {
+    if (active && !dialog.open) complete(active, false);
+  });
   onBackdrop(dialog, () => finish(false));
 
   return options =>
