@@ -33,8 +33,7 @@ const growing = (firstMs: number, mostMs: number, factor: number) => (attempt: n
 /** The wait after the n-th failure in a row, n from 1. */
 export const backOff = {
   poll: growing(20_000, 60_000, 2),
-  /** Spread a little, so that pages which were refused together don't come back together. */
-  capacity: (attempt: number) => growing(5000, 60_000, 2)(attempt) + Math.floor(Math.random() * 2000),
+  capacity: growing(5000, 60_000, 2),
   replace: growing(10, 500, 2),
   receipt: growing(15_000, 900_000, 2),
   save: growing(15_000, 300_000, 2),

@@ -1,30 +1,95 @@
+// The account's balance and sign-in state as the page shows them, and how many submissions may be prepared at once.
+import { money, moneyText } from '../../rules/prices.ts';
+import { authRequest } from './account/request.ts';
+import { updateAuthUserInfo } from './drawing.ts';
+import { syncGenerateButtonState } from './models/controls.ts';
+import { $, authState, state } from './state.ts';
+import { hasUnlimitedCredits, refreshCredits } from './tasks/order.ts';
 import type { TaskOptions } from './tasks/record.ts';
 
-export function renderCredits(_value?: number | null): void {
-  throw new Error('not written yet');
+export { bindVideoChannel, renderDurations, renderRatios, syncGenerateButtonState } from './models/controls.ts';
+
+const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
+
+/** `value` is the balance, or nothing while it isn't known. */
+export function renderCredits(value?: number | null): void {
+  updateAuthUserInfo();
+  const [amount, detail, mark] = balanceTexts(value);
+  const text = $('#creditText');
+  if (text) text.textContent = amount;
+  const sub = $('#creditSubText');
+  if (sub) sub.textContent = detail;
+  text?.parentElement?.classList.toggle('low', mark === 'low');
+  text?.parentElement?.classList.toggle('ok', mark === 'ok');
 }
-export function refreshCreditsOnce(): Promise<number | undefined> {
-  throw new Error('not written yet');
+
+function balanceTexts(value: unknown): [amount: string, detail: string, mark?: 'low' | 'ok'] {
+  if (!authState.authenticated) return ['--', '登录后查看'];
+  if (hasUnlimitedCredits()) return ['无限', '管理员账号 · 免扣费'];
+  if (!isAmount(value)) return ['--', '正在获取余额'];
+  const amount = moneyText(Math.max(0, value));
+  return value > 0 ? [amount, '可用于生成视频', 'ok'] : [amount, '余额不足，请充值', 'low'];
 }
+
+/** Reads the balance. A failed read leaves the one that the sign-in gave, and never reaches the caller. */
+export async function refreshCreditsOnce(): Promise<number | undefined> {
+  const { user } = authState;
+  if (!authState.authenticated || !user || hasUnlimitedCredits()) {
+    renderCredits();
+    return undefined;
+  }
+  try {
+    const { credits } = await authRequest<{ credits?: unknown }>('/api/credits');
+    if (!isAmount(credits)) throw new Error('余额接口返回格式不正确');
+    // An answer for an account that has left meanwhile says nothing about the present one.
+    if (authState.user === user) {
+      user.credits = Math.max(0, money(credits));
+      if (user.role === 'studio') user.wallet = user.credits;
+    }
+  } catch {}
+  const known = authState.user?.credits;
+  renderCredits(known);
+  return isAmount(known) ? known : undefined;
+}
+
 export function renderLoginStatus(): void {
-  throw new Error('not written yet');
+  const { authenticated, user } = authState;
+  renderCredits(user?.credits);
+  const name = user?.loginName || user?.username;
+  const title = $('#loginStatusText');
+  if (title) title.textContent = authenticated ? '已登录' : '未登录';
+  const detail = $('#loginStatusSubText');
+  if (detail) detail.textContent = authenticated ? (name ? `账号：${name}` : '账号已验证') : '请先登录账号';
 }
-export function syncGenerateButtonState(): void {
-  throw new Error('not written yet');
+
+/** After a sign-in or sign-out, a submission and a finished task. */
+export async function refreshLoginStatus(): Promise<void> {
+  if (authState.authenticated) await refreshCredits();
+  renderLoginStatus();
+  syncGenerateButtonState();
 }
-export function bindVideoChannel(): void {
-  throw new Error('not written yet');
-}
-export function renderRatios(): void {
-  throw new Error('not written yet');
-}
-export function renderDurations(_model?: string, _preferredValue?: string): void {
-  throw new Error('not written yet');
-}
-export function collectAdvancedOptions(_options?: { notify?: boolean }): TaskOptions {
-  throw new Error('not written yet');
-}
+
+/** The page has no fields for these. They are kept with each task and never sent. */
+export const collectAdvancedOptions = (_options?: { notify?: boolean }): TaskOptions => ({
+  frame_interval: 1000,
+  fps: 60,
+  num_inference_steps: 50,
+  guidance_scale: 10,
+  ai_interpolation: true,
+  enhance_quality: true,
+  region: 'US',
+});
+
 export function setAdvancedOptions(_options?: TaskOptions): void {}
+
+const SLOTS = 2;
+
+/** Two tasks at most prepare their references. A batch shot that only waits for the cloud's receipt gives its place back. */
 export function availableProcessingSlots(): number {
-  throw new Error('not written yet');
+  const held = state.tasks.filter(
+    task =>
+      task.status === 'submitting' &&
+      !(task.automationReferences?.batchId?.startsWith('hang-') && task.referencePreparationComplete),
+  );
+  return Math.max(0, SLOTS - held.length);
 }

@@ -27,7 +27,6 @@ export class VideoFailure extends Failure {
   declare referenceReadAttempts?: number;
   declare referenceReadBytes?: number;
 
-  // biome-ignore lint/complexity/noUselessConstructor: it names the fields that this failure may carry
   constructor(message: string, fields: VideoFailureFields = {}) {
     super(message, fields);
   }

@@ -3,13 +3,14 @@
 // queue decides by it whether to look a task up or to let the user try again.
 import { deadline } from '../../rules/deadline.ts';
 import { customerErrorMessage } from '../../rules/notice.ts';
-import { isObject, objectOf, stringOf } from '../../rules/records.ts';
+import { objectOf, stringOf } from '../../rules/records.ts';
+import { taskId } from '../../rules/task-reply.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
-import { factsOf, VideoFailure } from './failure.ts';
+import { RequestFailure, request } from '../kit/request.ts';
+import { VideoFailure } from './failure.ts';
 import { selectedDerodoModel } from './models/catalog.ts';
 import { apiUrl, authState, clientId, FIXED_BACKEND_BASE, isPlainObject, localServerUrl, normalizeBackendBase } from './state.ts';
-import { checkUploadedReferenceMedia } from './submit/reference-read.ts';
-import { uploadedAddress } from './submit/reference-address.ts';
+import { checkUploadedReferenceMedia, uploadedAddress } from './submit/reference-read.ts';
 
 export interface ServerEntry {
   name: string;
@@ -81,57 +82,35 @@ export function appendQueryParam(rawUrl: string, key: string, value: string): st
 
 // ---- General requests
 
-export interface JsonRequestOptions extends Omit<RequestInit, 'body' | 'signal'> {
+export interface JsonRequestOptions {
+  method?: string;
+  headers?: Record<string, string>;
+  /** A plain object is sent as JSON text. Only sent with a method that has a body. */
+  body?: string | FormData | Record<string, unknown> | null;
   timeoutMs?: number;
-  /** A plain object is sent as JSON text; everything else as it is. */
-  body?: BodyInit | Record<string, unknown> | null;
   signal?: AbortSignal;
 }
 
 export async function requestJson<T = Record<string, unknown>>(targetUrl: string, options: JsonRequestOptions = {}): Promise<T> {
-  const { timeoutMs = 120_000, signal, method: wanted = 'GET', headers: given, body: content, ...rest } = options;
-  const method = wanted.toUpperCase();
-  const headers = new Headers(given);
-  let body: BodyInit | undefined;
-  if (content !== undefined && content !== null && method !== 'GET' && method !== 'HEAD') {
-    body = isPlainObject(content) ? JSON.stringify(content) : (content as BodyInit);
-    // This type needs no question to another origin's server first; the cloud reads the body as JSON all the same.
-    if (typeof body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'text/plain;charset=UTF-8');
-  }
-  const limit = deadline(signal, { totalMs: timeoutMs, total: () => new VideoFailure('请求超时') });
+  const { timeoutMs = 120_000, signal } = options;
+  const method = options.method?.toUpperCase() ?? 'GET';
+  const body = method === 'GET' || method === 'HEAD' ? null : options.body;
+  const text = isPlainObject(body) ? JSON.stringify(body) : typeof body === 'string' ? body : undefined;
   try {
-    const address = appendQueryParam(targetUrl, 'clientId', clientId());
-    const init: RequestInit = { ...rest, method, headers, body, cache: 'no-store', signal: limit.signal };
-    const reply = await limit.wait(() => fetch(address, init));
-    const text = await limit.wait(() => reply.text());
-    return readReply(reply, text) as T;
-  } finally {
-    limit.close();
-  }
-}
-
-function readReply(reply: Response, text: string): unknown {
-  let data: unknown;
-  try {
-    data = text ? JSON.parse(text) : {};
-  } catch {
-    throw new VideoFailure(customerErrorMessage(text), {
-      status: reply.status,
-      detail: text,
-      error: text,
-      retryAfterMs: retryAfterMs(reply, { maxMs: 120_000 }),
+    return await request<T>(appendQueryParam(targetUrl, 'clientId', clientId()), {
+      method,
+      timeoutMs,
+      signal,
+      text,
+      form: body instanceof FormData ? body : undefined,
+      // This type needs no question to another origin's server first; the cloud reads the body as JSON all the same.
+      headers: { ...(text === undefined ? {} : { 'Content-Type': 'text/plain;charset=UTF-8' }), ...options.headers },
     });
+  } catch (error) {
+    // The reply's own `error`, as it was sent, tells a missing task from other refusals.
+    if (error instanceof RequestFailure) Object.assign(error, { error: error.reply.error ?? error.detail });
+    throw error;
   }
-  const { ok, code, detail, message, error } = objectOf(data);
-  if (reply.ok && ok !== false) return data;
-  const inner = objectOf(error);
-  throw new VideoFailure(customerErrorMessage(data) || '操作失败', {
-    status: reply.status,
-    code: stringOf(code) || stringOf(inner.code),
-    detail: (detail || inner.detail || message || error) as string | undefined,
-    error,
-    retryAfterMs: retryAfterMs(reply, { maxMs: 120_000, busyMs: 60_000 }),
-  });
 }
 
 interface UploadedItem {
@@ -210,7 +189,7 @@ export async function derodoRequest<T = Record<string, unknown>>(path: string, o
   const totalMs = (creates ? creationTimeout(rest.body) : null) ?? Math.min(180_000, Math.max(1_000, wanted));
 
   const headers = new Headers(typeof rest.body === 'string' ? { 'Content-Type': 'application/json' } : undefined);
-  new Headers(given).forEach((value, name) => headers.set(name, value));
+  for (const [name, value] of new Headers(given)) headers.set(name, value);
   const address = `${apiBaseUrl}${path.startsWith('/') ? '' : '/'}${path}`;
   const limit = deadline(signal, signal ? {} : { totalMs });
   let reply: Response;
@@ -247,7 +226,7 @@ function refusalFields(reply: Response, data: Record<string, unknown>) {
   const submitted = data.video_submitted ?? data.videoSubmitted;
   return {
     status: reply.status,
-    taskId: trackingId(data),
+    taskId: taskId(data, 'tracking'),
     code: stringOf(objectOf(data.error).code) || stringOf(data.code),
     // Three states: yes, no, and nobody knows.
     ...(typeof submitted === 'boolean' ? { videoSubmitted: submitted } : {}),

@@ -313,7 +313,7 @@ export interface DerodoModelsRequest {
   scope: string;
   checkOnly: boolean;
   done: Promise<ModelCatalogRow[]>;
-  ready: Promise<unknown>;
+  ready: Promise<ModelCatalogRow[]>;
   refresh?: Promise<ModelCatalogRow[]> | null;
 }
 

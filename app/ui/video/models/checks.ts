@@ -1,41 +1,220 @@
+// The one reader of the model tables: what a model offers, and whether a task may be sent with it. Every check runs before any
+// paid request. It refuses and never changes the task: a queued task may outlive a refresh of the catalog, and changing the
+// model must not lose the user's references.
+import { unitPrice } from '../../../rules/prices.ts';
+import { own } from '../../../rules/records.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { refusal } from '../failure.ts';
+import { pageConfiguration } from '../request.ts';
+import { $, type ModelCapabilities, type ModelVariant, ratios, state, storageGet } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
+import { modelCatalogScope, normalizeModelResolution, selectedDerodoModel } from './catalog.ts';
 
-export function modelDurationsFor(_model: string): number[] {
-  throw new Error('not written yet');
+type Images = readonly ReferenceImageItem[];
+type Media = readonly ReferenceMediaItem[];
+
+const DEFAULT_DURATIONS = [5, 10, 15];
+export const DEFAULT_MODEL_RESOLUTION = '720p';
+const MOST_RATIOS = 30;
+const RATIO = /^(?:auto|adaptive|[1-9]\d{0,2}:[1-9]\d{0,2})$/;
+const STANDARD_RESOLUTION = /^(?:\d{3,5}p|\d{1,2}k)$/i;
+/** States in which a model can't be used, whatever else is known about it. */
+const UNREADY = new Set(['loading', 'unavailable', 'incomplete']);
+
+const recordOf = (model: string): ModelCapabilities | undefined => own(state.modelCapabilities, model.trim());
+const variantsOf = (model: string): ModelVariant[] => own(state.modelVariants, model.trim()) ?? [];
+const isLive = (model: string) => recordOf(model)?.source === 'live';
+
+export const isUnready = (record: ModelCapabilities | undefined): boolean => UNREADY.has(record?.catalogStatus ?? '');
+
+export function modelDurationsFor(model: string): number[] {
+  const listed = (own(state.modelDurations, model.trim()) ?? []).map(Number);
+  const durations = [...new Set(listed)].filter(seconds => Number.isInteger(seconds) && seconds >= 1).sort((a, b) => a - b);
+  return durations.length || isLive(model) ? durations : DEFAULT_DURATIONS;
 }
-export function modelResolutionFor(_model: string): string {
-  throw new Error('not written yet');
+
+/** The one variant with this standard name, whatever its letters' case; older versions stored "1080P" for "1080p". */
+function sameStandard(variants: readonly ModelVariant[], value: string): string | undefined {
+  if (!STANDARD_RESOLUTION.test(value)) return undefined;
+  const alike = variants.filter(variant => variant.resolution.toLowerCase() === value.toLowerCase());
+  return alike.length === 1 ? alike[0]?.resolution : undefined;
 }
-export function taskResolutionFor(_model: string, _value: unknown): string {
-  throw new Error('not written yet');
+
+const configured = () => pageConfiguration().ROZUDOVU_DERODO_CONFIG ?? {};
+const configuredResolution = (model: string) => normalizeModelResolution(own(configured().modelResolutions ?? {}, model));
+const defaultResolution = (model: string) => normalizeModelResolution(own(state.modelResolutions, model));
+
+/** The resolution that a new task of the model is sent with. */
+export function modelResolutionFor(model: string): string {
+  const id = model.trim();
+  if (!id) return '';
+  const variants = variantsOf(id);
+  if (variants[0]) {
+    const saved = storageGet(storedKeys.videoResolution(id));
+    return variants.some(variant => variant.resolution === saved)
+      ? saved
+      : (sameStandard(variants, saved) ?? variants[0].resolution);
+  }
+  if (isLive(id)) return '';
+  const named = /^(?:\d{3,5}p?|\d{1,2}k)$/i.test(id) ? normalizeModelResolution(id) : '';
+  return (
+    defaultResolution(id) ||
+    configuredResolution(id) ||
+    named ||
+    normalizeModelResolution(configured().defaultResolution) ||
+    DEFAULT_MODEL_RESOLUTION
+  );
 }
-export function modelUnitPriceFor(_model: string): number {
-  throw new Error('not written yet');
+
+/**
+ * The resolution that a stored task is sent with. Older versions wrote the model's id in its place; that is repaired, while
+ * every other value stays, so that the cloud decides about it.
+ */
+export function taskResolutionFor(model: string, value: unknown): string {
+  const id = model.trim();
+  const resolution = normalizeModelResolution(value);
+  const variants = variantsOf(id);
+  const listed = variants.some(variant => variant.resolution === resolution);
+  const alike = listed ? undefined : sameStandard(variants, resolution);
+  if (alike) return alike;
+  const known = listed || resolution === defaultResolution(id) || resolution === configuredResolution(id);
+  return resolution && (resolution !== id || known) ? resolution : modelResolutionFor(id);
 }
-export function modelRatiosFor(_model?: string): string[] {
-  throw new Error('not written yet');
+
+/** Per task or per second. A price that is missing or nothing counts as 1, so that no estimate promises a free video. */
+export function modelUnitPriceFor(model: string): number {
+  const id = model.trim();
+  return unitPrice({ price: own(state.modelPrices, id), variants: variantsOf(id) }, modelResolutionFor(id), 1);
 }
-export function validateTaskModelCatalog(_model: string): void {
-  throw new Error('not written yet');
+
+const validRatios = (value: unknown): string[] =>
+  Array.isArray(value) &&
+  value.length <= MOST_RATIOS &&
+  value.every((ratio): ratio is string => typeof ratio === 'string' && RATIO.test(ratio))
+    ? value
+    : [];
+
+export function modelRatiosFor(model = selectedDerodoModel()): string[] {
+  const listed = recordOf(model)?.allowedRatios;
+  if (isLive(model)) return validRatios(listed);
+  return Array.isArray(listed) && listed.length ? listed : [...ratios];
 }
-export function validateTaskReferenceCapabilities(
-  _model: string,
-  _images: readonly ReferenceImageItem[],
-  _media: readonly ReferenceMediaItem[],
-): void {
-  throw new Error('not written yet');
+
+/** What a live model must state before anything can be sent with it. */
+export const lacksParameters = (model: string): boolean =>
+  isLive(model) && !(modelRatiosFor(model).length && modelDurationsFor(model).length && variantsOf(model).length);
+
+// ---- Checks
+
+export function validateTaskModelCatalog(model: string): void {
+  const record = recordOf(model);
+  if (state.modelCatalogScope && state.modelCatalogScope !== modelCatalogScope()) {
+    throw refusal('账号或服务已切换，请刷新模型列表后重试', 'model_catalog_missing');
+  }
+  if (!record) throw refusal('当前模型目录尚未就绪或模型已不可用，请刷新模型列表后重试', 'model_catalog_missing');
+  switch (record.catalogStatus) {
+    case 'unavailable':
+      throw refusal(
+        record.catalogRetryable === false
+          ? record.catalogError || '当前模型目录配置未完成，请联系管理员处理'
+          : '当前模型目录同步失败，暂时无法确认可用参数，请刷新模型列表后重试；持续失败请联系管理员',
+        'model_catalog_unavailable',
+      );
+    case 'loading':
+      throw refusal('当前模型正在加载，请稍候；其他已就绪模型可直接使用', 'model_catalog_loading');
+    case 'incomplete':
+      throw refusal(record.catalogError || '当前模型参数尚未完整确认，请联系管理员处理', 'model_capabilities_unknown');
+  }
+  if (!lacksParameters(model)) return;
+  throw refusal(
+    modelRatiosFor(model).length
+      ? '当前模型的时长或分辨率尚未确认，请刷新模型列表或联系管理员'
+      : '当前模型尚未提供可用视频比例，暂时无法提交，请刷新模型列表或联系管理员',
+    'model_capabilities_unknown',
+  );
 }
-export function validateTaskMedia(
-  _model: string,
-  _images: readonly ReferenceImageItem[],
-  _media: readonly ReferenceMediaItem[],
-  _ratio: string,
-): void {
-  throw new Error('not written yet');
+
+const LIMITS = [
+  { kind: 'image', limit: 'maxImages', label: '图片' },
+  { kind: 'audio', limit: 'maxAudios', label: '音频' },
+  { kind: 'video', limit: 'maxVideos', label: '视频' },
+] as const;
+
+const isFrame = (image: ReferenceImageItem) => image.frameRole === 'first_frame' || image.frameRole === 'last_frame';
+const countOf = (media: Media, type: string) => media.filter(item => item.type === type).length;
+
+/** A live model takes references of a kind only up to a stated number, or when the provider itself counts them. */
+export function validateTaskReferenceCapabilities(model: string, images: Images, media: Media): void {
+  const record = recordOf(model);
+  if (record?.source !== 'live') return;
+  for (const { kind, limit, label } of LIMITS) {
+    const count = kind === 'image' ? images.filter(image => !isFrame(image)).length : countOf(media, kind);
+    const most = record[limit] ?? null;
+    const known =
+      most === null
+        ? record[kind] === true && record.referenceLimitPolicy?.[kind] === 'provider'
+        : Number.isInteger(most) && most >= 0;
+    if (count && !known) {
+      throw refusal(`当前模型的参考${label}能力尚未确认，请刷新模型列表或联系管理员`, 'model_capabilities_unknown');
+    }
+  }
 }
+
+export const refuseAudio = () =>
+  refusal('当前模型不支持参考音频，请更换支持音频的模型或移除参考音频', 'model_parameters_invalid');
+export const refuseVideo = () =>
+  refusal('当前模型不支持参考视频，请更换支持视频的模型或移除参考视频', 'model_parameters_invalid');
+
+export function validateTaskMedia(model: string, images: Images, media: Media, ratio: string): void {
+  validateTaskModelCatalog(model);
+  validateTaskReferenceCapabilities(model, images, media);
+  const record = recordOf(model);
+  if (!record) return;
+  const refuse = (text: string) => refusal(text, 'model_parameters_invalid');
+  const counts = { image: images.length, audio: countOf(media, 'audio'), video: countOf(media, 'video') };
+
+  if (record.image === false && images.some(image => !isFrame(image))) throw refuse('当前模型不支持参考图片');
+  if (!record.audio && counts.audio) throw refuseAudio();
+  if (!record.video && counts.video) throw refuseVideo();
+  if (!modelRatiosFor(model).includes(ratio)) throw refuse('当前模型不支持所选视频比例，请重新选择');
+  for (const { kind, limit, label } of LIMITS) {
+    const most = record[limit] ?? null;
+    if (most !== null && counts[kind] > most) throw refuse(`当前模型最多支持 ${most} 个参考${label}`);
+  }
+  if (record.requiresMedia && !images.length && !media.length) throw refuse('当前模型必须提供参考素材');
+}
+
+// ---- The composer's controls that follow the model
+
 export function syncReferenceMediaControls(): void {
-  throw new Error('not written yet');
+  const model = selectedDerodoModel();
+  const record = recordOf(model);
+  const ready = !isUnready(record);
+  for (const { kind, limit, label } of LIMITS) {
+    const button = kind === 'image' ? null : $<HTMLButtonElement>(kind === 'audio' ? '#uploadAudioBtn' : '#uploadVideoBtn');
+    if (!button || kind === 'image') continue;
+    const most = record?.[limit] ?? null;
+    const known = record?.source !== 'live' || most !== null || record.referenceLimitPolicy?.[kind] === 'provider';
+    const count = state.referenceMedia.filter(item => item.type === kind && item.status !== 'failed').length;
+    button.disabled = !model || !ready || !record?.[kind] || !known || (most !== null && count >= most);
+    if (!ready) button.title = '模型目录尚未就绪，请刷新模型列表';
+    else if (!record?.[kind]) button.title = `当前模型未确认支持参考${label}`;
+    else if (!known) button.title = `参考${label}数量尚未确认，请联系管理员`;
+    else button.title = most === null ? `参考${label}：按平台协议提交，由平台校验` : `参考${label}上限：${most}`;
+  }
 }
-export function applyModelResolution(_model?: string): string {
-  throw new Error('not written yet');
+
+export function applyModelResolution(model = selectedDerodoModel()): string {
+  const resolution = modelResolutionFor(model);
+  const variants = variantsOf(model);
+  const select = $<HTMLSelectElement>('#modelResolutionSelect');
+  if (select) {
+    const options = variants.map(variant => new Option(variant.label || variant.resolution, variant.resolution));
+    select.replaceChildren(...(options.length ? options : [new Option('未配置', '')]));
+    select.value = resolution;
+    select.disabled = variants.length < 2;
+  }
+  const shown = $('#modelResolutionValue');
+  if (shown) shown.textContent = resolution || '未选择';
+  return resolution;
 }

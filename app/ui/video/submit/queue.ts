@@ -1,4 +1,146 @@
-import type { VideoTaskRecord } from '../tasks/record.ts';
+// The one line in which every paid video task of the page waits. Tasks are stored before anything is sent, start in the order
+// in which they were made, and all wait when the cloud is full. A task leaves the status "queued" before its submission first
+// waits for anything, so no pass of the queue can start it twice.
+import { messageOf } from '../../../rules/failure.ts';
+import { customerErrorMessage } from '../../../rules/notice.ts';
+import { money, moneyText } from '../../../rules/prices.ts';
+import { backOff } from '../../../rules/waits.ts';
+import { currentFixedPrompt, promptForRequest, requireGenerationProject } from '../composer/drafts.ts';
+import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } from '../credits.ts';
+import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
+import { factsOf, refusal } from '../failure.ts';
+import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia, historyFindImageUrl } from '../later.ts';
+import { generationPriceFor, referenceImageLimitForModel, selectedDerodoModel } from '../models/catalog.ts';
+import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
+import { chosenCount, syncGenerateButtonState } from '../models/controls.ts';
+import { $, authState, GENERATE_CLICK_LOCK_MS, generationIdempotencyKey, state } from '../state.ts';
+import { persistSubmittedTaskId, persistTaskList, taskStorageKey } from '../tasks/entries.ts';
+import { attachSubmittedTaskIdentity } from '../tasks/history-sync.ts';
+import {
+  displayTaskNo,
+  firstTaskIndexForBase,
+  hasUnlimitedCredits,
+  hasUploadingImages,
+  isDuplicateGeneratedTask,
+  projectWorkspaceEnabled,
+  setStatus,
+  setStatusSuccess,
+  sortTaskListByDuplicateLabels,
+  taskNoBase,
+} from '../tasks/order.ts';
+import { pollTaskUntilDone, taskIsActive } from '../tasks/polling.ts';
+import { derodoVideoUrl } from '../tasks/query.ts';
+import { makeGenerationTask, type TaskOptions, type VideoTaskRecord } from '../tasks/record.ts';
+import { recoverTaskSubmission } from '../tasks/recovery.ts';
+import { uniqueReferenceImages } from './references.ts';
+import {
+  failureSummary,
+  isDerodoSubmissionTimeout,
+  recordTaskRequest,
+  type SubmissionResult,
+  submitDerodoTaskWithRecovery,
+} from './submission.ts';
+
+const SLOW_RECEIPT_MS = 4_000;
+const BATCH_SPACING_MS = 2_000;
+const UNBOUNDED_WAIT_MS = 1_000;
+const MOST_CAPACITY_RETRIES = 6;
+/** Refusals that the cloud makes before it admits a task: the only ones after which the same task is sent again. */
+const CAPACITY_CODES = new Set([
+  'submission_capacity',
+  'media_preparation_capacity',
+  'admission_unavailable',
+  'request_capacity',
+]);
+
+// ---- From the composer into the queue
+
+export async function handleGenerateClick(): Promise<void> {
+  try {
+    await generate();
+  } catch (error) {
+    state.isGenerating = false;
+    syncGenerateButtonState();
+    const text = customerErrorMessage(error) || '生成操作未完成，请重试';
+    setStatus(`${text}\n请先查看任务列表；如已有新任务，请勿重复提交。`, true);
+  }
+}
+
+/** Makes the tasks of one click. Every reason against it is said on the status line, and nothing is queued then. */
+export async function generate(): Promise<void> {
+  if (state.isGenerating) return;
+  if (state.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
+  let projectId: string;
+  try {
+    projectId = requireGenerationProject();
+  } catch (error) {
+    return setStatus(messageOf(error), true);
+  }
+  state.isGenerating = true;
+  syncGenerateButtonState();
+  setTimeout(() => {
+    state.isGenerating = false;
+    syncGenerateButtonState();
+  }, GENERATE_CLICK_LOCK_MS);
+
+  const prompt = exportPrompt();
+  const fixedPrompt = currentFixedPrompt();
+  const requestPrompt = promptForRequest(prompt, fixedPrompt);
+  const images = uniqueReferenceImages(state.images);
+  const media = state.referenceMedia.filter(item => item.status === 'ok');
+  const model = selectedDerodoModel();
+  const count = chosenCount();
+  const reason = reasonAgainst(requestPrompt, model, images.length, count);
+  if (reason) return setStatus(reason, true);
+  const options: TaskOptions = {
+    model,
+    video_aspect_ratio: state.selectedRatio,
+    resolution: modelResolutionFor(model),
+    duration_ms: Number($<HTMLSelectElement>('#duration')?.value),
+    ...collectAdvancedOptions({ notify: true }),
+  };
+  try {
+    validateTaskMedia(model, images, media, state.selectedRatio);
+  } catch (error) {
+    return setStatus(messageOf(error), true);
+  }
+
+  const first = state.nextTaskNo + 1;
+  state.nextTaskNo += count;
+  const now = Date.now();
+  const tasks = Array.from({ length: count }, (_, index) =>
+    makeGenerationTask({
+      taskNo: first + index,
+      label: String(first + index),
+      prompt,
+      fixedPrompt,
+      requestPrompt,
+      images: images.map(image => ({ ...image })),
+      media: media.map(item => ({ ...item })),
+      options,
+      count,
+      insertTime: now + index,
+      requestIndex: index + 1,
+      projectId,
+    }),
+  );
+  enqueueTasks(tasks, { clearInputs: true, statusText: `已加入任务队列：${count} 条，正在并行提交` });
+}
+
+function reasonAgainst(requestPrompt: string, model: string, images: number, count: number): string {
+  if (state.taskClearInFlight) return '任务正在清空并同步服务器，请稍后再提交';
+  if (hasUploadingImages()) return '图片上传中，请等待上传完成后再提交任务';
+  if (!requestPrompt) return '请输入提示词';
+  if (!model) return '请先选择后台已配置的模型';
+  const limit = referenceImageLimitForModel(model);
+  if (limit !== null && images > limit) {
+    return `当前模型最多支持 ${limit} 张参考图片，本次选择了 ${images} 张；请减少参考图片后重试。本次未扣余额`;
+  }
+  const price = generationPriceFor(model, count);
+  const balance = authState.user?.credits;
+  if (hasUnlimitedCredits() || typeof balance !== 'number' || !Number.isFinite(balance) || balance >= price) return '';
+  return `余额不足：本次需要 ${moneyText(price)} 余额，当前剩余 ${Math.max(0, money(balance))} 余额`;
+}
 
 export interface EnqueueOptions {
   /** The new tasks stand directly above this one. */
@@ -9,27 +151,238 @@ export interface EnqueueOptions {
   generation?: number;
 }
 
-export function handleGenerateClick(): Promise<void> {
-  throw new Error('not written yet');
+/** Queues all of the tasks or none. */
+export function enqueueTasks(tasks: readonly VideoTaskRecord[], options: EnqueueOptions = {}): boolean {
+  const current = state.taskClearGeneration;
+  if (!tasks.length || state.taskClearInFlight || (options.generation ?? current) !== current) return false;
+  const kept = tasks.filter(
+    task => task && !task.cancelled && (!Number.isInteger(task.clearGeneration) || task.clearGeneration === current),
+  );
+  if (!kept.length) return false;
+  try {
+    for (const task of kept) validateNew(task);
+  } catch (error) {
+    setStatus(messageOf(error), true);
+    return false;
+  }
+  for (const task of kept) {
+    task.projectId ||= String(window.rozudovuLibrary?.currentProject() ?? '');
+    task.images = allowedImages(task);
+  }
+  insert(kept, options.insertAfter);
+  persistTaskList();
+  renderTasks();
+  if (options.clearInputs) clearPromptAndImages();
+  setStatus(options.statusText || `已加入任务队列：${tasks.length} 条，正在并行提交`);
+  processTaskQueue();
+  return true;
 }
-export function generate(): Promise<void> {
-  throw new Error('not written yet');
+
+const allowedImages = ({ images, automationReferences: references }: VideoTaskRecord) =>
+  references ? filterAutomationImages(images, references) : images;
+
+function validateNew(task: VideoTaskRecord): void {
+  if (projectWorkspaceEnabled()) {
+    requireGenerationProject(task.projectId);
+    task.versionGroupId ||= task.localId || task.parentTaskId || '';
+  }
+  const { automationReferences: references, media, options } = task;
+  validateTaskMedia(
+    options.model || selectedDerodoModel(),
+    allowedImages(task),
+    references ? filterAutomationMedia(media, references) : media,
+    options.video_aspect_ratio || '16:9',
+  );
 }
-export function enqueueTasks(_tasks: readonly VideoTaskRecord[], _options: EnqueueOptions = {}): boolean {
-  throw new Error('not written yet');
+
+/** New tasks stand on top, the last one first; copies of an earlier task stand with it. */
+function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null | undefined): void {
+  const bases = new Set(tasks.filter(isDuplicateGeneratedTask).map(task => taskNoBase(displayTaskNo(task))));
+  const [base] = bases;
+  const group = bases.size === 1 && base ? firstTaskIndexForBase(base) : -1;
+  if (group >= 0) state.tasks.splice(group, 0, ...tasks);
+  else state.tasks.splice(Math.max(0, above ? state.tasks.indexOf(above) : 0), 0, ...tasks.toReversed());
+  if (bases.size === 1) sortTaskListByDuplicateLabels();
 }
+
+// ---- Starting what waits
+
+export const queuedTasksInOrder = (): VideoTaskRecord[] =>
+  state.tasks
+    .filter(task => task.status === 'queued' && taskIsActive(task))
+    .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
+
+const capacityHold = () => (state.submissionCapacityUntil ?? 0) - Date.now();
+
+/** Safe to call at any time and from anywhere. */
 export function processTaskQueue(): void {
-  throw new Error('not written yet');
+  const key = taskStorageKey();
+  // Nothing is paid for whose record can't be kept.
+  if (state.taskStorageModuleUnavailable || state.taskClearInFlight || !key || state.taskStorageReadyKey !== key) return;
+  const hold = capacityHold();
+  if (hold > 0) {
+    scheduleTaskQueue(hold);
+    return;
+  }
+  let slots = availableProcessingSlots();
+  if (!slots) return;
+  for (const task of queuedTasksInOrder()) {
+    if (!slots) break;
+    const wait = automationSubmissionDelay(task);
+    if (wait > 0) {
+      scheduleTaskQueue(wait);
+      continue;
+    }
+    slots--;
+    void submitQueuedTask(task);
+  }
+  renderTasks();
 }
-export function scheduleTaskQueue(_delay?: number): void {
-  throw new Error('not written yet');
+
+/** One check is armed at a time. A shorter wait that comes later is dropped: every end of a submission runs the queue anyway. */
+export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {
+  const queue = state.legacyTaskQueue;
+  if (queue.queueTimer) return;
+  queue.queueTimer = setTimeout(
+    () => {
+      queue.queueTimer = null;
+      processTaskQueue();
+    },
+    Number.isFinite(delay) ? Math.max(1, delay) : UNBOUNDED_WAIT_MS,
+  );
 }
-export function queuedTasksInOrder(): VideoTaskRecord[] {
-  throw new Error('not written yet');
+
+/** "任务 #12 已受理", or "任务已受理" for a task without number. */
+const said = (no: string, text: string) => (no ? `任务 #${no} ${text}` : `任务${text}`);
+
+const redraw = () => {
+  persistTaskList();
+  renderTasks();
+};
+
+export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
+  if (task?.status !== 'queued' || !taskIsActive(task)) return;
+  const wait = Math.max(capacityHold(), automationSubmissionDelay(task));
+  if (wait > 0) return scheduleTaskQueue(wait);
+  if (task.automationReferences?.batchId?.startsWith('hang-')) {
+    state.legacyTaskQueue.nextSubmissionAt = Date.now() + BATCH_SPACING_MS;
+  }
+  const generation = state.taskClearGeneration;
+  const no = displayTaskNo(task);
+  Object.assign(task, {
+    status: 'submitting',
+    submissionPhase: 'preparing',
+    referencePreparationComplete: false,
+    id: no ? `提交中 #${no}` : '提交中',
+    success: true,
+    error: '',
+    pollFailureCount: 0,
+    channel: 'derodo',
+  } satisfies Partial<VideoTaskRecord>);
+  generationIdempotencyKey(task);
+  redraw();
+  setStatus(no ? `正在提交任务 #${no}...` : '正在提交任务...');
+  const slow = setTimeout(() => {
+    if (task.status === 'submitting') setStatus(`${no ? `任务 #${no} ` : ''}正在由 DerODO 接收，请稍候...`);
+  }, SLOW_RECEIPT_MS);
+
+  const isActive = () => taskIsActive(task, generation);
+  try {
+    const result = await submitDerodoTaskWithRecovery(task);
+    task.capacityRetries = 0;
+    // The cloud keeps what it recorded; a card that is gone gets no result.
+    if (isActive()) applyResult(task, result, no);
+  } catch (error) {
+    if (isActive()) applyFailure(task, error, no, isActive);
+  } finally {
+    clearTimeout(slow);
+    refreshLoginStatus().catch(() => {});
+    processTaskQueue();
+  }
 }
-export function submitQueuedTask(_task: VideoTaskRecord): Promise<void> {
-  throw new Error('not written yet');
+
+/** The history may have finished the task while its receipt was still under way; a late answer never winds it back. */
+const isSettled = (task: VideoTaskRecord) =>
+  Boolean(task.parentTaskId) && (task.status === 'succeed' || task.status === 'failed');
+
+function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string): void {
+  const settled = isSettled(task) && task.parentTaskId === result.id;
+  attachSubmittedTaskIdentity(task, result.id);
+  // The stored list names the accepted task by the cloud's id before anything else happens.
+  persistSubmittedTaskId(task);
+  if (settled) {
+    recordTaskRequest(task, result);
+    return;
+  }
+
+  const { processing_stage: stage, status, message } = result.response;
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  Object.assign(task, {
+    processingStage: text(stage),
+    queryStatus: text(status).toLowerCase(),
+    message: text(message),
+    success: true,
+    pollFailureCount: 0,
+  });
+  const videoUrl = result.reconciliationRequired ? '' : derodoVideoUrl({ video_url: result.immediateVideoUrl });
+  if (videoUrl) {
+    const coverUrl = historyFindImageUrl(result.response, 'cover') || task.coverUrl || '';
+    Object.assign(task, { status: 'succeed', error: '', videoUrl, coverUrl });
+    setStatusSuccess(said(no, '已完成'));
+  } else {
+    Object.assign(task, { status: 'processing', error: result.error ?? '' });
+    setStatus(said(no, result.reconciliationRequired ? '正在确认中，请稍候' : '已受理，可查询进度'));
+  }
+  recordTaskRequest(task, result);
+  redraw();
+  if (!videoUrl) void pollTaskUntilDone(task);
 }
-export function deferCapacitySubmission(_task: VideoTaskRecord, _error: unknown): boolean {
-  throw new Error('not written yet');
+
+function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActive: () => boolean): void {
+  if (isSettled(task)) {
+    redraw();
+    return;
+  }
+  let error = thrown;
+  const { taskId, submissionOutcomeUnknown } = factsOf(error);
+  if (task.submissionPhase === 'preparing' && !task.parentTaskId && !taskId && !submissionOutcomeUnknown) {
+    const facts = factsOf(error);
+    error = refusal(messageOf(error, '素材准备未完成'), facts.code, { ...facts });
+  }
+  if (deferCapacitySubmission(task, error)) return;
+  if (taskId) attachSubmittedTaskIdentity(task, taskId);
+  recordTaskRequest(task, { failure: failureSummary(error) });
+  if (!isActive()) return;
+
+  if (isDerodoSubmissionTimeout(error)) {
+    Object.assign(task, {
+      status: 'reconciliation_required',
+      success: false,
+      error: '提交回执暂未收到，正在自动确认原任务；系统不会重复创建任务',
+    });
+    setStatus(said(no, '提交结果正在核对'));
+    redraw();
+    void recoverTaskSubmission(task, { automatic: true });
+    return;
+  }
+  const text = messageOf(error, '任务提交失败');
+  Object.assign(task, { status: 'submit_failed', success: false, error: text, id: no ? `失败 #${no}` : '失败' });
+  setStatus(said(no, `提交失败：${text}`), true);
+  redraw();
+}
+
+/** Puts a task back in line that the cloud was too full to admit, and lets everything else wait with it. */
+export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): boolean {
+  const { status = 0, code = '', videoSubmitted, retryAfterMs } = factsOf(error);
+  if (![429, 503].includes(status) || videoSubmitted !== false || !CAPACITY_CODES.has(code)) return false;
+  const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
+  // Pages that were refused together must not come back together.
+  const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
+  state.submissionCapacityUntil = Math.max(state.submissionCapacityUntil ?? 0, Date.now() + wait);
+  const notice = '提交繁忙，正在排队重试，本次尚未受理';
+  Object.assign(task, { capacityRetries: count, status: 'queued', success: true, error: notice });
+  redraw();
+  setStatus(notice);
+  scheduleTaskQueue(capacityHold());
+  return true;
 }

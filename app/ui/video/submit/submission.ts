@@ -1,34 +1,329 @@
-import type { VideoTaskRecord } from '../tasks/record.ts';
+// Sends one paid video task to the cloud exactly once and says what became of it. The task with its key is on disk before the
+// request leaves; afterwards every outcome that is not certain is looked up by that key and never sent again.
+import { objectOf, stringOf } from '../../../rules/records.ts';
+import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
+import { cut } from '../../../rules/text.ts';
+import { capture } from '../../kit/scope.ts';
+import { factsOf, VideoFailure } from '../failure.ts';
+import { prepareAutomationTask, waitForAutomationRequestTurn } from '../later.ts';
+import { modelCapabilitiesFor, referenceImageLimitForModel, selectedDerodoModel } from '../models/catalog.ts';
+import {
+  refuseAudio,
+  refuseVideo,
+  taskResolutionFor,
+  validateTaskMedia,
+  validateTaskModelCatalog,
+  validateTaskReferenceCapabilities,
+} from '../models/checks.ts';
+import { derodoConfig, derodoRequest } from '../request.ts';
+import { authState, generationIdempotencyKey, uid } from '../state.ts';
+import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage, taskRecordsStorageKey } from '../tasks/entries.ts';
+import { displayTaskNo, projectWorkspaceEnabled } from '../tasks/order.ts';
+import { taskIsActive } from '../tasks/polling.ts';
+import { derodoFailureDetail, derodoVideoUrl } from '../tasks/query.ts';
+import {
+  imagesForGenerateRequest,
+  serializableTaskImages,
+  serializableTaskMedia,
+  type VideoTaskRecord,
+} from '../tasks/record.ts';
+import { DaveduTaskRecordStore } from '../tasks/record-store.ts';
+import { signedInUser } from './reference-read.ts';
+import { prepareTaskReferenceMedia } from './references.ts';
+
+const RECEIPT_MS = 180_000;
+const MOST_RECORDS = 200;
+const CHAT_ENDPOINT = '/v1/chat/completions';
+const RECONCILING = '任务正在确认中，系统会自动继续处理，请稍候';
+
+type Reply = Record<string, unknown>;
 
 export interface SubmissionResult {
   /** The id to follow. */
   id: string;
   /** The id that the reply names. */
   task_id: string;
+  /** The chat interface may answer with the finished film. */
   immediateVideoUrl?: string;
   reconciliationRequired?: boolean;
   error?: string;
-  response: Record<string, unknown>;
+  response: Reply;
 }
 
-export function submitDerodoTask(_task: VideoTaskRecord, _options: { isActive?: () => boolean } = {}): Promise<SubmissionResult> {
-  throw new Error('not written yet');
+export interface SubmitOptions {
+  /** Whether the submission is still wanted. Whoever passes it keeps the task's record by itself. */
+  isActive?: () => boolean;
 }
-export function submitDerodoTaskWithRecovery(_task: VideoTaskRecord): Promise<SubmissionResult> {
-  throw new Error('not written yet');
+
+/** What the queue calls. Recovering an uncertain outcome is never a second submission: it is a lookup by the task's key. */
+export const submitDerodoTaskWithRecovery = (task: VideoTaskRecord): Promise<SubmissionResult> => submitDerodoTask(task);
+
+export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: SubmitOptions = {}): Promise<SubmissionResult> {
+  const account = capture(signedInUser);
+  if (projectWorkspaceEnabled() && !task.projectId) {
+    throw new VideoFailure('请先创建或选择项目，旧任务需在项目中重新创建后提交');
+  }
+  await prepareAutomationTask(task);
+  const model = (task.options.model || selectedDerodoModel()).trim();
+  if (!model) throw new VideoFailure('请选择后台已配置的模型');
+  refuseEarly(task, model);
+  task.options.resolution = taskResolutionFor(model, task.options.resolution);
+
+  await prepareTaskReferenceMedia(task);
+  const media = derodoMediaFromTask(task);
+  const limit = referenceImageLimitForModel(model);
+  const pictures = media.filter(item => item.type === 'reference_image').length;
+  if (limit !== null && pictures > limit) {
+    throw new VideoFailure(
+      `VideoGoGo 当前模型最多支持 ${limit} 张参考图片，本次提交了 ${pictures} 张；请减少参考图片后重试。本次未扣余额`,
+    );
+  }
+  validateReady(task, model);
+  task.referencePreparationComplete = true;
+
+  const chat = derodoConfig().endpoint === CHAT_ENDPOINT;
+  const body = JSON.stringify(chat ? chatBody(task, model, media) : videoBody(task, model, media));
+  const key = generationIdempotencyKey(task);
+  const stillWanted = () => {
+    if (!account.current()) throw new VideoFailure('登录账号已切换，视频尚未提交', { videoSubmitted: false });
+    if (!(isActive ? isActive() : taskIsActive(task))) {
+      throw new VideoFailure('本次提交已取消，视频尚未提交', { videoSubmitted: false });
+    }
+  };
+  const reply = await waitForAutomationRequestTurn(task, async () => {
+    stillWanted();
+    // From here on a window that closes leaves a task to be looked up, not one to be sent again.
+    task.submissionPhase = 'dispatching';
+    try {
+      if (!isActive) await storeTask();
+      // Storing takes time, in which the account may have changed and the task may have been removed.
+      stillWanted();
+      validateReady(task, model);
+    } catch (error) {
+      task.submissionPhase = 'preparing';
+      throw error;
+    }
+    return derodoRequest<Reply>(chat ? CHAT_ENDPOINT : '/v1/videos', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', 'Idempotency-Key': key },
+      body,
+      timeoutMs: RECEIPT_MS,
+    });
+  });
+  return readReceipt(objectOf(reply), chat);
 }
-export function isDerodoSubmissionTimeout(_error: unknown): boolean {
-  throw new Error('not written yet');
+
+/** What is certain before anything is read or uploaded. The references stay in the task, so another model may take them. */
+function refuseEarly(task: VideoTaskRecord, model: string): void {
+  validateTaskModelCatalog(model);
+  validateTaskReferenceCapabilities(model, task.images, task.media);
+  const { audio, video } = modelCapabilitiesFor(model);
+  if (!audio && task.media.some(item => item.type === 'audio')) throw refuseAudio();
+  if (!video && task.media.some(item => item.type === 'video')) throw refuseVideo();
 }
-export function derodoReconciliationMessage(_payload: unknown): string {
-  throw new Error('not written yet');
+
+const ratioOf = (task: VideoTaskRecord) => task.options.video_aspect_ratio || '16:9';
+
+const validateReady = (task: VideoTaskRecord, model: string): void =>
+  validateTaskMedia(
+    model,
+    task.images.filter(image => (image.status ?? 'ok') === 'ok'),
+    task.media.filter(item => item.status === 'ok'),
+    ratioOf(task),
+  );
+
+/** Without a durable record a paid task could be lost or sent twice: then nothing is sent. */
+async function storeTask(): Promise<void> {
+  const refused = () => new VideoFailure(taskPersistenceFailureMessage(), { videoSubmitted: false, preSubmitValidation: true });
+  if (!persistTaskList()) throw refused();
+  try {
+    await flushTaskPersistence();
+  } catch {
+    throw refused();
+  }
 }
-export function generationResultIsPending(_payload: unknown): boolean {
-  throw new Error('not written yet');
+
+// ---- The request
+
+export interface SubmittedMedia {
+  type: string;
+  url: string;
+  name?: string;
 }
-export function derodoMediaFromTask(_task: VideoTaskRecord): { type: string; url: string; name?: string }[] {
-  throw new Error('not written yet');
+
+export function derodoMediaFromTask(task: VideoTaskRecord): SubmittedMedia[] {
+  const entry = (type: string, label: string, item: { url?: string; name?: string; originalName?: string }) => {
+    const url = item.url?.trim() ?? '';
+    if (!/^https?:\/\//i.test(url)) throw new VideoFailure(`${label}“${item.name || '未命名'}”没有可访问的 HTTP(S) 地址`);
+    // The cloud's history shows the reference under the name that the prompt calls it by.
+    const name = cut((item.name || item.originalName || '').trim(), 160);
+    return { type, url, ...(name ? { name } : {}) };
+  };
+  const images = imagesForGenerateRequest(task.images).map(image =>
+    entry(image.frameRole ?? 'reference_image', '参考图片', image),
+  );
+  const clips = task.media
+    .filter(item => item.status === 'ok' && (item.type === 'audio' || item.type === 'video'))
+    .map(item =>
+      item.type === 'audio' ? entry('reference_voice', '参考音频', item) : entry('reference_video', '参考视频', item),
+    );
+  return [...images, ...clips];
 }
-export function recordTaskRequest(_task: VideoTaskRecord, _data: object): void {
-  throw new Error('not written yet');
+
+const promptOf = (task: VideoTaskRecord) => (task.requestPrompt || task.prompt).trim();
+
+const projectFields = (task: VideoTaskRecord) =>
+  task.projectId
+    ? {
+        projectId: task.projectId,
+        versionGroupId: task.versionGroupId || '',
+        sourceTaskId: task.sourceTaskId || '',
+        taskNo: displayTaskNo(task),
+      }
+    : {};
+
+const automationField = (task: VideoTaskRecord) =>
+  task.automationReferences || task.workflowAutomation ? { automation: true } : {};
+
+const parametersOf = (task: VideoTaskRecord) => ({
+  resolution: task.options.resolution,
+  ratio: ratioOf(task),
+  duration: Math.round((Number(task.options.duration_ms) || 15_000) / 1000),
+});
+
+const videoBody = (task: VideoTaskRecord, model: string, media: readonly SubmittedMedia[]) => ({
+  model,
+  ...projectFields(task),
+  input: {
+    prompt: promptOf(task),
+    ...(task.styleRef ? { styleRef: { id: task.styleRef.id, version: task.styleRef.version } } : {}),
+    ...(media.length ? { media } : {}),
+  },
+  ...automationField(task),
+  parameters: parametersOf(task),
+});
+
+function chatBody(task: VideoTaskRecord, model: string, media: readonly SubmittedMedia[]) {
+  if (task.styleRef) throw new VideoFailure('当前聊天视频接口不支持项目画风，请选择视频生成接口');
+  if (media.some(item => item.type === 'reference_voice' || item.type === 'reference_video')) {
+    throw new VideoFailure('当前接口不支持参考音频或参考视频，请切换到视频接口');
+  }
+  const pictures = media.map(({ url }) => ({ type: 'image_url', image_url: { url } }));
+  return {
+    model,
+    ...projectFields(task),
+    messages: [{ role: 'user', content: [{ type: 'text', text: promptOf(task) }, ...pictures] }],
+    stream: false,
+    ...automationField(task),
+    ...parametersOf(task),
+  };
+}
+
+// ---- The reply
+
+function readReceipt(reply: Reply, chat: boolean): SubmissionResult {
+  if (reply.reconciliation_required === true) {
+    const id = taskId(reply, 'tracking');
+    // Without an id to follow, the task's own key is the only way to it.
+    if (!id) throw new VideoFailure(RECONCILING, { submissionOutcomeUnknown: true });
+    return { id, task_id: id, reconciliationRequired: true, error: RECONCILING, response: reply };
+  }
+  if (chat) return readChatReceipt(reply);
+  if (stringOf(reply.status).toUpperCase().startsWith('FAILED')) {
+    throw new VideoFailure(derodoFailureDetail(reply, stringOf(reply.status)) || 'DerODO 视频生成失败', {
+      generationFailed: true,
+      taskId: taskId(reply, 'tracking'),
+    });
+  }
+  const id = taskId(reply, 'accepted');
+  if (!id) throw new VideoFailure('DerODO 创建任务成功，但接口未返回 task_id', { submissionOutcomeUnknown: true });
+  return { id, task_id: id, response: reply };
+}
+
+function readChatReceipt(reply: Reply): SubmissionResult {
+  const embedded = embeddedObject(reply);
+  const url = derodoVideoUrl(reply) || derodoVideoUrl(embedded);
+  const id = taskId(reply, 'accepted') || taskId(embedded, 'accepted');
+  const pending = [reply, embedded].some(one => generationResultIsPending(one) || isPending(one));
+  if (url && !pending) return { id: id || uid(), task_id: id, immediateVideoUrl: url, response: reply };
+  if (!id) throw new VideoFailure('DerODO chat 接口未返回视频地址或任务 ID', { submissionOutcomeUnknown: true });
+  return { id, task_id: id, response: reply };
+}
+
+/** The answer's words may be a JSON text that holds the result. */
+function embeddedObject(reply: Reply): Reply {
+  const choices = Array.isArray(reply.choices) ? reply.choices : [];
+  const { content } = objectOf(objectOf(choices[0]).message);
+  const parts = Array.isArray(content) ? content.map(objectOf).map(part => stringOf(part.text || part.content)) : [];
+  try {
+    return objectOf(JSON.parse(Array.isArray(content) ? parts.join('\n') : stringOf(content)));
+  } catch {
+    return {};
+  }
+}
+
+export const derodoReconciliationMessage = (payload: unknown): string =>
+  objectOf(payload).reconciliation_required === true ? RECONCILING : '';
+
+export const generationResultIsPending = (payload: unknown): boolean =>
+  /^(?:queued|pending|processing|running|in_progress|submitted|created|waiting|generating|submitting)(?:$|[\s:])/i.test(
+    stringOf(fieldOf(payload, 'status', 'state')).trim(),
+  );
+
+/** Whether a failure leaves open that the cloud has accepted the task. */
+export function isDerodoSubmissionTimeout(error: unknown): boolean {
+  const { videoSubmitted, preSubmitValidation, generationFailed, submissionOutcomeUnknown, status = 0 } = factsOf(error);
+  if (videoSubmitted === false || preSubmitValidation || generationFailed) return false;
+  return submissionOutcomeUnknown === true || status === 408 || (status >= 500 && status <= 599);
+}
+
+// ---- Request records: where prompts and references of older stored tasks are found again
+
+export function failureSummary(error: unknown): object {
+  const facts = factsOf(error);
+  return {
+    message: error instanceof Error ? error.message : '',
+    status: facts.status ?? 0,
+    code: facts.code ?? '',
+    stage: facts.stage ?? '',
+    referenceIndex: facts.referenceIndex ?? null,
+    elapsedMs: facts.elapsedMs ?? null,
+    referenceReadStage: facts.referenceReadStage,
+    referenceReadAttempts: facts.referenceReadAttempts,
+    referenceReadBytes: facts.referenceReadBytes,
+    videoSubmitted: facts.videoSubmitted,
+    outcomeUnknown: isDerodoSubmissionTimeout(error),
+  };
+}
+
+/** A lost record never changes an outcome. */
+export function recordTaskRequest(task: VideoTaskRecord, data: { failure?: object; tasks?: unknown } | SubmissionResult): void {
+  if (!taskIsActive(task) || !authState.authenticated) return;
+  const { failure, tasks } = data as { failure?: object; tasks?: unknown };
+  try {
+    const record = {
+      time: new Date().toISOString(),
+      taskNo: displayTaskNo(task),
+      parentTaskId: task.parentTaskId || '',
+      idempotencyKey: task.idempotencyKey || '',
+      projectId: task.projectId || '',
+      versionGroupId: task.versionGroupId || '',
+      sourceTaskId: task.sourceTaskId || '',
+      selectedVersionId: task.selectedVersionId || '',
+      prompt: task.prompt || '',
+      requestPrompt: task.requestPrompt || '',
+      fixedPrompt: task.fixedPrompt || '',
+      styleRef: task.styleRef ?? null,
+      images: serializableTaskImages(task.images),
+      media: serializableTaskMedia(task.media),
+      options: task.options,
+      backend: derodoConfig().apiBaseUrl,
+      channel: 'derodo',
+      ...(Array.isArray(tasks) ? { response: { tasks } } : {}),
+      ...(failure ? { failure } : {}),
+    };
+    const key = taskRecordsStorageKey();
+    const known: unknown = JSON.parse(DaveduTaskRecordStore.get(key) || '[]');
+    DaveduTaskRecordStore.set(key, JSON.stringify([record, ...(Array.isArray(known) ? known : [])].slice(0, MOST_RECORDS)));
+  } catch {}
 }

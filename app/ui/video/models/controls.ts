@@ -1,0 +1,224 @@
+// The controls around the generate button: pickers of ratio and duration, the price, and whether a video can be ordered right
+// now. Whatever stands in the way is said in a line beside the button, because a disabled button can't explain itself.
+import { moneyText } from '../../../rules/prices.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { $, authState, state, storageGet, storageSet } from '../state.ts';
+import { hasUnlimitedCredits, hasUploadingImages } from '../tasks/order.ts';
+import {
+  generationPriceFor,
+  loadDerodoModels,
+  modelBillingModeFor,
+  modelCapabilitiesFor,
+  modelDurationSecondsFor,
+  renderDerodoModels,
+  selectedDerodoModel,
+} from './catalog.ts';
+import {
+  applyModelResolution,
+  isUnready,
+  lacksParameters,
+  modelDurationsFor,
+  modelRatiosFor,
+  modelUnitPriceFor,
+  syncReferenceMediaControls,
+} from './checks.ts';
+import './controls.css';
+import { own } from '../../../rules/records.ts';
+import { DaveduVideoModelPicker } from './picker.tsx';
+
+// ---- Pickers
+
+export function bindVideoChannel(): void {
+  const models = $<HTMLSelectElement>('#derodoModel');
+  if (models) renderDerodoModels([]);
+  models?.addEventListener('change', () => {
+    storageSet(storedKeys.videoModel, models.value);
+    applyModelResolution();
+    renderDurations();
+    syncReferenceMediaControls();
+    syncGenerateButtonState();
+  });
+  const resolutions = $<HTMLSelectElement>('#modelResolutionSelect');
+  resolutions?.addEventListener('change', () => {
+    const model = selectedDerodoModel();
+    if (model) storageSet(storedKeys.videoResolution(model), resolutions.value);
+    applyModelResolution();
+    syncGenerateButtonState();
+  });
+  applyModelResolution();
+  if (authState.authenticated) void loadDerodoModels({ silent: true });
+}
+
+const ratioText = (ratio: string) => (ratio === 'auto' || ratio === 'adaptive' ? '自适应' : ratio);
+
+export function renderRatios(): void {
+  const select = $<HTMLSelectElement>('#ratioGroup');
+  const ratios = modelRatiosFor();
+  if (ratios[0] && !ratios.includes(state.selectedRatio)) state.selectedRatio = ratios[0];
+  if (!select) return;
+  select.disabled = !ratios.length;
+  if (ratios.length) {
+    select.replaceChildren(...ratios.map(ratio => new Option(ratioText(ratio), ratio)));
+    select.value = state.selectedRatio;
+    select.title = '';
+    select.onchange = () => {
+      state.selectedRatio = select.value;
+    };
+    return;
+  }
+  const { catalogStatus, catalogError } = modelCapabilitiesFor(selectedDerodoModel());
+  const reason = catalogStatus === 'loading' ? '加载中' : catalogStatus === 'unavailable' ? '目录不可用' : '比例未提供';
+  select.replaceChildren(new Option(reason, ''));
+  select.title = catalogError || reason;
+}
+
+/** `preferredValue` in milliseconds, as the picker holds it. */
+export function renderDurations(model = selectedDerodoModel(), preferredValue = ''): void {
+  renderRatios();
+  const select = $<HTMLSelectElement>('#duration');
+  if (!select) return;
+  const durations = modelDurationsFor(model).toReversed();
+  const wanted = Number(preferredValue || storageGet(storedKeys.videoDuration(model))) / 1000;
+  select.replaceChildren(...durations.map(seconds => new Option(`${seconds}s`, String(seconds * 1000))));
+  select.value = String((durations.includes(wanted) ? wanted : (durations[0] ?? 0)) * 1000);
+}
+
+export const chosenCount = (): number => Math.min(4, Math.max(1, Math.trunc(Number($<HTMLSelectElement>('#count')?.value)) || 1));
+
+// ---- Price
+
+/** A calculation that ends in the total, because the total is what the button spends. */
+function showPrice(model: string, ready: boolean, loading: boolean, required: number): void {
+  const perSecond = modelBillingModeFor(model) === 'per_second';
+  const unit = `${moneyText(modelUnitPriceFor(model))} 元/${perSecond ? '秒' : '次'}`;
+  const price = $('#selectedModelPrice');
+  if (price) say(price, !model ? '未选择' : ready ? unit : loading ? '加载中' : '暂不可用');
+
+  const cost = $('#generationCost');
+  if (!cost) return;
+  if (!model || !ready) {
+    say(cost, model ? '模型参数确认后显示预计费用' : '选择模型后显示预计费用');
+    return;
+  }
+  const seconds = perSecond ? `${modelDurationSecondsFor(model)} 秒 × ` : '';
+  const total = document.createElement('b');
+  total.textContent = `${moneyText(required)} 元`;
+  const result = document.createElement('span');
+  result.append('= 预计费用 ', total);
+  say(cost, `${unit} × ${seconds}${chosenCount()} 条 `, result, hasUnlimitedCredits() ? ' · 管理员免扣费' : '');
+}
+
+/** Both lines are announced when they change, so they change only when their words do. */
+function say(element: Element, ...parts: (string | Element)[]): void {
+  const text = parts.map(part => (typeof part === 'string' ? part : part.textContent)).join('');
+  if (element.textContent !== text) element.replaceChildren(...parts);
+}
+
+// ---- Readiness
+
+export function syncGenerateButtonState(): void {
+  DaveduVideoModelPicker.sync();
+  const model = selectedDerodoModel();
+  const record = own(state.modelCapabilities, model);
+  const status = record?.catalogStatus;
+  const incomplete = status === 'incomplete' || (!isUnready(record) && lacksParameters(model));
+  const modelReady = Boolean(model && record) && !isUnready(record) && !incomplete;
+  const required = generationPriceFor(model, chosenCount());
+  const loading = Boolean(state.modelsLoading) || status === 'loading';
+  showPrice(model, modelReady, loading, required);
+
+  const balance = authState.user?.credits;
+  const facts: Readiness = {
+    pressed: state.isGenerating,
+    image: hasUploadingImages(),
+    media: state.referenceMedia.some(item => item.status === 'uploading'),
+    signedIn: authState.authenticated,
+    modelReady,
+    incomplete,
+    unavailable: status === 'unavailable',
+    loading,
+    modelError: incomplete ? parameterReason(model, record?.catalogError) : (record?.catalogError ?? ''),
+    short: authState.authenticated && !hasUnlimitedCredits() && Number.isFinite(balance) && Number(balance) < required,
+    required: moneyText(required),
+  };
+  const button = $<HTMLButtonElement>('#generateBtn');
+  if (button) {
+    button.disabled = facts.pressed || facts.image || facts.media || !facts.signedIn || !modelReady || facts.short;
+    button.ariaBusy = String(facts.pressed);
+    button.title = tooltip(facts);
+    const canReload =
+      facts.signedIn &&
+      !modelReady &&
+      !state.modelsLoading &&
+      record?.catalogRetryable !== false &&
+      Boolean(state.modelLoadError || facts.unavailable || incomplete);
+    showHint(button, hint(facts), canReload);
+  }
+  syncReferenceMediaControls();
+}
+
+interface Readiness {
+  /** A press is being handled. */
+  pressed: boolean;
+  image: boolean;
+  media: boolean;
+  signedIn: boolean;
+  modelReady: boolean;
+  incomplete: boolean;
+  unavailable: boolean;
+  loading: boolean;
+  modelError: string;
+  short: boolean;
+  required: string;
+}
+
+const parameterReason = (model: string, catalogError = '') =>
+  modelRatiosFor(model).length
+    ? catalogError || '当前模型的时长或分辨率尚未确认，暂时无法生成，请联系管理员处理。'
+    : '当前模型的画面比例尚未确认，暂时无法生成，请联系管理员处理。';
+
+function tooltip(facts: Readiness): string {
+  if (facts.image) return '图片上传中，请等待上传完成后再提交任务';
+  if (facts.media) return '参考素材上传中，请等待上传完成后再提交任务';
+  if (!facts.signedIn) return '请先登录账号';
+  if (!facts.modelReady) return facts.modelError || '请先选择模型';
+  return facts.short ? `余额不足，本次需要 ${facts.required} 余额` : '';
+}
+
+function hint(facts: Readiness): string {
+  if (facts.pressed) return '正在准备提交，请稍候…';
+  if (facts.image) return '参考图片正在上传，完成后即可生成。';
+  if (facts.media) return '参考音频或视频正在上传，完成后即可生成。';
+  if (!facts.signedIn) return '请先登录账号。';
+  if (!facts.modelReady) {
+    if (facts.incomplete) return facts.modelError;
+    if (facts.unavailable) return facts.modelError || '当前模型目录同步失败，请稍后刷新重试。';
+    if (facts.loading) return '正在加载视频模型，请稍候…';
+    return state.modelLoadError ? '视频模型加载失败，暂时无法生成。' : '请先在上方选择视频模型。';
+  }
+  return facts.short ? `余额不足，本次需要 ${facts.required} 余额。` : (state.modelSyncWarning ?? '');
+}
+
+function showHint(button: HTMLButtonElement, text: string, canReload: boolean): void {
+  let line = $('#generateHint');
+  if (!line) {
+    line = document.createElement('p');
+    line.id = 'generateHint';
+    line.className = 'generate-hint';
+    line.role = 'status';
+    button.after(line);
+    button.setAttribute('aria-describedby', 'generateHint statusLine');
+  }
+  const shown = JSON.stringify([text, canReload]);
+  if (line.dataset.shown === shown) return;
+  line.dataset.shown = shown;
+  line.hidden = !text;
+  line.replaceChildren(text);
+  if (!canReload) return;
+  const reload = document.createElement('button');
+  reload.type = 'button';
+  reload.className = 'btn quiet s';
+  reload.textContent = '重新加载模型';
+  reload.onclick = () => void loadDerodoModels();
+  line.append(reload);
+}
