@@ -1,3 +1,4 @@
+import { Failure } from './failure.ts';
 import { cut } from './text.ts';
 
 /** One cleaner for the names of files, one way of numbering them. */
@@ -40,7 +41,7 @@ export const nameRules = {
 
 const forbidden = /[\\/:*?"<>|\x00-\x1f]/g;
 const device = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
-const trailing = /[. ]+$/;
+const trailing = /(?<![.\s])[.\s]+$/;
 
 /** Stem and extension; a name whose only dot is its first character has no extension. */
 export function splitName(name: string): [stem: string, extension: string] {
@@ -48,7 +49,8 @@ export function splitName(name: string): [stem: string, extension: string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
-export function fileName(text: string, rule: NameRule): string {
+export function fileName(text: string, kind: keyof typeof nameRules | NameRule): string {
+  const rule: NameRule = typeof kind === 'string' ? nameRules[kind] : kind;
   let name = rule.spaces ? text.trim() : text;
   name = name.replace(forbidden, rule.bad);
   if (rule.also) name = name.replace(rule.also, rule.bad);
@@ -58,8 +60,8 @@ export function fileName(text: string, rule: NameRule): string {
   const empty = () => (typeof rule.empty === 'string' ? rule.empty : rule.empty());
   const guard = (name: string) => (rule.device && device.test(name) ? rule.device + name : name);
 
+  if (rule.exact) return guard(name.replace(/[. ]+$/, '').slice(0, rule.cut) || empty());
   name = name.replace(trailing, '');
-  if (rule.exact) return guard(name.slice(0, rule.cut) || empty());
   if (rule.extension !== undefined) {
     const [stem, extension] = splitName(guard(name || empty()));
     return cut(stem, rule.cut ?? stem.length) + cut(extension, rule.extension).replace(trailing, '');
@@ -89,7 +91,7 @@ export async function freeName(
     const candidate = numbered[style](name, n);
     if (!(await taken(candidate))) return candidate;
   }
-  throw new Error('同名文件过多，请更换名称');
+  throw new Failure('同名文件过多，请更换名称');
 }
 
 /** The same for names that are known at once. */

@@ -15,11 +15,11 @@ export function fieldOf(value: unknown, ...names: string[]): unknown {
 }
 
 /**
- * The id of a task in an answer. Whoever follows a task reads the cloud's own tracking number first; whoever has just had one
- * accepted reads the task's.
+ * The id of a task in an answer. Whoever follows a task reads the cloud's own tracking number first. It doesn't prove that a
+ * task was accepted: only the task's own id does.
  */
 export function taskId(value: unknown, order: 'tracking' | 'accepted'): string {
-  const ids = order === 'tracking' ? ['local_task_id', 'task_id', 'taskId', 'id'] : ['task_id', 'taskId', 'id', 'local_task_id'];
+  const ids = order === 'tracking' ? ['local_task_id', 'task_id', 'taskId', 'id'] : ['task_id', 'taskId', 'id'];
   return stringOf(fieldOf(value, ...ids)).trim();
 }
 
