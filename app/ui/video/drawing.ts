@@ -24,6 +24,8 @@ export interface Drawing {
   /** The account panel of the sign-in dialog. */
   updateAuthUserInfo(): void;
   renderUserVideoHistory(): void;
+  /** Forgets the rows of the account's history view: the cloud's records have changed. */
+  clearUserVideoHistoryState(): void;
   /** Reads the page's list of library assets anew. */
   loadAssets(): Promise<unknown>;
   /** The file behind an asset, for a reference whose upload is lost. */
@@ -44,6 +46,7 @@ const drawing: Drawing = {
   clearPromptAndImages: nothing,
   updateAuthUserInfo: nothing,
   renderUserVideoHistory: nothing,
+  clearUserVideoHistoryState: nothing,
   loadAssets: async () => {},
   assetToFile: async () => undefined,
 };
@@ -62,5 +65,6 @@ export const exportPrompt = (): string => drawing.exportPrompt();
 export const clearPromptAndImages = (): void => drawing.clearPromptAndImages();
 export const updateAuthUserInfo = (): void => drawing.updateAuthUserInfo();
 export const renderUserVideoHistory = (): void => drawing.renderUserVideoHistory();
+export const clearUserVideoHistoryState = (): void => drawing.clearUserVideoHistoryState();
 export const loadAssets = (): Promise<unknown> => drawing.loadAssets();
 export const assetToFile = (asset: PageAsset): Promise<File | undefined> => drawing.assetToFile(asset);

@@ -1,15 +1,49 @@
 // What other frames and scripts of the program find by name on this page's window. Everything else is a module export.
+import type { DaveduProjectTasks } from '../kit/contracts.ts';
+import { publish } from '../../rules/globals.ts';
+import { renderTasks } from './drawing.ts';
+import { removeSingleProjectTask } from './list/deletion.ts';
 import { authState, state } from './state.ts';
+import { persistTaskList } from './tasks/entries.ts';
+import { currentProjectTasks } from './tasks/order.ts';
+import type { StoredTaskEntry, VideoTaskRecord } from './tasks/record.ts';
+import { DaveduTaskRecordStore } from './tasks/record-store.ts';
+import { regenerateTask } from './tasks/recovery.ts';
 
-const published = { state, authState };
+/** The versions of one video within a project, and where each is saved. */
+export interface TaskVersions {
+  displayTasks(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[];
+  clearTargets(
+    selected: readonly VideoTaskRecord[],
+    tasks?: readonly (VideoTaskRecord | StoredTaskEntry)[],
+  ): (VideoTaskRecord | StoredTaskEntry)[];
+  decorate(task: VideoTaskRecord, card: HTMLElement): void;
+  open(task: VideoTaskRecord): void;
+  poll(force?: boolean): Promise<void>;
+}
 
 declare global {
   interface Window {
     state?: typeof state;
     authState?: typeof authState;
+    DaveduTaskRecordStore?: typeof DaveduTaskRecordStore;
+    DaveduTaskVersions?: TaskVersions;
   }
 }
 
+const projectTasks: DaveduProjectTasks<VideoTaskRecord> = {
+  all: () => state.tasks,
+  scope: currentProjectTasks,
+  render: renderTasks,
+  save: persistTaskList,
+  regenerate: regenerateTask,
+  remove: removeSingleProjectTask,
+};
+
+/** Before anything of the page starts: other scripts look these up at once. */
 export function publishVideoPage(): void {
-  Object.assign(window, published);
+  publish('state', state);
+  publish('authState', authState);
+  publish('DaveduTaskRecordStore', DaveduTaskRecordStore);
+  publish('DaveduProjectTasks', projectTasks);
 }

@@ -1,57 +1,334 @@
-import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
+// The account's task list as it survives a restart. It keeps what finds each task again (the cloud's id or the idempotency
+// key) and what the user typed; results are read again from the cloud. It is also the guard of paid submissions: a request
+// leaves only after the snapshot that names its key is on the disk, and one that was on its way when the page went away comes
+// back as "reconciliation_required", never as something to send again.
+import { Failure } from '../../../rules/failure.ts';
+import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { authState, LOCAL_QUEUE_TASK_PREFIX, type PersistenceFailure, state, uid } from '../state.ts';
+import { type Ordered, sortedEntries } from './entry-order.ts';
+import { displayTaskNo, isLocalTaskId } from './order.ts';
+import { taskIsCancelled } from './polling.ts';
+import {
+  type StoredTaskEntry,
+  type SubmissionPhase,
+  serializableTaskImages,
+  serializableTaskMedia,
+  type VideoTaskRecord,
+} from './record.ts';
+import { DaveduTaskRecordStore } from './record-store.ts';
+
+export { compareStoredTaskEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
 
 /** A stored task as it is written. */
-export interface StoredTaskRow {
-  parent_task_id: string;
-  [field: string]: unknown;
-}
-/** What the order of entries is made of: a number and a time, in either spelling. */
-export interface Ordered {
-  taskNo?: string | number;
-  task_no?: string | number;
-  time?: number;
-  request_time?: number;
+export type StoredTaskRow = ReturnType<typeof rowOf>;
+
+// ---- Keys
+
+const accountKey = (key: (owner: string) => string): string => {
+  const owner = authState.user?.username?.trim();
+  return authState.authenticated && owner ? key(owner) : '';
+};
+export const taskStorageKey = (): string => accountKey(storedKeys.taskList);
+export const taskRecordsStorageKey = (): string => accountKey(storedKeys.localTaskRecords);
+export const replacedTasksKey = (): string => accountKey(storedKeys.replacedTasks);
+
+const storageReady = (): boolean => {
+  const key = taskStorageKey();
+  return Boolean(key) && !state.taskStorageModuleUnavailable && state.taskStorageReadyKey === key;
+};
+
+// ---- The written form
+
+const trimmed = (value: unknown): string => String(value ?? '').trim();
+const listOf = <T>(value: readonly T[] | null | undefined): readonly T[] => (Array.isArray(value) ? value : []);
+
+function rowOf(entry: StoredTaskEntry) {
+  return {
+    parent_task_id: trimmed(entry.parentTaskId),
+    local_id: trimmed(entry.localId),
+    idempotency_key: trimmed(entry.idempotencyKey),
+    submission_phase: trimmed(entry.submissionPhase),
+    local_only: Boolean(entry.localOnly),
+    status: trimmed(entry.status),
+    error: trimmed(entry.error),
+    request_time: Number(entry.time) || Date.now(),
+    task_no: trimmed(entry.taskNo),
+    prompt: trimmed(entry.prompt),
+    request_prompt: trimmed(entry.requestPrompt),
+    fixed_prompt: String(entry.fixedPrompt ?? ''),
+    style_ref: entry.styleRef || null,
+    images: listOf(entry.images),
+    automation_references: entry.automationReferences || null,
+    project_id: trimmed(entry.projectId),
+    version_group_id: trimmed(entry.versionGroupId),
+    source_task_id: trimmed(entry.sourceTaskId),
+    selected_version_id: trimmed(entry.selectedVersionId),
+    media: listOf(entry.media),
+    options: isObject(entry.options) ? entry.options : {},
+    count: Number(entry.count) || 1,
+    queue_seq: Number(entry.queueSeq) || 0,
+    channel: 'derodo',
+  };
 }
 
-export function taskStorageKey(): string {
-  throw new Error('not written yet');
+const UNANSWERED = new Set(['queued', 'submitting', 'failed', 'submit_failed', 'reconciliation_required']);
+export const INTERRUPTED_PREPARATION = '素材准备已中断，视频尚未提交；可重新生成';
+
+/** What is stored of a task's state, or nothing when the task can't be found again. */
+function storedState(task: VideoTaskRecord): Pick<StoredTaskEntry, 'localOnly' | 'status' | 'error'> | null {
+  const status = trimmed(task.status).toLowerCase();
+  const acknowledged = Boolean(trimmed(task.parentTaskId));
+  const localOnly = Boolean(task.localOnly) || (!acknowledged && UNANSWERED.has(status));
+  if (!acknowledged && !localOnly) return null;
+  // The cloud is asked for the state of what it knows. Only what it doesn't know keeps its last state here.
+  if (!localOnly && status !== 'reconciliation_required') return { localOnly, status, error: '' };
+  if (status !== 'submitting') return { localOnly, status: status || 'failed', error: trimmed(task.error) };
+  return task.submissionPhase === 'preparing'
+    ? { localOnly, status: 'submit_failed', error: INTERRUPTED_PREPARATION }
+    : { localOnly, status: 'reconciliation_required', error: trimmed(task.error) };
 }
-export function taskRecordsStorageKey(): string {
-  throw new Error('not written yet');
+
+function entryOfTask(task: VideoTaskRecord, stored: Pick<StoredTaskEntry, 'localOnly' | 'status' | 'error'>): StoredTaskEntry {
+  return {
+    parentTaskId: task.parentTaskId || LOCAL_QUEUE_TASK_PREFIX + (task.localId || uid()),
+    localId: task.localId,
+    idempotencyKey: task.idempotencyKey,
+    submissionPhase: task.submissionPhase ?? '',
+    ...stored,
+    time: task.time,
+    taskNo: displayTaskNo(task),
+    prompt: trimmed(task.prompt) || task.requestPrompt,
+    requestPrompt: task.requestPrompt,
+    fixedPrompt: task.fixedPrompt ?? '',
+    styleRef: task.styleRef ?? null,
+    images: serializableTaskImages(task.images),
+    automationReferences: task.automationReferences,
+    projectId: task.projectId,
+    versionGroupId: task.versionGroupId || task.localId || task.parentTaskId || '',
+    sourceTaskId: task.sourceTaskId,
+    selectedVersionId: task.selectedVersionId ?? '',
+    media: serializableTaskMedia(task.media),
+    options: task.options,
+    count: task.count,
+    queueSeq: task.queueSeq,
+    channel: 'derodo',
+  };
 }
-export function taskStorageEntry(_task: VideoTaskRecord | null | undefined): StoredTaskRow | null {
-  throw new Error('not written yet');
+
+export function taskStorageEntry(task: VideoTaskRecord | null | undefined): StoredTaskRow | null {
+  const stored = task && !taskIsCancelled(task) ? storedState(task) : null;
+  return task && stored ? rowOf(entryOfTask(task, stored)) : null;
 }
+
+// ---- Reading
+
+/** The in-memory form of an item in either spelling; what older versions left out comes from its request record. */
+function entryFrom(item: JsonObject, record: JsonObject = {}): StoredTaskEntry {
+  const read = <T>(...names: string[]): T => names.map(name => item[name]).find(value => value) as T;
+  const filled = <T>(recordName: string, ...names: string[]): T => (read(...names) || record[recordName]) as T;
+  const list = <T>(name: string): T[] => [item[name], record[name]].find(Array.isArray) ?? [];
+  const parentTaskId = trimmed(read('parent_task_id', 'parentTaskId'));
+  const localOnly = Boolean(read('local_only', 'localOnly')) || isLocalTaskId(parentTaskId);
+  const status = trimmed(read('status'));
+  return {
+    parentTaskId,
+    localId: trimmed(read('local_id', 'localId')),
+    idempotencyKey: trimmed(read('idempotency_key', 'idempotencyKey')),
+    submissionPhase: trimmed(read('submission_phase', 'submissionPhase')) as SubmissionPhase,
+    localOnly,
+    status: localOnly && status.toLowerCase() === 'submitting' ? 'reconciliation_required' : status,
+    error: trimmed(read('error')),
+    time: Number(read('request_time', 'time')) || Date.now(),
+    taskNo: trimmed(read('task_no', 'taskNo', 'no')),
+    prompt: trimmed(filled('prompt', 'prompt')),
+    requestPrompt: trimmed(filled('requestPrompt', 'request_prompt', 'requestPrompt')),
+    fixedPrompt: String(filled('fixedPrompt', 'fixed_prompt', 'fixedPrompt') || ''),
+    styleRef: filled<StoredTaskEntry['styleRef']>('styleRef', 'style_ref', 'styleRef') || null,
+    images: list('images'),
+    automationReferences: read<StoredTaskEntry['automationReferences']>('automation_references', 'automationReferences') || null,
+    projectId: trimmed(read('project_id', 'projectId')),
+    versionGroupId: trimmed(read('version_group_id', 'versionGroupId')),
+    sourceTaskId: trimmed(read('source_task_id', 'sourceTaskId')),
+    selectedVersionId: trimmed(read('selected_version_id', 'selectedVersionId')),
+    media: list('media'),
+    options: isObject(item.options) ? item.options : objectOf(record.options),
+    count: Number(filled('count', 'count')) || 1,
+    queueSeq: Number(read('queue_seq', 'queueSeq')) || 0,
+    channel: 'derodo',
+  };
+}
+
+/** Throws when the list can't be read: an unreadable snapshot taken for an empty one would be overwritten by the next write. */
 export function readStoredTaskEntries(): StoredTaskEntry[] {
-  throw new Error('not written yet');
+  const key = taskStorageKey();
+  if (!key) return [];
+  const content: unknown = JSON.parse(DaveduTaskRecordStore.get(key) || '[]');
+  const items: unknown = Array.isArray(content) ? content : objectOf(content).tasks;
+  const rows = (Array.isArray(items) ? items : []).map(item => {
+    const id = objectOf(item).parent_task_id || objectOf(item).parentTaskId;
+    if (typeof id === 'string' && id.trim()) return item as JsonObject;
+    throw Object.assign(new Error('任务记录结构异常，原记录已保留'), { name: 'InvalidTaskRecordError' });
+  });
+  const found: unknown = JSON.parse(DaveduTaskRecordStore.get(taskRecordsStorageKey()) || '[]');
+  const records = new Map(
+    (Array.isArray(found) ? found : []).map(record => [trimmed(objectOf(record).parentTaskId), objectOf(record)]),
+  );
+  const replaced = replacedTaskIds();
+  const entries = rows.map(row => entryFrom(row, records.get(trimmed(row.parent_task_id || row.parentTaskId))));
+  return sortedEntries(
+    entries.filter(entry => !replaced.has(entry.parentTaskId)),
+    entry => entry,
+  );
 }
-export function writeStoredTaskEntries(_entries: readonly (StoredTaskRow | StoredTaskEntry | null)[]): boolean {
-  throw new Error('not written yet');
+
+// ---- Writing. Thousands of finished tasks ride along with every change of one, so their text is made once and kept.
+
+interface Chunk extends Ordered {
+  id: string;
+  json: string;
 }
+
+const chunkOf = (row: StoredTaskRow): Chunk => ({
+  id: row.parent_task_id,
+  task_no: row.task_no,
+  request_time: row.request_time,
+  json: JSON.stringify(row),
+});
+
+const made = new WeakMap<object, { from: readonly unknown[]; chunk: Chunk }>();
+
+/** The text of something that changes field by field: made anew when a value or a list in `from` is another one. */
+function keptChunk(source: object, from: readonly unknown[], make: () => StoredTaskRow): Chunk {
+  const kept = made.get(source);
+  if (kept?.from.every((value, index) => Object.is(value, from[index]))) return kept.chunk;
+  const chunk = chunkOf(make());
+  made.set(source, { from, chunk });
+  return chunk;
+}
+
+function taskChunk(task: VideoTaskRecord): Chunk | null {
+  const stored = taskIsCancelled(task) ? null : storedState(task);
+  if (!stored) return null;
+  const make = () => rowOf(entryOfTask(task, stored));
+  // Until the cloud has the task, its references and options are changed in place by whoever prepares them.
+  if (stored.localOnly || !task.parentTaskId) return chunkOf(make());
+  const { images, media, options, styleRef, automationReferences } = task;
+  const lists = [images, images?.length, media, media?.length, options, options?.resolution, styleRef, automationReferences];
+  const identity = [task.parentTaskId, task.localId, task.idempotencyKey, task.submissionPhase, task.projectId];
+  const versions = [task.versionGroupId, task.sourceTaskId, task.selectedVersionId, task.count, task.queueSeq, task.time];
+  const texts = [task.taskNoLabel, task.taskNo, task.requestIndex, task.prompt, task.requestPrompt, task.fixedPrompt];
+  return keptChunk(task, [stored.status, stored.error, ...identity, ...versions, ...texts, ...lists], make);
+}
+
+const entryChunk = (entry: StoredTaskEntry): Chunk => keptChunk(entry, Object.values(entry), () => rowOf(entry));
+
+/** The snapshot that this page has written last, still in pieces. */
+let written: { text: string; chunks: readonly Chunk[] } | null = null;
+
+const failureClasses: Record<string, PersistenceFailure> = { QuotaExceededError: 'quota', SecurityError: 'access' };
+const classOf = (error: unknown): PersistenceFailure => failureClasses[(error as Error | null)?.name ?? ''] ?? 'unknown';
+
+function refuse(reason: PersistenceFailure): false {
+  state.taskPersistenceFailure = reason;
+  return false;
+}
+
+/** The first of those with the same id wins. */
+function writeChunks(chunks: readonly (Chunk | null)[]): boolean {
+  state.taskPersistenceFailure = '';
+  const key = taskStorageKey();
+  if (!key) return refuse('account');
+  if (!storageReady()) return refuse('unavailable');
+  const seen = new Set<string>();
+  const distinct = chunks.filter(
+    (chunk): chunk is Chunk => Boolean(chunk?.id) && !seen.has(chunk!.id) && Boolean(seen.add(chunk!.id)),
+  );
+  const sorted = sortedEntries(distinct, chunk => chunk);
+  const text = `[${sorted.map(chunk => chunk.json).join(',')}]`;
+  try {
+    DaveduTaskRecordStore.set(key, text, { made: true });
+  } catch (error) {
+    return refuse(classOf(error));
+  }
+  written = { text, chunks: sorted };
+  return true;
+}
+
+export const writeStoredTaskEntries = (entries: readonly (StoredTaskRow | StoredTaskEntry | null)[]): boolean =>
+  writeChunks(entries.map(entry => entry && chunkOf(rowOf(entryFrom(entry as unknown as JsonObject)))));
+
+/** Called after every change of a task. Entries that are no cards yet are carried over; a card wins over its stored copy. */
 export function persistTaskList(): boolean {
-  throw new Error('not written yet');
+  if (!storageReady()) return refuse(taskStorageKey() || state.taskStorageModuleUnavailable ? 'unavailable' : 'account');
+  const replaced = replacedTaskIds();
+  const waiting = state.storedTaskEntries
+    .slice(state.storedTaskLoadedCount)
+    .filter(entry => !taskIsCancelled(entry) && !replaced.has(entry.parentTaskId));
+  return writeChunks([...state.tasks.map(taskChunk), ...waiting.map(entryChunk)]);
 }
-export function persistSubmittedTaskId(_task: VideoTaskRecord): void {
-  throw new Error('not written yet');
+
+/**
+ * Names a task that the cloud has just accepted by its id, before anything else happens to it. Never throws: the stored
+ * entry under its key finds the task too, and a failure here must not make an accepted task look refused.
+ */
+export function persistSubmittedTaskId(task: VideoTaskRecord): void {
+  if (!task.parentTaskId || taskIsCancelled(task) || !storedState(task)) return;
+  try {
+    const key = taskStorageKey();
+    if (!key) return;
+    const row = rowOf({ ...entryOfTask(task, { localOnly: false, status: '', error: '' }), submissionPhase: '' });
+    const current = written?.text === DaveduTaskRecordStore.get(key) ? written.chunks : readStoredTaskEntries().map(entryChunk);
+    const replaced = replacedTaskIds();
+    const queued = LOCAL_QUEUE_TASK_PREFIX + task.localId;
+    writeChunks([chunkOf(row), ...current.filter(chunk => chunk.id !== queued && !replaced.has(chunk.id))]);
+  } catch (error) {
+    refuse(classOf(error));
+  }
 }
-export function flushTaskPersistence(_key?: string): Promise<true> {
-  throw new Error('not written yet');
+
+/** Resolves when the list and the replaced ids are on the disk. */
+export async function flushTaskPersistence(key: string = taskStorageKey()): Promise<true> {
+  if (!key || state.taskStorageReadyKey !== key) {
+    refuse(key ? 'unavailable' : 'account');
+    throw new Failure(taskPersistenceFailureMessage());
+  }
+  try {
+    await Promise.all([DaveduTaskRecordStore.flush(key), DaveduTaskRecordStore.flush(replacedTasksKey())]);
+    return true;
+  } catch (error) {
+    if (taskStorageKey() === key) refuse(classOf(error));
+    throw error;
+  }
 }
-export function taskPersistenceFailureMessage(): string {
-  throw new Error('not written yet');
-}
+
+const reasons: Partial<Record<PersistenceFailure, string>> = {
+  quota: '本地存储空间或额度不足，请保留当前窗口并联系管理员处理',
+  access: '客户端无法访问本地存储，请保留当前窗口并联系管理员处理',
+  account: '登录状态不可用，请确认当前账号',
+  unavailable: '任务记录尚未读取完成，请点击同步记录重试，原记录保留',
+};
+export const taskPersistenceFailureMessage = (): string =>
+  `本机任务记录保存失败：${reasons[state.taskPersistenceFailure ?? ''] ?? '原因尚未确认，请保留当前窗口并联系管理员排查'}；视频尚未提交`;
+
+// ---- Tasks replaced by a regeneration: they stay in the cloud's billing and history, and never come back as cards
+
+let replacedIds: { text: string; ids: Set<string> } = { text: '', ids: new Set() };
+
 export function replacedTaskIds(): Set<string> {
-  throw new Error('not written yet');
+  if (!storageReady()) return new Set();
+  const text = DaveduTaskRecordStore.get(replacedTasksKey());
+  if (replacedIds.text !== text) {
+    const list: unknown = JSON.parse(text || '[]');
+    replacedIds = { text, ids: new Set((Array.isArray(list) ? list : []).map(String)) };
+  }
+  return replacedIds.ids;
 }
-export function rememberReplacedTask(_task: VideoTaskRecord): void {
-  throw new Error('not written yet');
-}
-export function compareStoredTaskEntries(_a: Ordered, _b: Ordered): number {
-  throw new Error('not written yet');
-}
-export function sortTaskNoGroupsPreservingBlocks<T extends { time?: number; request_time?: number }>(
-  _items: readonly T[],
-  _getLabel: (item: T) => string,
-): T[] {
-  throw new Error('not written yet');
+
+export function rememberReplacedTask(task: VideoTaskRecord): void {
+  if (!storageReady()) return;
+  const ids = new Set(replacedTaskIds());
+  if (task.parentTaskId) ids.add(task.parentTaskId);
+  if (task.localId) ids.add(LOCAL_QUEUE_TASK_PREFIX + task.localId);
+  DaveduTaskRecordStore.set(replacedTasksKey(), JSON.stringify([...ids]));
 }

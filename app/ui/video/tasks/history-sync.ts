@@ -1,27 +1,419 @@
-import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from './record.ts';
+// The cloud's task history is the durable record of an account's videos; the stored list is only a cache of the queue. Here the
+// history is merged into the list: finished videos reappear after a lost snapshot, and the cloud's final states win. Two records
+// become one only by the cloud's id or by the exact idempotency key, never by prompt, number or time.
+import { objectOf, stringOf } from '../../../rules/records.ts';
+import { statusWord, words } from '../../../rules/task-status.ts';
+import { request } from '../../kit/request.ts';
+import { inView } from '../../kit/visible.ts';
+import { renderTasks } from '../drawing.ts';
+import { reconcileDuplicateTaskRecords } from '../list/deletion.ts';
+import { $, authState, pollingTaskIds, state } from '../state.ts';
+import { persistTaskList, replacedTaskIds, taskStorageKey } from './entries.ts';
+import { isLocalTaskId, projectWorkspaceEnabled, setStatus, sortTasksByCreatedTime } from './order.ts';
+import { pollTaskUntilDone, taskIsActive, taskIsCancelled } from './polling.ts';
+import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
+import {
+  type LocalResult,
+  makePlaceholderTask,
+  type ReferenceImageItem,
+  type ReferenceMediaItem,
+  type StoredTaskEntry,
+  type VideoTaskRecord,
+} from './record.ts';
+import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
+import { loadStoredTaskIndex, restoreNextStoredTaskBatch } from './restore.ts';
+import { safeTaskKey } from './selection.ts';
 
 /** A row of the cloud's task history, in either spelling. */
 export type HistoryRow = Record<string, unknown>;
 
-export function restoreServerTaskHistory(_options?: { silent?: boolean }): Promise<void> {
-  throw new Error('not written yet');
+const trimmed = (value: unknown): string => stringOf(value).trim();
+const requestKey = (row: HistoryRow): string => trimmed(row.clientRequestKey);
+
+// ---- Identities
+
+/** Gives the user's own card the cloud's id; a second card that a history row has made meanwhile goes. */
+export function attachSubmittedTaskIdentity(task: VideoTaskRecord, taskId: string): void {
+  const id = trimmed(taskId);
+  if (!id || !taskIsActive(task)) return;
+  task.parentTaskId = id;
+  task.id = id;
+  task.localOnly = false;
+  if (state.tasks.some(other => other !== task && other.parentTaskId === id)) {
+    state.tasks = state.tasks.filter(other => other === task || other.parentTaskId !== id);
+  }
 }
-export function syncVisibleTaskHistory(): void {
-  throw new Error('not written yet');
+
+type Known = VideoTaskRecord | StoredTaskEntry;
+
+/** Tasks by the two things that a history row may name them by. Thousands of rows ask. */
+class Identities<T extends Known> {
+  private readonly byId = new Map<string, T[]>();
+  private readonly byKey = new Map<string, T[]>();
+
+  constructor(tasks: readonly T[]) {
+    for (const task of tasks) this.add(task);
+  }
+
+  add(task: T): void {
+    const put = (map: Map<string, T[]>, name: string) => {
+      const known = map.get(name);
+      if (known) known.push(task);
+      else map.set(name, [task]);
+    };
+    const id = trimmed(task.parentTaskId);
+    if (id) put(this.byId, id);
+    const key = trimmed(task.idempotencyKey);
+    if (key && (!id || isLocalTaskId(id))) put(this.byKey, key);
+  }
+
+  find(taskId: string, row: HistoryRow): T[] {
+    const unacknowledged = (this.byKey.get(requestKey(row)) ?? []).filter(
+      task => !task.parentTaskId || isLocalTaskId(task.parentTaskId),
+    );
+    return [...(this.byId.get(taskId) ?? []), ...unacknowledged];
+  }
 }
-export function reconcileTaskHistoryIdentities(): Promise<void> {
-  throw new Error('not written yet');
+
+interface Lookups {
+  tasks: Identities<VideoTaskRecord>;
+  entries: Identities<StoredTaskEntry>;
 }
-export function taskFromHistoryIdentity(_taskId: string, _row: HistoryRow): VideoTaskRecord | null {
-  throw new Error('not written yet');
+const lookups = (): Lookups => ({ tasks: new Identities(state.tasks), entries: new Identities(state.storedTaskEntries) });
+
+/** The list's task for a history row, with the cloud's id attached; a stored entry becomes a card when it is the row's. */
+export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: Lookups = lookups()): VideoTaskRecord | null {
+  const matches = known.tasks.find(taskId, row).filter(task => state.tasks.includes(task));
+  let task = matches.find(match => match.localId);
+  if (!task) {
+    const entry = known.entries
+      .find(taskId, row)
+      .find(stored => !taskIsCancelled(stored.parentTaskId) && (!matches.length || stored.localId));
+    if (entry) {
+      task = makePlaceholderTask(entry);
+      state.tasks = [...state.tasks, task];
+      // Its old local identity must not be written again behind the acknowledged task.
+      Object.assign(entry, { parentTaskId: taskId, localOnly: false, status: '' } satisfies Partial<StoredTaskEntry>);
+    } else task = matches[0];
+  }
+  if (!task) return null;
+  if (task.parentTaskId !== taskId || task.localOnly || matches.length > 1) attachSubmittedTaskIdentity(task, taskId);
+  return task;
 }
-export function attachSubmittedTaskIdentity(_task: VideoTaskRecord, _taskId: string): void {
-  throw new Error('not written yet');
+
+const IDENTITY_LOOKUPS = 4;
+const IDENTITY_WAIT_MS = 60_000;
+const UNACKNOWLEDGED = new Set(['submitting', 'submit_failed', 'failed', 'reconciliation_required']);
+
+/** Asks for the ids of submissions that never got their answer. Their state follows from the history's rows. */
+export async function reconcileTaskHistoryIdentities(): Promise<void> {
+  const current = sameWorld();
+  const now = Date.now();
+  const waiting = state.tasks
+    .filter(task => !task.parentTaskId && task.idempotencyKey && UNACKNOWLEDGED.has(task.status))
+    .filter(task => now - (task.identityLookupAt ?? Number.NEGATIVE_INFINITY) >= IDENTITY_WAIT_MS)
+    .slice(0, IDENTITY_LOOKUPS);
+  const attached = await Promise.all(
+    waiting.map(async task => {
+      task.identityLookupAt = now;
+      const answer = await lookupSubmission(task.idempotencyKey).catch(() => null);
+      if (!current() || !taskIsActive(task) || answer?.state !== 'found' || !answer.taskId) return false;
+      attachSubmittedTaskIdentity(task, answer.taskId);
+      return true;
+    }),
+  );
+  if (attached.some(Boolean) && current()) persistTaskList();
 }
-export function taskReferencesFromHistory(_row: HistoryRow): {
+
+/** The account and the list that a piece of work began with. */
+function sameWorld(): () => boolean {
+  const generation = state.taskClearGeneration;
+  const owner = authState.user?.username;
+  return () => state.taskClearGeneration === generation && authState.user?.username === owner;
+}
+
+// ---- References of a row
+
+const IMAGE_TYPES = new Set(['reference_image', 'first_frame', 'last_frame']);
+const MEDIA_TYPES: Record<string, ['audio' | 'video', string]> = {
+  reference_voice: ['audio', '音频'],
+  reference_video: ['video', '视频'],
+};
+
+export function taskReferencesFromHistory(row: HistoryRow): {
   images: ReferenceImageItem[];
   media: ReferenceMediaItem[];
   recorded: boolean;
 } {
-  throw new Error('not written yet');
+  const images: ReferenceImageItem[] = [];
+  const media: ReferenceMediaItem[] = [];
+  const references = Array.isArray(row.references) ? row.references.map(objectOf) : [];
+  references.forEach((reference, index) => {
+    const url = trimmed(reference.url);
+    if (!/^https?:\/\//i.test(url)) return;
+    const given = trimmed(reference.name) || trimmed(reference.originalName);
+    const kind = statusWord(reference.type);
+    const clip = Object.hasOwn(MEDIA_TYPES, kind) ? MEDIA_TYPES[kind] : undefined;
+    if (IMAGE_TYPES.has(kind)) {
+      const name = given || `图${images.length + 1}`;
+      images.push({ id: `history-image-${index}`, name, originalName: given || name, url, preview: url, status: 'ok' });
+    } else if (clip) {
+      const [type, label] = clip;
+      const name = given || label + (media.filter(item => item.type === type).length + 1);
+      media.push({ id: `history-media-${index}`, type, name, originalName: given || name, url, status: 'ok' });
+    }
+  });
+  const flags = [row.referencesRecorded, row.references_recorded];
+  return { images, media, recorded: !flags.includes(false) && (flags.includes(true) || Array.isArray(row.references)) };
+}
+
+// ---- Rows into tasks
+
+type Change = Partial<VideoTaskRecord>;
+
+/** Tells whether anything is different now: a sync that changes nothing stores and draws nothing. */
+function update(task: VideoTaskRecord, change: Change): boolean {
+  const different = Object.entries(change).filter(([name, value]) => !Object.is(task[name as keyof VideoTaskRecord], value));
+  Object.assign(task, Object.fromEntries(different));
+  return different.length > 0;
+}
+
+interface Row {
+  id: string;
+  row: HistoryRow;
+  /** What this computer knows of the video: its project and its saved file. */
+  local: LocalResult | undefined;
+  projectId: string;
+  status: 'succeed' | 'failed' | 'processing';
+  videoUrl: string;
+}
+
+function readRow(row: HistoryRow, local: LocalResult | undefined): Row {
+  const word = statusWord(row.status ?? row.state);
+  const videoUrl = rowVideoUrl(row);
+  const finished = words.syncSuccess.has(word) && videoUrl;
+  return {
+    id: rowId(row),
+    row,
+    local,
+    projectId: trimmed(row.projectId ?? row.project_id) || trimmed(local?.projectId),
+    status: finished ? 'succeed' : words.rowFailed.has(word) ? 'failed' : 'processing',
+    videoUrl,
+  };
+}
+
+const saysSuccess = (row: HistoryRow): boolean => words.syncSuccess.has(statusWord(row.status ?? row.state));
+const localResultOf = (local: LocalResult | undefined): LocalResult | null => (local?.state ? local : null);
+
+function stateFromRow(task: VideoTaskRecord, { row, status, videoUrl }: Row): Change {
+  if (status === 'succeed') return { status, success: true, videoUrl, error: '', restorePending: false };
+  if (status === 'failed') {
+    const error = stringOf(row.error) || task.error || '视频生成失败';
+    return { status, success: false, error, restorePending: false };
+  }
+  // An archived video is over; only its address has gone. Asking for it again would go on for ever.
+  if (task.historyArchived && saysSuccess(row)) return {};
+  const resultPending = rowPending(row) || saysSuccess(row);
+  return { status, success: true, videoUrl: '', error: '', resultPending, restorePending: false };
+}
+
+/** The cloud's state wins; the user's own prompt, references and number stay. */
+function mergeRow(task: VideoTaskRecord, entry: Row): boolean {
+  const { row, local, projectId } = entry;
+  const { images, media, recorded } = taskReferencesFromHistory(row);
+  const change: Change = { ...stateFromRow(task, entry) };
+  if (!task.localResult && localResultOf(local)) change.localResult = local;
+  if (projectId) change.projectId = projectId;
+  const group = trimmed(row.versionGroupId ?? row.version_group_id);
+  if (group) change.versionGroupId = group;
+  if (recorded) {
+    change.referencesRecorded = true;
+    if (!task.images?.length && images.length) change.images = images;
+    if (!task.media?.length && media.length) change.media = media;
+  } else if (!task.images?.length && !task.media?.length) change.referencesRecorded = false;
+  const modelName = stringOf(row.modelName ?? row.model_name) || task.options?.modelName;
+  if (modelName !== task.options?.modelName) change.options = { ...task.options, modelName };
+  change.processingStage = stringOf(row.processing_stage);
+  change.message = stringOf(row.message ?? row.error);
+  return update(task, change);
+}
+
+function taskFromRow({ id, row, local, projectId, status, videoUrl }: Row): VideoTaskRecord {
+  const { images, media, recorded } = taskReferencesFromHistory(row);
+  const number = stringOf(row.taskNo ?? row.task_no);
+  const prompt = stringOf(row.prompt);
+  const duration = Number(row.duration);
+  return {
+    localId: '',
+    idempotencyKey: requestKey(row),
+    id,
+    parentTaskId: id,
+    taskNo: number,
+    taskNoLabel: number,
+    time: Date.parse(stringOf(row.createdAt ?? row.created_at)) || Date.now(),
+    queueSeq: 0,
+    clearGeneration: state.taskClearGeneration,
+    channel: 'derodo',
+    count: 1,
+    projectId,
+    versionGroupId: trimmed(row.versionGroupId ?? row.version_group_id) || id,
+    sourceTaskId: trimmed(row.sourceTaskId ?? row.source_task_id),
+    prompt,
+    fixedPrompt: '',
+    requestPrompt: prompt,
+    images,
+    media,
+    referencesRecorded: recorded,
+    automationReferences: null,
+    options: {
+      model: stringOf(row.model ?? row.modelId ?? row.model_id),
+      modelName: stringOf(row.modelName ?? row.model_name),
+      resolution: stringOf(row.resolution),
+      video_aspect_ratio: stringOf(row.ratio),
+      ...(duration > 0 ? { duration_ms: duration * 1000 } : {}),
+    },
+    status,
+    success: status !== 'failed',
+    error: status === 'failed' ? stringOf(row.error) : '',
+    resultPending: status === 'processing' && (rowPending(row) || saysSuccess(row)),
+    processingStage: stringOf(row.processing_stage),
+    message: stringOf(row.message ?? row.error),
+    restorePending: false,
+    localOnly: false,
+    localResult: localResultOf(local),
+    videoUrl: status === 'succeed' ? videoUrl : '',
+    coverUrl: stringOf(row.coverUrl ?? row.cover_url),
+  };
+}
+
+// ---- What this computer has saved
+
+interface LocalBindings {
+  byTask: Map<string, LocalResult>;
+  byKey: Map<string, LocalResult>;
+}
+
+async function localBindings(owner: string): Promise<LocalBindings> {
+  const byTask = new Map<string, LocalResult>();
+  const byKey = new Map<string, LocalResult>();
+  try {
+    const path = '/api/desktop-local/project-results';
+    const reply = await request<{ owner?: string; bindings?: LocalResult[]; results?: LocalResult[] }>(path, {
+      owner,
+      timeoutMs: 15_000,
+    });
+    if (reply.owner !== owner) return { byTask, byKey };
+    for (const binding of reply.bindings ?? []) {
+      if (binding.taskId) byTask.set(binding.taskId, binding);
+      if (binding.requestKey) byKey.set(binding.requestKey, binding);
+    }
+    for (const result of reply.results ?? []) {
+      if (result.taskId) byTask.set(result.taskId, { ...byTask.get(result.taskId), ...result });
+    }
+  } catch {
+    // The history is complete without them.
+  }
+  return { byTask, byKey };
+}
+
+// ---- One sync
+
+/** Merges one page; the new tasks follow `anchor`, the last task of the page before. */
+function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor: VideoTaskRecord | null): VideoTaskRecord | null {
+  const known = lookups();
+  const replaced = replacedTaskIds();
+  const before = state.tasks;
+  const added: VideoTaskRecord[] = [];
+  let changed = false;
+  let last = anchor;
+  for (const row of rows) {
+    const id = rowId(row);
+    const key = requestKey(row);
+    if (!id || replaced.has(id) || taskIsCancelled({ parentTaskId: id, idempotencyKey: key })) continue;
+    const entry = readRow(row, bindings.byTask.get(id) ?? bindings.byKey.get(key));
+    let task = taskFromHistoryIdentity(id, row, known);
+    if (task) changed = mergeRow(task, entry) || changed;
+    else {
+      task = taskFromRow(entry);
+      added.push(task);
+      known.tasks.add(task);
+    }
+    last = task;
+  }
+  if (added.length) {
+    const place = anchor ? state.tasks.indexOf(anchor) + 1 : 0;
+    state.tasks = state.tasks.toSpliced(place, 0, ...added);
+  }
+  if (state.tasks !== before) sortTasksByCreatedTime();
+  if (changed || state.tasks !== before) {
+    persistTaskList();
+    renderTasks();
+  }
+  return last;
+}
+
+/** Every task that the cloud still works on is asked about; running loops are left alone. */
+function followRunningTasks(): void {
+  for (const task of state.tasks) {
+    if (task.status === 'processing' && task.parentTaskId && !pollingTaskIds.has(safeTaskKey(task))) void pollTaskUntilDone(task);
+  }
+}
+
+function syncButton(text: string, disabled: boolean): void {
+  const button = $<HTMLButtonElement>('#refreshTaskHistoryBtn');
+  if (!button) return;
+  button.textContent = text;
+  button.disabled = disabled;
+}
+
+export async function restoreServerTaskHistory(options: { silent?: boolean } = {}): Promise<void> {
+  const ready = () => Boolean(taskStorageKey()) && !state.taskClearInFlight;
+  if (!ready()) return;
+  if (state.taskStorageReadyKey !== taskStorageKey()) {
+    if (!(await loadStoredTaskIndex()) || !ready()) return;
+    restoreNextStoredTaskBatch().catch(() => undefined);
+  }
+  reconcileDuplicateTaskRecords();
+  const generation = state.taskClearGeneration;
+  if (state.serverHistoryRestoreGeneration === generation) return;
+  const sameAccount = sameWorld();
+  const current = () => sameAccount() && !state.taskClearInFlight;
+  state.serverHistoryRestoreGeneration = generation;
+  state.serverHistorySyncAt = Date.now();
+  // The periodic sync stays unseen: a button that changes every few seconds would only distract.
+  if (!options.silent) syncButton('同步中…', true);
+  try {
+    const bindings = projectWorkspaceEnabled()
+      ? await localBindings(authState.user?.username ?? '')
+      : { byTask: new Map(), byKey: new Map() };
+    if (!current()) return;
+    await reconcileTaskHistoryIdentities();
+    if (!current()) return;
+    let anchor: VideoTaskRecord | null = null;
+    for await (const rows of historyPages()) {
+      if (!current() || !rows.length) return;
+      anchor = mergePage(rows, bindings, anchor);
+      followRunningTasks();
+    }
+  } catch {
+    if (!options.silent && current()) setStatus('部分历史任务暂未加载，已加载记录保留；请稍后刷新重试', true);
+  } finally {
+    if (state.serverHistoryRestoreGeneration === generation) {
+      state.serverHistoryRestoreGeneration = null;
+      if (!options.silent) syncButton('同步记录', false);
+    }
+  }
+}
+
+const SYNC_EVERY_MS = 15_000;
+const LIST_VIEWS = new Set(['', 'home', 'generate']);
+
+/** Called often, by timers and whenever the page comes back into view. */
+export function syncVisibleTaskHistory(): void {
+  if (!taskStorageKey() || !inView() || state.taskClearInFlight) return;
+  recoverPendingTaskSubmissions();
+  // A frame without a size isn't laid out.
+  if (!window.innerWidth || !window.innerHeight || !LIST_VIEWS.has(document.body.dataset.studioView ?? '')) return;
+  if (Date.now() - (state.serverHistorySyncAt ?? Number.NEGATIVE_INFINITY) < SYNC_EVERY_MS) return;
+  void restoreServerTaskHistory({ silent: true });
 }

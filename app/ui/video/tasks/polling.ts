@@ -1,29 +1,215 @@
-import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
+// From the cloud's acceptance to the result: one loop a task asks the cloud until the task leaves "processing". A failed query
+// only says that reading failed. It never makes a failed generation, and the user is told not to pay again.
+//
+// Here also stand the guards with which all late work of the page is dropped.
+import { messageOf } from '../../../rules/failure.ts';
+import { backOff } from '../../../rules/waits.ts';
+import { refreshLoginStatus } from '../credits.ts';
+import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
+import { factsOf } from '../failure.ts';
+import { removeTaskRecordsFromClient } from '../list/deletion.ts';
+import { DERODO_POLL_INTERVAL_MS, MAX_CONSECUTIVE_POLL_FAILURES, pollingTaskIds, state } from '../state.ts';
+import { processTaskQueue } from '../submit/queue.ts';
+import { persistTaskList } from './entries.ts';
+import {
+  isTaskAuthError,
+  isTaskDeletedError,
+  isTaskTerminalQueryError,
+  isTaskTransientQueryError,
+  normalizeDerodoQueryTaskResult,
+  queryTaskWithFallback,
+  recoverTaskFromServerHistory,
+} from './query.ts';
+import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
+import { recoverTaskSubmission } from './recovery.ts';
+import { type Identified, safeTaskKey, taskClearGenerationFor, taskSelectionKey } from './selection.ts';
 
-export function taskIsActive(_task: VideoTaskRecord | null | undefined, _generation?: number): boolean {
-  throw new Error('not written yet');
+// ---- Active and cancelled
+
+/** False for a task that was removed, cancelled, or left behind by a clearing or a change of account. */
+export function taskIsActive(task: VideoTaskRecord | null | undefined, generation = taskClearGenerationFor(task)): boolean {
+  const current = state.taskClearGeneration;
+  return Boolean(
+    task && !task.cancelled && generation === current && taskClearGenerationFor(task) === current && state.tasks.includes(task),
+  );
 }
-export function taskIsCancelled(
-  _task: VideoTaskRecord | StoredTaskEntry | { parentTaskId?: string; idempotencyKey?: string } | string | null | undefined,
-): boolean {
-  throw new Error('not written yet');
+
+export type Cancellable = Identified & { cancelled?: unknown; idempotencyKey?: unknown; idempotency_key?: unknown };
+
+/** Works on tasks, on stored entries and on bare keys, so that deleted tasks are neither stored nor restored. */
+export function taskIsCancelled(task: Cancellable | string | null | undefined): boolean {
+  if (!task) return false;
+  const cancelled = state.cancelledTaskKeys;
+  if (typeof task === 'string') return cancelled.has(task);
+  if (task.cancelled) return true;
+  if (!cancelled.size) return false;
+  const id = String(task.parentTaskId || task.parent_task_id || '');
+  const key = String(task.idempotencyKey || task.idempotency_key || '');
+  return (
+    cancelled.has(taskSelectionKey(task)) || (id !== '' && cancelled.has(id)) || (key !== '' && cancelled.has(`request:${key}`))
+  );
 }
-export function markTaskCancelled(_task: VideoTaskRecord): void {
-  throw new Error('not written yet');
+
+export function markTaskCancelled(task: VideoTaskRecord): void {
+  task.cancelled = true;
+  state.cancelledTaskKeys.add(taskSelectionKey(task));
+  if (task.parentTaskId) state.cancelledTaskKeys.add(task.parentTaskId);
+  if (task.idempotencyKey) state.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
 }
-export function pollTaskUntilDone(_task: VideoTaskRecord): Promise<void> {
-  throw new Error('not written yet');
+
+// ---- The loop
+
+const HISTORY_WAIT_MS = 60_000;
+const wakes = new WeakMap<VideoTaskRecord, () => void>();
+const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms));
+
+/** The first line of an error, for the card. */
+export const detailOf = (error: unknown, length: number): string =>
+  (messageOf(error).split('\n')[0] ?? '').slice(0, length) || '查询失败';
+
+/** Ends early when the browser is online again or the user asks. */
+export function waitForTaskPollRetry(task: VideoTaskRecord, delayMs: number): Promise<void> {
+  return new Promise(resolve => {
+    const finish = () => {
+      clearTimeout(timer);
+      window.removeEventListener('online', finish);
+      if (wakes.get(task) === finish) wakes.delete(task);
+      resolve();
+    };
+    const timer = setTimeout(finish, delayMs);
+    window.addEventListener('online', finish);
+    wakes.set(task, finish);
+  });
 }
-export function waitForTaskPollRetry(_task: VideoTaskRecord, _delayMs: number): Promise<void> {
-  throw new Error('not written yet');
+
+/** The task is gone from the cloud: it leaves the page too. */
+export function dropDeletedTask(task: VideoTaskRecord): void {
+  try {
+    removeTaskRecordsFromClient(task.parentTaskId ? [task.parentTaskId] : [], [task]);
+  } catch {
+    // It has left the list, and the next write of the list leaves it out.
+  }
+  clearUserVideoHistoryState();
 }
-export function reconcileTaskQueryError(
-  _task: VideoTaskRecord,
-  _error: unknown,
-  _clearGeneration: number,
-): Promise<'succeeded' | 'failed' | 'processing' | 'retry' | 'inactive'> {
-  throw new Error('not written yet');
+
+export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
+  const key = safeTaskKey(task);
+  const generation = state.taskClearGeneration;
+  const running = () => task.status === 'processing' && taskIsActive(task, generation);
+  if (pollingTaskIds.has(key) || !task.parentTaskId || !taskIsActive(task, generation)) return;
+  pollingTaskIds.add(key);
+  let failures = 0;
+  try {
+    while (running()) {
+      try {
+        const before = taskRenderSignature(task);
+        if (navigator.onLine === false) throw new Error('网络连接中断');
+        const { data } = await queryTaskWithFallback(task);
+        if (!taskIsActive(task, generation)) return;
+        const stumbled = task.pollFailureCount;
+        failures = task.pollFailureCount = 0;
+        const final = normalizeDerodoQueryTaskResult(task, data);
+        if (final || stumbled || taskRenderSignature(task) !== before) renderTasks();
+        if (final || task.status !== 'processing') {
+          refreshBalance();
+          return;
+        }
+        const delay = Number(task.nextPollDelayMs) > 0 ? Number(task.nextPollDelayMs) : DERODO_POLL_INTERVAL_MS;
+        task.nextPollDelayMs = 0;
+        await sleep(delay);
+      } catch (error) {
+        if (!running()) return;
+        if (isTaskDeletedError(error)) return dropDeletedTask(task);
+        if (isTaskAuthError(error) || isTaskTerminalQueryError(error)) {
+          if ((await reconcileTaskQueryError(task, error, generation)) !== 'processing') return;
+          await waitForTaskPollRetry(task, HISTORY_WAIT_MS);
+          continue;
+        }
+        failures += 1;
+        const wait = noteFailedQuery(task, error, failures);
+        persistTaskList();
+        renderTasks();
+        if (wait === null || !running()) return;
+        await waitForTaskPollRetry(task, wait);
+      }
+    }
+  } finally {
+    pollingTaskIds.delete(key);
+    processTaskQueue();
+  }
 }
-export function restartTaskPolling(_task: VideoTaskRecord): Promise<void> {
-  throw new Error('not written yet');
+
+/** How long to wait before the next query, or null when asking on makes no sense. */
+function noteFailedQuery(task: VideoTaskRecord, error: unknown, failures: number): number | null {
+  const detail = detailOf(error, 180);
+  const transient = isTaskTransientQueryError(error);
+  const asked = factsOf(error).retryAfterMs || 0;
+  task.pollFailureCount = failures;
+  task.restorePending = false;
+  if (!transient && failures >= MAX_CONSECUTIVE_POLL_FAILURES) {
+    task.status = 'retry';
+    task.success = false;
+    task.error = `连续 ${failures} 次收到异常响应，已暂停自动查询；服务器仍会继续核对任务，请稍后点“重新查询”：${detail}`;
+    return null;
+  }
+  const wait = transient ? Math.max(asked, backOff.poll(failures)) : asked || DERODO_POLL_INTERVAL_MS;
+  task.error = `查询失败，${Math.ceil(wait / 1000)} 秒后重试：${detail}`;
+  return wait;
+}
+
+const refreshBalance = () => void refreshLoginStatus().catch(() => undefined);
+
+export type ReconciledQuery = 'succeeded' | 'failed' | 'processing' | 'retry' | 'inactive';
+
+/** When the cloud refuses to tell a task's state, the account's history decides; if it is silent too, the user asks again. */
+export async function reconcileTaskQueryError(
+  task: VideoTaskRecord,
+  error: unknown,
+  clearGeneration: number,
+): Promise<ReconciledQuery> {
+  const result = await recoverTaskFromServerHistory(task);
+  if (!taskIsActive(task, clearGeneration)) return 'inactive';
+  if (result === 'succeeded' || result === 'failed') {
+    renderTasks();
+    refreshBalance();
+    return result;
+  }
+  task.restorePending = false;
+  task.resultPending = false;
+  if (result === 'processing') {
+    task.pollFailureCount = (task.pollFailureCount ?? 0) + 1;
+    task.error = '云端记录显示任务仍在处理中，稍后自动核对；请勿重复生成';
+  } else {
+    task.status = 'retry';
+    task.success = false;
+    task.queryStatus = 'unavailable';
+    task.pollFailureCount = 0;
+    task.error = isTaskAuthError(error)
+      ? '任务已提交，暂时无权读取状态；请确认登录后重新查询，请勿重复生成'
+      : '任务已提交，查询结果暂未确认；请重新查询或同步记录，请勿重复生成';
+  }
+  persistTaskList();
+  renderTasks();
+  return result || 'retry';
+}
+
+/** "重新查询": looks at once, by the task's id or by its key, and never starts a second loop. */
+export async function restartTaskPolling(task: VideoTaskRecord): Promise<void> {
+  if (!taskIsActive(task)) return;
+  if (!task.parentTaskId) return recoverTaskSubmission(task);
+  if (pollingTaskIds.has(safeTaskKey(task))) {
+    wakes.get(task)?.();
+    return;
+  }
+  Object.assign(task, {
+    historyRecoveryAttempted: false,
+    status: 'processing',
+    success: true,
+    error: '',
+    resultPending: false,
+    nextPollDelayMs: 0,
+    pollFailureCount: 0,
+  } satisfies Partial<VideoTaskRecord>);
+  renderTasks();
+  await pollTaskUntilDone(task);
 }

@@ -1,32 +1,272 @@
-// The account's task snapshots, one durable JSON text a key.
+// The account's task snapshots: one complete JSON text a key, durable in the browser's object database. A paid request leaves
+// only after the snapshot that names its key has been flushed, so a failed write must show and must never pass for a saved one.
+//
+// The general database helper closes its connections and knows no time limits. Here an open database serves every progress
+// change of every task, and a disk that no longer answers must end in a refusal instead of a submission that waits for ever.
+import { databases } from '../../../rules/databases.ts';
+
 export type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' | 'unavailable' | 'unknown';
 
 export interface TaskRecordStore {
+  /** Loads a key once; only then may it be read or written. */
   ready(key: string): Promise<void>;
   get(key: string): string;
-  set(key: string, raw: string): true;
+  /** Takes the text at once and writes it later; `flush` tells whether that worked. `made`: the caller has built it itself. */
+  set(key: string, raw: string, options?: { made?: boolean }): true;
   remove(key: string): true;
+  /** Resolves when the text that was current at the call, or a newer one, has reached the disk. */
   flush(key: string): Promise<void>;
   failure(key: string): TaskRecordFailure | null;
 }
 
-export const DaveduTaskRecordStore: TaskRecordStore = {
-  ready() {
-    throw new Error('not written yet');
-  },
-  get() {
-    throw new Error('not written yet');
-  },
-  set() {
-    throw new Error('not written yet');
-  },
-  remove() {
-    throw new Error('not written yet');
-  },
-  flush() {
-    throw new Error('not written yet');
-  },
-  failure() {
-    throw new Error('not written yet');
-  },
+interface Entry {
+  ready: boolean;
+  loading: Promise<void> | null;
+  raw: string;
+  /** The last write scheduled for the key. */
+  tail: Promise<void> | null;
+  /** The one write that waits; newer texts take its place. */
+  pending: { raw: string } | null;
+  /** True while the last write that ended has failed: the disk holds an older text than `raw`. */
+  behind: boolean;
+  failure: TaskRecordFailure | null;
+}
+
+const WAIT_MS = 15_000;
+const STORE = 'snapshots';
+const EMPTY = '[]';
+
+const failed = (name: string, message: string): Error => Object.assign(new Error(message), { name });
+const invalid = (message: string) => failed('InvalidTaskRecordError', message);
+
+const classes: Record<string, TaskRecordFailure> = {
+  QuotaExceededError: 'quota',
+  SecurityError: 'access',
+  NotAllowedError: 'access',
+  BlockedError: 'blocked',
+  InvalidTaskRecordError: 'invalid',
+  TimeoutError: 'timeout',
+  NotSupportedError: 'unavailable',
 };
+const classify = (error: unknown): TaskRecordFailure => classes[(error as Error | null)?.name ?? ''] ?? 'unknown';
+
+function keyOf(key: unknown): string {
+  if (typeof key !== 'string' || !key || key.length > 2000) throw invalid('任务存储身份无效');
+  return key;
+}
+
+function validate(raw: unknown): string {
+  if (typeof raw !== 'string') throw invalid('任务记录格式异常，原记录已保留');
+  if (!raw) return EMPTY;
+  let value: unknown;
+  try {
+    value = JSON.parse(raw);
+  } catch {
+    throw invalid('任务记录无法读取，原记录已保留');
+  }
+  if (!Array.isArray(value) && !Array.isArray((value as { tasks?: unknown } | null)?.tasks))
+    throw invalid('任务记录结构异常，原记录已保留');
+  return raw;
+}
+
+export function createTaskRecordStore(): TaskRecordStore {
+  const entries = new Map<string, Entry>();
+  let connection: Promise<IDBDatabase> | null = null;
+
+  const entryFor = (key: string): Entry => {
+    let entry = entries.get(key);
+    if (!entry) {
+      entry = { ready: false, loading: null, raw: '', tail: null, pending: null, behind: false, failure: null };
+      entries.set(key, entry);
+    }
+    return entry;
+  };
+
+  const open = () =>
+    new Promise<IDBDatabase>((resolve, reject) => {
+      let over = false;
+      const end = (settle: () => void) => {
+        if (!over) settle();
+        over = true;
+        clearTimeout(timer);
+      };
+      const refuse = (error: unknown) => end(() => reject(error));
+      const timer = setTimeout(() => refuse(failed('TimeoutError', '本地任务存储读取超时')), WAIT_MS);
+      if (typeof indexedDB === 'undefined' || !indexedDB) return refuse(failed('NotSupportedError', '本地任务存储不可用'));
+      let request: IDBOpenDBRequest;
+      try {
+        request = indexedDB.open(databases.taskRecords.name, databases.taskRecords.version);
+      } catch (error) {
+        return refuse(error);
+      }
+      request.onupgradeneeded = () => {
+        if (!request.result.objectStoreNames.contains(STORE)) request.result.createObjectStore(STORE);
+      };
+      request.onblocked = () => refuse(failed('BlockedError', '其他窗口正在使用本地任务存储，请关闭旧窗口后重试'));
+      request.onerror = () => refuse(request.error ?? failed('UnknownError', '本地任务存储无法打开'));
+      request.onsuccess = () => {
+        const db = request.result;
+        // Nobody waits for it any more, and an open connection would block the next version.
+        if (over) return db.close();
+        db.onversionchange = () => {
+          db.close();
+          connection = null;
+        };
+        db.onclose = () => {
+          connection = null;
+        };
+        end(() => resolve(db));
+      };
+    });
+
+  const database = (): Promise<IDBDatabase> => {
+    connection ??= open().catch(error => {
+      connection = null;
+      throw error;
+    });
+    return connection;
+  };
+
+  /** Resolves with what `work` gave once the transaction has reached the disk. */
+  const transaction = async <T>(
+    work: (store: IDBObjectStore, give: (value: T) => void, refuse: (error: unknown) => void) => void,
+  ) => {
+    const db = await database();
+    return new Promise<T>((resolve, reject) => {
+      const tx = db.transaction(STORE, 'readwrite', { durability: 'strict' });
+      let result: { value: T } | null = null;
+      let first: unknown;
+      const refuse = (error: unknown) => {
+        first ??= error;
+        clearTimeout(timer);
+        try {
+          tx.abort();
+        } catch {
+          // It is committing or over. Whoever waits still learns that nothing is certain.
+        }
+        reject(first);
+      };
+      const timer = setTimeout(() => refuse(failed('TimeoutError', '本地任务记录保存超时')), WAIT_MS);
+      tx.oncomplete = () => {
+        clearTimeout(timer);
+        if (result) resolve(result.value);
+        else reject(first ?? failed('AbortError', '本地任务记录保存被中断'));
+      };
+      tx.onabort = () => refuse(first ?? tx.error ?? failed('AbortError', '本地任务记录保存被中断'));
+      try {
+        work(
+          tx.objectStore(STORE),
+          value => {
+            result = { value };
+          },
+          refuse,
+        );
+      } catch (error) {
+        refuse(error);
+      }
+    });
+  };
+
+  const write = (key: string, raw: string) =>
+    transaction<void>((store, give) => {
+      store.put({ raw }, key);
+      give();
+    });
+
+  /** A row is the only authority, an empty list included. Only a key that never had one takes over the old store's text. */
+  const load = (key: string) =>
+    transaction<{ raw: string; imported: string | null }>((store, give, refuse) => {
+      const row = store.get(key);
+      row.onsuccess = () => {
+        try {
+          if (row.result !== undefined) return give({ raw: validate(row.result?.raw), imported: null });
+          const imported = localStorage.getItem(key);
+          const raw = validate(imported ?? '');
+          store.put({ raw }, key);
+          give({ raw, imported });
+        } catch (error) {
+          refuse(error);
+        }
+      };
+    });
+
+  const ready = async (key: string): Promise<void> => {
+    const entry = entryFor(keyOf(key));
+    if (entry.ready) return;
+    entry.loading ??= load(key).then(
+      ({ raw, imported }) => {
+        Object.assign(entry, { raw, ready: true, loading: null, failure: null });
+        try {
+          if (imported !== null && localStorage.getItem(key) === imported) localStorage.removeItem(key);
+        } catch {
+          // A leftover copy is never read again.
+        }
+      },
+      error => {
+        entry.loading = null;
+        entry.failure = classify(error);
+        throw error;
+      },
+    );
+    return entry.loading;
+  };
+
+  const loaded = (key: string): Entry => {
+    const entry = entryFor(keyOf(key));
+    if (!entry.ready) throw failed('InvalidStateError', '任务记录尚未读取完成');
+    return entry;
+  };
+
+  const set = (key: string, raw: string, options: { made?: boolean } = {}): true => {
+    const entry = loaded(key);
+    // Polls repeat the same snapshot all day. What is on the disk, or on its way there, isn't written again.
+    if (raw === entry.raw && !entry.behind) return true;
+    try {
+      // Reading thousands of tasks back at every change, only to find them in order, would be felt while typing.
+      entry.raw = options.made ? raw : validate(raw);
+    } catch (error) {
+      entry.failure = classify(error);
+      throw error;
+    }
+    if (entry.pending) {
+      entry.pending.raw = entry.raw;
+      return true;
+    }
+    const job = { raw: entry.raw };
+    entry.pending = job;
+    entry.tail = Promise.resolve(entry.tail)
+      .catch(() => undefined)
+      .then(() => {
+        entry.pending = null;
+        return write(key, job.raw);
+      })
+      .then(
+        () => {
+          entry.behind = false;
+          entry.failure = null;
+        },
+        error => {
+          entry.behind = true;
+          entry.failure = classify(error);
+          throw error;
+        },
+      );
+    // `flush` reports it to whoever must know.
+    entry.tail.catch(() => undefined);
+    return true;
+  };
+
+  return Object.freeze({
+    ready,
+    get: (key: string) => loaded(key).raw,
+    set,
+    remove: (key: string) => set(key, EMPTY),
+    async flush(key: string) {
+      await ready(key);
+      await entryFor(key).tail;
+    },
+    failure: (key: string) => entryFor(keyOf(key)).failure,
+  });
+}
+
+export const DaveduTaskRecordStore: TaskRecordStore = createTaskRecordStore();

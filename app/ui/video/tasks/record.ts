@@ -1,5 +1,13 @@
 // One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
 // is known. Everything that works on tasks works on these same objects.
+import { taskStatusMeta } from '../drawing.ts';
+import { filterAutomationImages } from '../later.ts';
+import { modelDisplayName } from '../models/catalog.ts';
+import { requireGenerationProject } from '../composer/drafts.ts';
+import { state, uid } from '../state.ts';
+import { uniqueReferenceImages } from '../submit/references.ts';
+import { refusal } from '../failure.ts';
+import { isLocalTaskId, taskImageIdentity } from './order.ts';
 
 /** A reference image of the composer, of a task or of a draft. */
 export interface ReferenceImageItem {
@@ -218,31 +226,178 @@ export interface NewTask {
   sourceTaskId?: string;
 }
 
+/** Only what a batch-made task must still hold when it is sent; a caller's further fields stay with the caller. */
+function automationReferencesOf(given: AutomationReferences): AutomationReferences {
+  const ids = (list: readonly unknown[]) => list.map(id => String(id ?? '').trim()).filter(Boolean);
+  return {
+    ...(given.bindingVersion === 2 ? { bindingVersion: 2 } : {}),
+    ...(given.policyVersion === 1 ? { policyVersion: 1, reviewFingerprint: given.reviewFingerprint } : {}),
+    contextId: given.contextId,
+    ...(given.batchId ? { batchId: given.batchId } : {}),
+    ...(Number.isInteger(given.shotIndex) && Number(given.shotIndex) > 0 ? { shotIndex: given.shotIndex } : {}),
+    sourceText: given.sourceText,
+    bindings: (given.bindings ?? []).map(binding => ({ ...binding })),
+    ...(Array.isArray(given.allowedAssetIds) ? { allowedAssetIds: ids(given.allowedAssetIds) } : {}),
+    ...(Array.isArray(given.allowedMediaAssetIds) ? { allowedMediaAssetIds: ids(given.allowedMediaAssetIds) } : {}),
+  };
+}
+
 /** A new task in status "queued". Refuses when projects are on and none is open. */
-export function makeGenerationTask(_args: NewTask): VideoTaskRecord {
-  throw new Error('not written yet');
+export function makeGenerationTask(args: NewTask): VideoTaskRecord {
+  const { taskNo, label, images, media, options, count = 1, insertTime = Date.now(), requestIndex = 1 } = args;
+  const projectId = args.projectId ?? requireGenerationProject();
+  const references = args.automationReferences ? automationReferencesOf(args.automationReferences) : null;
+  const localId = uid();
+  const shown = label || taskNo;
+  state.nextQueueSeq += 1;
+  return {
+    localId,
+    // The one key of this paid task. The cloud's lookup reads its age from the 13 digits.
+    idempotencyKey: `web:j2:${String(Date.now()).padStart(13, '0')}:${localId}`,
+    id: `排队等待 #${shown}`,
+    requestIndex,
+    taskNo: taskNo || shown,
+    taskNoLabel: String(shown),
+    time: insertTime,
+    queueSeq: state.nextQueueSeq,
+    clearGeneration: state.taskClearGeneration,
+    channel: 'derodo',
+    count,
+    projectId,
+    versionGroupId: args.versionGroupId || localId,
+    sourceTaskId: args.sourceTaskId ?? '',
+    prompt: args.prompt,
+    fixedPrompt: args.fixedPrompt,
+    requestPrompt: args.requestPrompt,
+    ...(args.styleRef ? { styleRef: { id: args.styleRef.id, version: args.styleRef.version } } : {}),
+    images: (references ? filterAutomationImages(images, references) : images).map(image => ({ ...image })),
+    media: media.map(item => ({ ...item })),
+    automationReferences: references,
+    options: { ...options },
+    status: 'queued',
+    success: true,
+  };
 }
 
-export function makePlaceholderTask(_entry: StoredTaskEntry): VideoTaskRecord {
-  throw new Error('not written yet');
+/** The card of a stored task until its details are read again. */
+export function makePlaceholderTask(entry: StoredTaskEntry): VideoTaskRecord {
+  const { localId, parentTaskId, localOnly, automationReferences } = entry;
+  const uncertain = entry.status === 'reconciliation_required';
+  const remote = !localOnly && !uncertain;
+  const images = entry.images ?? [];
+  return {
+    localId,
+    idempotencyKey: entry.idempotencyKey || (localId ? `web:${localId}` : ''),
+    id: parentTaskId,
+    parentTaskId: localOnly && isLocalTaskId(parentTaskId) ? '' : parentTaskId,
+    taskNo: entry.taskNo,
+    taskNoLabel: entry.taskNo,
+    time: entry.time,
+    queueSeq: Number(entry.queueSeq) || 0,
+    clearGeneration: state.taskClearGeneration,
+    channel: 'derodo',
+    count: Number(entry.count) || 1,
+    projectId: entry.projectId || '',
+    versionGroupId: entry.versionGroupId || localId || parentTaskId || '',
+    sourceTaskId: entry.sourceTaskId || '',
+    selectedVersionId: entry.selectedVersionId || '',
+    prompt: entry.prompt || '正在恢复任务信息...',
+    fixedPrompt: String(entry.fixedPrompt ?? ''),
+    requestPrompt: entry.requestPrompt || entry.prompt || '',
+    styleRef: entry.styleRef || null,
+    images: automationReferences ? filterAutomationImages(images, automationReferences) : images,
+    media: entry.media ?? [],
+    automationReferences: automationReferences || null,
+    options: entry.options ?? {},
+    status: remote ? 'restoring' : ((entry.status || 'failed') as TaskStatus),
+    success: remote,
+    restorePending: remote,
+    error: entry.error || '',
+    submissionPhase: entry.submissionPhase || '',
+    localOnly: Boolean(localOnly),
+  };
 }
 
-export function serializableTaskImages(_images: readonly ReferenceImageItem[]): ReferenceImageItem[] {
-  throw new Error('not written yet');
+/** Images as they are stored: previews, picked files and upload data stay in memory. */
+export const serializableTaskImages = (images: readonly ReferenceImageItem[] | null | undefined): ReferenceImageItem[] =>
+  (images ?? []).map(image => ({
+    ...(image.frameRole === 'first_frame' || image.frameRole === 'last_frame' ? { frameRole: image.frameRole } : {}),
+    id: image.id || '',
+    assetId: image.assetId || '',
+    librarySourceUrl: image.librarySourceUrl || '',
+    sourceImageOwner: image.sourceImageOwner || '',
+    automationContextId: image.automationContextId || '',
+    name: image.name || '',
+    originalName: image.originalName || '',
+    storeUri: image.storeUri || image.uri || '',
+    url: image.url || image.preview || image.src || '',
+    contentType: image.contentType || '',
+    imageNormalization: image.imageNormalization || '',
+    status: image.status || 'ok',
+  }));
+
+export const serializableTaskMedia = (media: readonly ReferenceMediaItem[] | null | undefined): ReferenceMediaItem[] =>
+  (media ?? []).map(item => ({
+    id: item.id || '',
+    type: item.type || '',
+    name: item.name || '',
+    originalName: item.originalName || '',
+    assetId: item.assetId || '',
+    automationContextId: item.automationContextId || '',
+    librarySourceUrl: item.librarySourceUrl || '',
+    sourceImageOwner: item.sourceImageOwner || '',
+    url: item.url || '',
+    mimeType: item.mimeType || '',
+    status: item.status || 'ok',
+    audioNormalization: item.audioNormalization || '',
+  }));
+
+/** Two images with the same identity are one reference. */
+export function referenceImageIdentity(image: ReferenceImageItem | null | undefined, index: number): string {
+  const named: [kind: string, value: string | undefined][] = [
+    ['asset', image?.assetId],
+    ['store', image?.storeUri || image?.uri],
+    ['url', image?.url || image?.preview || image?.src],
+    ['name', image?.name || image?.originalName],
+  ];
+  const found = named.map(([kind, value]) => [kind, String(value ?? '').trim()]).find(([, value]) => value);
+  return found ? found.join(':') : `index:${index}`;
 }
 
-export function serializableTaskMedia(_media: readonly ReferenceMediaItem[]): ReferenceMediaItem[] {
-  throw new Error('not written yet');
+/** The distinct images of a creation request; refuses while one of them isn't ready. */
+export function imagesForGenerateRequest(images: readonly ReferenceImageItem[]): ReferenceImageItem[] {
+  const stored = serializableTaskImages(uniqueReferenceImages(images));
+  const waiting = stored.find(image => image.status !== 'ok');
+  if (waiting) throw refusal(`参考图片“${waiting.name || '未命名'}”尚未准备成功，请重试上传或移除；视频尚未提交`);
+  return stored;
 }
 
-export function referenceImageIdentity(_image: ReferenceImageItem | null | undefined, _index: number): string {
-  throw new Error('not written yet');
-}
-
-export function imagesForGenerateRequest(_images: readonly ReferenceImageItem[]): ReferenceImageItem[] {
-  throw new Error('not written yet');
-}
-
-export function taskRenderSignature(_task: VideoTaskRecord): string {
-  throw new Error('not written yet');
+/** Changes whenever what the card shows changes. */
+export function taskRenderSignature(task: VideoTaskRecord): string {
+  const { text, badge, hint } = taskStatusMeta(task);
+  const options = task.options ?? {};
+  return JSON.stringify([
+    task.status,
+    [text, badge, hint],
+    Boolean(task.historyArchived),
+    Boolean(task.mediaExpired),
+    task.billing ?? null,
+    task.prompt || '',
+    task.error || '',
+    Boolean(task.restorePending),
+    task.videoUrl || '',
+    task.coverUrl || '',
+    (task.images ?? []).map((image, index) => [
+      taskImageIdentity(image, index),
+      image.name || '',
+      image.preview || image.url || image.src || '',
+    ]),
+    serializableTaskMedia(task.media),
+    [
+      modelDisplayName(options.model || options.modelId || '', options.modelName || ''),
+      options.video_aspect_ratio || '',
+      options.duration_ms || '',
+      options.resolution || '',
+    ],
+  ]);
 }

@@ -1,23 +1,234 @@
-import type { VideoTaskRecord } from './record.ts';
+// Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
+// finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
+import { renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
+import { $, editor, pollingTaskIds, state, TASK_RESTORE_BATCH_SIZE } from '../state.ts';
+import { processTaskQueue } from '../submit/queue.ts';
+import { inView } from '../../kit/visible.ts';
+import {
+  persistTaskList,
+  readStoredTaskEntries,
+  replacedTaskIds,
+  replacedTasksKey,
+  taskRecordsStorageKey,
+  taskStorageKey,
+} from './entries.ts';
+import { restoreServerTaskHistory } from './history-sync.ts';
+import { displayTaskNo, setStatus, sortTasksByCreatedTime } from './order.ts';
+import {
+  detailOf,
+  dropDeletedTask,
+  pollTaskUntilDone,
+  reconcileTaskQueryError,
+  taskIsActive,
+  taskIsCancelled,
+} from './polling.ts';
+import {
+  hasRestoringTasks,
+  isTaskAuthError,
+  isTaskDeletedError,
+  isTaskTerminalQueryError,
+  normalizeDerodoQueryTaskResult,
+  queryTaskWithFallback,
+  storedTaskNeedsRecovery,
+} from './query.ts';
+import { makePlaceholderTask, type VideoTaskRecord } from './record.ts';
+import { DaveduTaskRecordStore } from './record-store.ts';
+import { recoverPendingTaskSubmissions } from './recovery.ts';
+import { taskVersions } from './selection.ts';
 
+// ---- Loading the stored list
+
+function hydrate(): true {
+  const entries = readStoredTaskEntries();
+  state.storedTaskEntries = [
+    ...entries.filter(entry => storedTaskNeedsRecovery(entry)),
+    ...entries.filter(entry => !storedTaskNeedsRecovery(entry)),
+  ];
+  state.storedTaskLoadedCount = 0;
+  for (const { queueSeq } of entries) state.nextQueueSeq = Math.max(state.nextQueueSeq, queueSeq);
+  return true;
+}
+
+/** True once the account's list can be read and written. Until then nothing is stored, and no video is submitted. */
 export function loadStoredTaskIndex(): boolean | Promise<boolean> {
-  throw new Error('not written yet');
+  if (state.taskStorageModuleUnavailable) return false;
+  const key = taskStorageKey();
+  if (!key) return hydrate();
+  if (state.taskStorageLoadKey === key && state.taskStorageLoadPromise) return state.taskStorageLoadPromise;
+  const generation = state.taskClearGeneration;
+  const current = () => taskStorageKey() === key && state.taskClearGeneration === generation;
+
+  const load = async (): Promise<boolean> => {
+    try {
+      const keys = [key, taskRecordsStorageKey(), replacedTasksKey()];
+      await Promise.all(keys.map(name => DaveduTaskRecordStore.ready(name)));
+      if (!current()) return false;
+      state.taskStorageReadyKey = key;
+      state.taskPersistenceFailure = '';
+      return hydrate();
+    } catch {
+      if (current()) {
+        state.taskStorageReadyKey = '';
+        state.taskPersistenceFailure = 'unavailable';
+        setStatus('本机任务记录读取失败，原记录保留；请点击“同步记录”重试。暂不提交新视频。', true);
+      }
+      return false;
+    }
+  };
+  const loading = load().finally(() => {
+    if (state.taskStorageLoadPromise !== loading) return;
+    state.taskStorageLoadPromise = null;
+    state.taskStorageLoadKey = '';
+  });
+  state.taskStorageLoadKey = key;
+  state.taskStorageLoadPromise = loading;
+  return loading;
 }
-export function switchTaskStateForAuth(): Promise<void> {
-  throw new Error('not written yet');
+
+/** Leaves the old account's tasks behind and brings the new one's. */
+export async function switchTaskStateForAuth(): Promise<void> {
+  // From here on, every late answer for the old account finds its task inactive.
+  state.taskClearGeneration += 1;
+  pollingTaskIds.clear();
+  Object.assign(state, {
+    taskClearInFlight: false,
+    cancelledTaskKeys: new Set(),
+    selectedTaskKeys: new Set(),
+    tasks: [],
+    images: [],
+    referenceMedia: [],
+    nextTaskNo: 0,
+    storedTaskEntries: [],
+    storedTaskLoadedCount: 0,
+    taskRestoreBatchRunning: false,
+    taskStorageReadyKey: '',
+    taskStorageLoadKey: '',
+    taskStorageLoadPromise: null,
+  } satisfies Partial<typeof state>);
+  editor()?.replaceChildren();
+  renderImages();
+  renderReferenceMedia();
+  renderTasks();
+
+  const loaded = await loadStoredTaskIndex();
+  if (!loaded || !taskStorageKey()) return;
+  restoreNextStoredTaskBatch().catch(() => undefined);
+  restoreServerTaskHistory().catch(() => undefined);
 }
-export function restoreNextStoredTaskBatch(): Promise<void> {
-  throw new Error('not written yet');
+
+// ---- Cards, a few at a time
+
+/** The entries that are no cards yet, as cards at the end of the list. */
+function takeNextEntries(): VideoTaskRecord[] {
+  const start = state.storedTaskLoadedCount;
+  const entries = state.storedTaskEntries.slice(start, start + TASK_RESTORE_BATCH_SIZE);
+  state.storedTaskLoadedCount = start + entries.length;
+  const replaced = replacedTaskIds();
+  const known = new Set(state.tasks.flatMap(task => [task.parentTaskId, task.localId, task.idempotencyKey]));
+  const placeholders: VideoTaskRecord[] = [];
+  for (const entry of entries) {
+    const ids = [entry.parentTaskId, entry.localId, entry.idempotencyKey].filter(Boolean);
+    if (taskIsCancelled(entry) || replaced.has(entry.parentTaskId) || ids.some(id => known.has(id))) continue;
+    for (const id of ids) known.add(id);
+    placeholders.push(makePlaceholderTask(entry));
+  }
+  state.tasks = [...state.tasks, ...placeholders];
+  return placeholders;
 }
+
+/** New tasks take numbers above all that are in use. */
+export function raiseTaskNumbers(): void {
+  for (const task of state.tasks) {
+    state.nextTaskNo = Math.max(state.nextTaskNo, Number(/^\d+/.exec(displayTaskNo(task))?.[0] ?? 0));
+    state.nextQueueSeq = Math.max(state.nextQueueSeq, task.queueSeq || 0);
+  }
+}
+
+export async function restoreNextStoredTaskBatch(): Promise<void> {
+  if (state.taskRestoreBatchRunning || hasRestoringTasks()) return;
+  if (state.storedTaskLoadedCount >= state.storedTaskEntries.length) return;
+  const generation = state.taskClearGeneration;
+  state.taskRestoreBatchRunning = true;
+  try {
+    const placeholders = takeNextEntries();
+    if (!placeholders.length) return;
+    // What is saved on this computer shows at once and doesn't wait for the cloud.
+    void taskVersions()?.poll(true);
+    raiseTaskNumbers();
+    sortTasksByCreatedTime();
+    renderTasks();
+    persistTaskList();
+    // A queued task was never sent: the queue simply goes on with it.
+    if (placeholders.some(task => task.status === 'queued')) processTaskQueue();
+    recoverPendingTaskSubmissions();
+    await Promise.all(placeholders.filter(task => !task.localOnly && taskIsActive(task, generation)).map(restoreTaskDetailsOnce));
+  } finally {
+    // After a change of account the mark belongs to the new account's batch.
+    if (state.taskClearGeneration === generation) {
+      state.taskRestoreBatchRunning = false;
+      setTimeout(maybeRestoreNextStoredTaskBatch);
+    }
+  }
+}
+
 export function maybeRestoreNextStoredTaskBatch(): void {
-  throw new Error('not written yet');
+  const next = state.storedTaskEntries[state.storedTaskLoadedCount];
+  if (!next || state.taskRestoreBatchRunning || hasRestoringTasks()) return;
+  if (storedTaskNeedsRecovery(next) || taskListNearBottom()) restoreNextStoredTaskBatch().catch(() => undefined);
 }
+
+const NEAR_PX = 80;
+
+/** A list that nobody sees never asks for all of the history. */
 export function taskListNearBottom(): boolean {
-  throw new Error('not written yet');
+  const list = $('#taskList');
+  if (!list || !state.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;
+  return list.scrollTop + list.clientHeight >= list.scrollHeight - NEAR_PX;
 }
+
 export function bindTaskRestoreScroll(): void {
-  throw new Error('not written yet');
+  if (state.taskRestoreScrollBound) return;
+  state.taskRestoreScrollBound = true;
+  const soon = () => void setTimeout(maybeRestoreNextStoredTaskBatch);
+  $('#taskList')?.addEventListener('scroll', maybeRestoreNextStoredTaskBatch, { passive: true });
+  window.addEventListener('hashchange', soon);
+  window.addEventListener('workspace:visibility', event => {
+    if ((event as CustomEvent<{ active?: boolean }>).detail?.active) soon();
+  });
+  document.addEventListener('visibilitychange', soon);
 }
-export function restoreTaskDetailsOnce(_task: VideoTaskRecord): Promise<void> {
-  throw new Error('not written yet');
+
+// ---- Details
+
+/** Reads a restored task once; polling owns everything after that. */
+export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<void> {
+  const generation = state.taskClearGeneration;
+  if (!task.parentTaskId || !taskIsActive(task, generation)) return;
+  Object.assign(task, {
+    status: 'restoring',
+    success: true,
+    restorePending: true,
+    error: '查询中',
+  } satisfies Partial<VideoTaskRecord>);
+  renderTasks();
+  try {
+    const { data } = await queryTaskWithFallback(task);
+    if (!taskIsActive(task, generation)) return;
+    normalizeDerodoQueryTaskResult(task, data);
+    if (task.status === 'restoring') followAgain(task, '');
+  } catch (error) {
+    if (!taskIsActive(task, generation)) return;
+    if (isTaskDeletedError(error)) return dropDeletedTask(task);
+    if (isTaskAuthError(error) || isTaskTerminalQueryError(error)) {
+      await reconcileTaskQueryError(task, error, generation);
+    } else {
+      followAgain(task, `恢复查询失败，稍后自动重试：${detailOf(error, 140)}`);
+      persistTaskList();
+    }
+  }
+  if (task.status === 'processing') void pollTaskUntilDone(task);
+  renderTasks();
 }
+
+const followAgain = (task: VideoTaskRecord, error: string) =>
+  Object.assign(task, { status: 'processing', success: true, restorePending: false, error } satisfies Partial<VideoTaskRecord>);

@@ -1,33 +1,229 @@
-import type { TaskListFilter } from '../state.ts';
-import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
+// Choosing cards of the task list and clearing their records. Clearing removes records, never files, and never cancels a
+// generation that the cloud already has.
+import { messageOf } from '../../../rules/failure.ts';
+import { historyStatus } from '../../../rules/task-status.ts';
+import { savedVideoUrl } from '../../../rules/task-presentation.ts';
+import { authRequest } from '../account/request.ts';
+import { requireGenerationProject } from '../composer/drafts.ts';
+import { applyTaskSelectionToDom, clearUserVideoHistoryState, renderTaskListFilter, renderTasks } from '../drawing.ts';
+import {
+  clearSelectedTasks,
+  type Deletable,
+  deleteTaskBatch,
+  removeTaskRecordsFromClient,
+  taskDeletionCandidates,
+  taskDeletionPayload,
+} from '../list/deletion.ts';
+import type { TaskVersions } from '../published.ts';
+import { authState, state, type TaskListFilter, uid } from '../state.ts';
+import { processTaskQueue } from '../submit/queue.ts';
+import { flushTaskPersistence, persistTaskList } from './entries.ts';
+import {
+  clearPersistedTaskList,
+  currentGenerationProjectId,
+  currentProjectTasks,
+  displayTaskNo,
+  projectWorkspaceEnabled,
+  setStatus,
+  taskInCurrentProject,
+  taskProjectId,
+} from './order.ts';
+import { markTaskCancelled } from './polling.ts';
+import type { VideoTaskRecord } from './record.ts';
 
-export type ClearTarget = VideoTaskRecord | StoredTaskEntry;
+/** The grouping of versions, once it is loaded; without it every task stands alone. */
+export const taskVersions = (): TaskVersions | undefined => window.DaveduTaskVersions;
 
-export function taskSelectionKey(_task: object | null | undefined): string {
-  throw new Error('not written yet');
+// ---- Keys of a task
+
+/** A task or a stored entry, in either spelling. */
+export interface Identified {
+  localId?: unknown;
+  local_id?: unknown;
+  parentTaskId?: unknown;
+  parent_task_id?: unknown;
+  id?: unknown;
+  taskNo?: unknown;
+  taskNoLabel?: unknown;
+  requestIndex?: unknown;
 }
-export function safeTaskKey(_task: VideoTaskRecord | null | undefined): string {
-  throw new Error('not written yet');
+
+/** Names the card: selection and cancellation marks go by it. */
+export function taskSelectionKey(task: Identified | null | undefined): string {
+  const ids = [task?.localId, task?.local_id, task?.parentTaskId, task?.parent_task_id, task?.id];
+  return String(ids.find(Boolean) ?? '') || displayTaskNo(task);
 }
-export function taskClearGenerationFor(_task: VideoTaskRecord | null | undefined): number {
-  throw new Error('not written yet');
+
+export const safeTaskKey = (task: VideoTaskRecord | null | undefined): string =>
+  task?.localId || task?.parentTaskId || task?.id || uid();
+
+export const taskClearGenerationFor = (task: VideoTaskRecord | null | undefined): number =>
+  Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : state.taskClearGeneration;
+
+// ---- Filter and selection
+
+const FILTERS: readonly string[] = ['all', 'active', 'succeeded', 'failed'] satisfies TaskListFilter[];
+
+export function taskListFilterMatches(task: VideoTaskRecord): boolean {
+  if (!taskInCurrentProject(task)) return false;
+  if (state.taskListFilter === 'all') return true;
+  const status = savedVideoUrl(task) ? 'succeeded' : historyStatus(task.status);
+  if (state.taskListFilter === 'succeeded') return status === 'succeeded';
+  const ended = status === 'failed' || status === 'reconciliation_required';
+  return state.taskListFilter === 'failed' ? ended : !ended && status !== 'succeeded';
 }
+
 export function selectableTasks(): VideoTaskRecord[] {
-  throw new Error('not written yet');
+  const tasks = currentProjectTasks();
+  return (taskVersions()?.displayTasks(tasks) ?? tasks).filter(taskListFilterMatches);
 }
-export function setTaskListFilter(_filter: TaskListFilter | string): void {
-  throw new Error('not written yet');
+
+export function setTaskListFilter(filter: string): void {
+  if (!FILTERS.includes(filter)) return;
+  if (filter !== state.taskListFilter) state.selectedTaskKeys.clear();
+  state.taskListFilter = filter as TaskListFilter;
+  renderTaskListFilter();
 }
+
+const isSelected = (task: Identified) => state.selectedTaskKeys.has(taskSelectionKey(task));
+
 export function allTasksSelected(): boolean {
-  throw new Error('not written yet');
+  const tasks = selectableTasks();
+  return tasks.length > 0 && tasks.every(isSelected);
 }
+
 export function toggleAllTasks(): void {
-  throw new Error('not written yet');
+  const tasks = selectableTasks();
+  if (!tasks.length) return;
+  if (tasks.every(isSelected)) state.selectedTaskKeys.clear();
+  else for (const task of tasks) state.selectedTaskKeys.add(taskSelectionKey(task));
+  applyTaskSelectionToDom();
 }
-export function confirmDeleteAction(_action: unknown): Promise<void> {
-  throw new Error('not written yet');
+
+// ---- Clearing
+
+const RUNNING = new Set(['queued', 'submitting', 'processing', 'restoring', 'retry', 'reconciliation_required']);
+const CHUNK = 100;
+
+type ClearAction = typeof clearAllTasksNow | typeof clearSelectedTasks;
+
+/** Asks, then clears exactly what the question was about, however the list changes while the dialog is open. */
+export async function confirmDeleteAction(action: ClearAction | unknown): Promise<void> {
+  if (typeof action !== 'function') return;
+  const world = () => [authState.user?.username, state.taskClearGeneration, currentGenerationProjectId()].join('\n');
+  const before = world();
+  const selecting = action === clearSelectedTasks;
+  const byProject = projectWorkspaceEnabled();
+
+  let targets: Deletable[] | undefined;
+  if (selecting) {
+    const selected = currentProjectTasks().filter(isSelected);
+    targets = [...(taskVersions()?.clearTargets(selected, taskDeletionCandidates()) ?? selected)];
+    if (!targets.length) return setStatus('请先选择需要清除的任务');
+  } else if (byProject) targets = taskDeletionCandidates();
+
+  const count = targets?.length ?? 0;
+  const [title, description] = selecting
+    ? ['清除选中的任务记录？', `将清除所选卡片及其重抽版本，共 ${count} 条任务记录，刷新后不再显示。`]
+    : byProject
+      ? ['清空当前项目任务记录？', `将清除当前项目的 ${count} 条任务记录，刷新后不再显示；确认期间新增的任务会保留。`]
+      : ['清空全部任务记录？', '记录删除后无法恢复，请确认已保存需要的内容。'];
+  const running = targets?.some(task => RUNNING.has(String(task.status)));
+  const note =
+    '已保存到本地的视频和素材不会删除。尚未保存的视频在清除后将无法继续自动保存或下载。' +
+    (running ? '包含进行中的任务；已提交的生成不会取消，账务记录仍保留。' : '');
+  const agreed = await window.siteConfirm?.({ variant: 'danger', title, description, note, confirmText: '确认清除' });
+  if (!agreed || world() !== before) return;
+  try {
+    await (action as (targets?: readonly Deletable[]) => Promise<unknown>)(targets);
+  } catch (error) {
+    const text = messageOf(error) || '删除失败，请重试';
+    setStatus(text, true);
+    await window.siteAlert?.(text);
+  }
 }
-/** true: done; false: failed, or overtaken after the cloud confirmed; nothing: it didn't run. */
-export function clearAllTasksNow(_confirmedTasks?: readonly ClearTarget[]): Promise<boolean | undefined> {
-  throw new Error('not written yet');
+
+function* chunksOf<T>(list: readonly T[]): Generator<T[]> {
+  for (let start = 0; start < list.length; start += CHUNK) yield list.slice(start, start + CHUNK);
+}
+
+/** true: done; false: failed, or overtaken after the cloud confirmed; nothing: it didn't run, or was overtaken earlier. */
+export async function clearAllTasksNow(confirmedTasks?: readonly Deletable[]): Promise<boolean | undefined> {
+  if (state.taskClearInFlight) return;
+  return projectWorkspaceEnabled() ? clearProjectTasks(confirmedTasks) : clearAccountTasks();
+}
+
+async function clearProjectTasks(confirmedTasks?: readonly Deletable[]): Promise<boolean> {
+  const project = requireGenerationProject();
+  const generation = state.taskClearGeneration;
+  const overtaken = () => state.taskClearGeneration !== generation;
+  const targets = confirmedTasks?.filter(task => taskProjectId(task) === project) ?? taskDeletionCandidates();
+  state.taskClearInFlight = true;
+  let done = true;
+  try {
+    for (const chunk of chunksOf(targets)) {
+      const payload = taskDeletionPayload(chunk);
+      const { taskIds } = payload.taskIds.length || payload.requestKeys.length ? await deleteTaskBatch(payload) : payload;
+      if (overtaken()) return false;
+      removeTaskRecordsFromClient([...payload.taskIds, ...taskIds], chunk);
+    }
+    if (!persistTaskList()) throw new Error('本机清除结果尚未保存，请保留窗口并重试清除');
+    await flushTaskPersistence();
+  } catch (error) {
+    if (overtaken()) return false;
+    done = false;
+    setStatus(`部分记录未清除：${messageOf(error)}`, true);
+  }
+  if (overtaken()) return false;
+  state.taskClearInFlight = false;
+  state.selectedTaskKeys.clear();
+  renderTasks();
+  processTaskQueue();
+  if (done) setStatus(confirmedTasks ? '已清除确认范围内的任务记录' : '已清空当前项目任务记录');
+  return done;
+}
+
+async function clearAccountTasks(): Promise<boolean | undefined> {
+  let generation = state.taskClearGeneration;
+  const overtaken = () => state.taskClearGeneration !== generation;
+  state.taskClearInFlight = true;
+  try {
+    // First every key by name: the cloud then also knows the creations that it hasn't received yet.
+    for (const chunk of chunksOf([...state.tasks, ...state.storedTaskEntries])) {
+      const payload = taskDeletionPayload(chunk);
+      if (payload.requestKeys.length) await deleteTaskBatch(payload);
+      if (overtaken()) return;
+    }
+    await authRequest('/api/user/tasks', { method: 'DELETE', body: JSON.stringify({ all: true }), timeoutMs: 30_000 });
+  } catch (error) {
+    if (overtaken()) return;
+    state.taskClearInFlight = false;
+    setStatus(`清空失败：${messageOf(error) || '服务器未确认删除'}`, true);
+    return false;
+  }
+  if (overtaken()) return;
+
+  generation = state.taskClearGeneration += 1;
+  for (const task of state.tasks) markTaskCancelled(task);
+  for (const entry of state.storedTaskEntries) state.cancelledTaskKeys.add(entry.parentTaskId);
+  state.tasks = [];
+  state.selectedTaskKeys.clear();
+  state.nextTaskNo = 0;
+  clearPersistedTaskList();
+  renderTasks();
+  clearUserVideoHistoryState();
+  setStatus('正在清空本地任务列表…');
+  try {
+    await flushTaskPersistence();
+  } catch {
+    if (overtaken()) return false;
+    state.taskClearInFlight = false;
+    setStatus('云端清除已确认，但本机记录尚未保存，请保留窗口并重试清空。', true);
+    return false;
+  }
+  if (overtaken()) return false;
+  state.taskClearInFlight = false;
+  setStatus('已清空任务列表');
+  processTaskQueue();
+  return true;
 }

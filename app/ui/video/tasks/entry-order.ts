@@ -1,0 +1,75 @@
+// The order of the task list, on the screen and in storage: newest first, and the copies of one number together in falling order.
+import { taskNoBase, taskNoRerollIndex } from './order.ts';
+
+/** A number and a time, in either spelling. */
+export interface Ordered {
+  taskNo?: unknown;
+  task_no?: unknown;
+  time?: unknown;
+  request_time?: unknown;
+}
+
+interface Place {
+  base: string;
+  copy: number;
+  time: number;
+  number: number;
+}
+
+function placeOf(item: Ordered): Place {
+  const label = String(item.taskNo || item.task_no || '');
+  const base = taskNoBase(label);
+  return {
+    base,
+    copy: taskNoRerollIndex(label),
+    time: Number(item.time || item.request_time) || 0,
+    number: Number(/^\d+/.exec(base)?.[0] ?? 0),
+  };
+}
+
+const byCopy = (a: Place, b: Place) => (a.base && a.base === b.base ? b.copy - a.copy : 0);
+const byTime = (a: Place, b: Place) => b.time - a.time || b.number - a.number;
+
+/** Negative when `a` comes first. */
+export function compareStoredTaskEntries(a: Ordered, b: Ordered): number {
+  const [first, second] = [placeOf(a), placeOf(b)];
+  return byCopy(first, second) || byTime(first, second);
+}
+
+type Placed<T> = { item: T; place: Place };
+
+/** Refills the places that a number's copies hold; everything else stays where it is. */
+function arrangeCopies<T>(list: Placed<T>[]): T[] {
+  const groups = new Map<string, number[]>();
+  list.forEach(({ place: { base } }, index) => {
+    if (!base) return;
+    const group = groups.get(base);
+    if (group) group.push(index);
+    else groups.set(base, [index]);
+  });
+  const arranged = list.map(({ item }) => item);
+  for (const places of groups.values()) {
+    if (places.length < 2) continue;
+    const members = places.map(index => list[index] as Placed<T>);
+    members.sort((a, b) => byCopy(a.place, b.place) || byTime(a.place, b.place));
+    places.forEach((index, turn) => {
+      arranged[index] = (members[turn] as Placed<T>).item;
+    });
+  }
+  return arranged;
+}
+
+export const sortTaskNoGroupsPreservingBlocks = <T extends Pick<Ordered, 'time' | 'request_time'>>(
+  items: readonly T[],
+  getLabel: (item: T) => string,
+): T[] =>
+  arrangeCopies(items.map(item => ({ item, place: placeOf({ taskNo: getLabel(item), time: item.time || item.request_time }) })));
+
+/**
+ * A sorted copy; equals keep their order. Comparing pairs alone can't sort a list: 7(2) stands before 7 whatever their times,
+ * so an 8 made between them would come before one and after the other. Times decide first, copies then change places.
+ */
+export function sortedEntries<T>(items: readonly T[], entryOf: (item: T) => Ordered): T[] {
+  const placed = items.map(item => ({ item, place: placeOf(entryOf(item)) }));
+  return arrangeCopies(placed.sort((a, b) => byTime(a.place, b.place)));
+}
