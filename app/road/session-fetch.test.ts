@@ -1,0 +1,125 @@
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { CookieJar } from './cookies.ts';
+import type { Fetch } from './fetch.ts';
+import { createSessionNetworkFetch, installSessionPersistence } from './session-fetch.ts';
+
+const origin = 'https://cloud.test';
+let folder = '';
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'session-'));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const protection = {
+  keptBy: 'file' as const,
+  seal: (text: string) => Buffer.from(text).toString('base64'),
+  unseal: (sealed: string) => Buffer.from(sealed, 'base64').toString(),
+};
+const open = () => CookieJar.open({ file: join(folder, 'session'), origin, protection });
+
+/** A client over a wire that the test plays; `asked` lists what reached it. */
+async function setUp(answer: (request: Request) => Response) {
+  const cookies = await open();
+  const asked: { url: string; method: string; headers: Record<string, string> }[] = [];
+  const wire: Fetch = async request => {
+    asked.push({ url: request.url, method: request.method, headers: Object.fromEntries(request.headers) });
+    return answer(request);
+  };
+  return { cookies, asked, fetch: createSessionNetworkFetch({ cookies }, wire) };
+}
+
+const withCookies = (...values: string[]) => {
+  const reply = Response.json({ ok: true });
+  for (const value of values) reply.headers.append('Set-Cookie', value);
+  return reply;
+};
+
+describe('the session', () => {
+  it('is on disk, unreadable, as soon as a sign-in or sign-out has been answered', async () => {
+    const replies: Record<string, Response> = {
+      '/auth/login': withCookies('sid=secret; Path=/; Max-Age=1000; HttpOnly; Secure', 'tab=1; Path=/'),
+      '/auth/logout': withCookies('sid=; Path=/; Max-Age=0'),
+    };
+    const { cookies, fetch, asked } = await setUp(request => replies[new URL(request.url).pathname] ?? withCookies());
+    const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin });
+
+    const reply = await session.fetch(new Request(`${origin}/auth/login`, { method: 'POST' }), fetch);
+    expect(reply.headers.get('set-cookie')).toBeNull();
+    // The next start finds the session, but nothing that was meant for this run only.
+    expect((await open()).header(new URL(origin))).toBe('sid=secret');
+    expect(await readFile(join(folder, 'session'), 'utf8')).not.toContain('secret');
+    if (process.platform !== 'win32') expect((await stat(join(folder, 'session'))).mode & 0o777).toBe(0o600);
+
+    // A page can't put its own session in the place of this one.
+    await fetch(new Request(`${origin}/api/user/tasks`, { headers: { Cookie: 'sid=other' } }));
+    expect(asked.at(-1)?.headers.cookie).toBe('sid=secret; tab=1');
+
+    await session.fetch(new Request(`${origin}/auth/logout`, { method: 'POST' }), fetch);
+    expect((await open()).header(new URL(origin))).toBeNull();
+  });
+
+  it('gives a reply on when the disk refuses, and a damaged file is no session', async () => {
+    const { cookies, fetch } = await setUp(() => withCookies('sid=1; Max-Age=1000'));
+    await writeFile(join(folder, 'session'), 'damaged');
+    cookies.flush = () => Promise.reject(new Error('disk full'));
+    const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin });
+    expect((await session.fetch(new Request(`${origin}/auth/login`, { method: 'POST' }), fetch)).status).toBe(200);
+    expect((await open()).header(new URL(origin))).toBeNull();
+  });
+
+  it.each([
+    ['sid=1', `${origin}/auth/login`, `${origin}/auth/me`, 'sid=1'],
+    ['sid=1', `${origin}/auth/login`, `${origin}/authors`, null],
+    ['sid=1; Path=/', `${origin}/auth/login`, 'http://cloud.test/', 'sid=1'],
+    ['sid=1; Path=/; Secure', `${origin}/auth/login`, 'http://cloud.test/', null],
+    ['sid=1; Path=/', `${origin}/`, 'https://media.cloud.test/', null],
+    ['sid=1; Path=/; Domain=cloud.test', `${origin}/`, 'https://media.cloud.test/', 'sid=1'],
+    ['sid=1; Path=/; Domain=test', `${origin}/`, `${origin}/`, null],
+    ['sid=1; Path=/; Domain=cloud.test', 'https://media.cloud.test/', `${origin}/`, null],
+    ['sid=1; Path=/; Expires=Thu, 01 Jan 1970 00:00:00 GMT', `${origin}/`, `${origin}/`, null],
+  ])('"%s" from %s goes to %s as %s', async (value, from, to, expected) => {
+    const cookies = await open();
+    cookies.take(new URL(from), [value]);
+    expect(cookies.header(new URL(to))).toBe(expected);
+  });
+});
+
+describe('redirects', () => {
+  const leading =
+    (to: string, status = 302) =>
+    (request: Request) =>
+      request.url === `${origin}/from` ? new Response('gone', { status, headers: { Location: to } }) : new Response('there');
+  const headers = { Range: 'bytes=0-9', Authorization: 'Bearer key', 'X-Client-Machine': 'linux-1' };
+
+  it('tell another host nothing but what is wanted of the file', async () => {
+    const { cookies, asked, fetch } = await setUp(leading('https://elsewhere.test/file'));
+    cookies.take(new URL(origin), ['sid=1; Path=/']);
+    expect(await (await fetch(new Request(`${origin}/from`, { headers }))).text()).toBe('there');
+    expect(asked.at(-1)).toMatchObject({ url: 'https://elsewhere.test/file', headers: { range: 'bytes=0-9' } });
+    expect(Object.keys(asked.at(-1)!.headers)).toEqual(['range']);
+  });
+
+  it.each(['GET', 'HEAD', 'POST'])('are shown, not followed, to who asks so with %s', async method => {
+    const { asked, fetch } = await setUp(leading('/to'));
+    const reply = await fetch(new Request(`${origin}/from`, { method, redirect: 'manual' }));
+    expect([reply.status, reply.headers.get('location'), reply.body, asked.length]).toEqual([302, `${origin}/to`, null, 1]);
+  });
+
+  it.each([
+    [303, 'GET', 200],
+    // Its body would have to be sent again, and it may cost money.
+    [307, 'POST', 307],
+  ])('of a submission with %i end with %s and %i', async (status, method, expected) => {
+    const { asked, fetch } = await setUp(leading('/to', status));
+    const reply = await fetch(new Request(`${origin}/from`, { method: 'POST', body: '{}' }));
+    expect([asked.at(-1)?.method, reply.status]).toEqual([method, expected]);
+  });
+
+  it('end after a while', async () => {
+    const { fetch } = await setUp(request => new Response(null, { status: 302, headers: { Location: request.url } }));
+    await expect(fetch(new Request(`${origin}/from`))).rejects.toThrow('ERR_TOO_MANY_REDIRECTS');
+  });
+});

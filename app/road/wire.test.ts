@@ -1,0 +1,112 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { gzipSync } from 'node:zlib';
+import { afterEach, describe, expect, it } from 'vitest';
+import { createNetwork } from './network.ts';
+import { networkFailure } from './network-failure.ts';
+
+let server: Server | undefined;
+const network = createNetwork({ proxyFor: async () => 'DIRECT' });
+
+async function serve(listener: RequestListener): Promise<string> {
+  server = createServer(listener).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+afterEach(() => {
+  server?.closeAllConnections();
+  server?.close();
+});
+
+const piece = Buffer.alloc(256 * 1024, 7);
+const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
+
+describe('the wire', () => {
+  it('holds a fast server back while the reader rests', async () => {
+    let sent = 0;
+    const address = await serve(async (_, reply) => {
+      for (let i = 0; i < 400 && !reply.destroyed; i++) {
+        sent += piece.length;
+        if (!reply.write(piece)) await once(reply, 'drain').catch(() => {});
+      }
+      reply.end();
+    });
+    const { body } = await network.exchange(new Request(address));
+    await pause(300);
+    // What the two systems hold for a connection, and little more.
+    expect(sent).toBeLessThan(20 << 20);
+    let size = 0;
+    for await (const part of body!) size += part.length;
+    expect(size).toBe(400 * piece.length);
+  });
+
+  it.each([
+    ['before any reply', () => {}, /^ERR_EMPTY_RESPONSE$/],
+    [
+      'within a body of known length',
+      (reply: ServerResponse) => reply.writeHead(200, { 'Content-Length': 1000 }).write('part'),
+      /^ERR_CONTENT_LENGTH_MISMATCH$/,
+    ],
+    ['within a chunked body', (reply: ServerResponse) => reply.writeHead(200).write('part'), /^ERR_INCOMPLETE_CHUNKED_ENCODING$/],
+  ])('tells a connection cut %s from a complete reply', async (_, begin, code) => {
+    const address = await serve(async (_, reply) => {
+      begin(reply);
+      await pause(20);
+      reply.socket?.end();
+    });
+    const error = await network
+      .exchange(new Request(address))
+      .then(reply => reply.text())
+      .catch((error: unknown) => error);
+    expect(networkFailure(error).code).toMatch(code);
+  });
+
+  it('ends the exchange with the caller, before and after the headers', async () => {
+    const closed: string[] = [];
+    const address = await serve((request, reply) => {
+      reply.on('close', () => closed.push(request.url ?? ''));
+      if (request.url === '/body') reply.writeHead(200).write('part');
+    });
+    for (const path of ['/silent', '/body']) {
+      const caller = new AbortController();
+      const exchange = network.exchange(new Request(address + path, { signal: caller.signal })).then(reply => reply.text());
+      await pause(50);
+      caller.abort(new Error('enough'));
+      await expect(exchange).rejects.toThrow('enough');
+    }
+    const { body } = await network.exchange(new Request(`${address}/body`));
+    await body!.cancel();
+    await pause(50);
+    expect(closed).toEqual(['/silent', '/body', '/body']);
+  });
+
+  it('unpacks what came packed, but never a range', async () => {
+    const address = await serve((request, reply) => {
+      const packed = request.headers['accept-encoding']?.includes('gzip');
+      reply.writeHead(200, packed ? { 'Content-Encoding': 'gzip' } : {}).end(packed ? gzipSync('文字') : 'plain');
+    });
+    const reply = await network.exchange(new Request(address));
+    expect([await reply.text(), reply.headers.get('content-encoding')]).toEqual(['文字', null]);
+    expect(await (await network.exchange(new Request(address, { headers: { Range: 'bytes=0-4' } }))).text()).toBe('plain');
+  });
+
+  it('sends small bodies with their length and large ones as they come', async () => {
+    const address = await serve(async (request, reply) => {
+      let size = 0;
+      for await (const part of request) size += (part as Buffer).length;
+      // Bytes beyond ASCII in a header pass as they are.
+      reply.setHeader('X-Name', Buffer.from('名').toString('latin1'));
+      reply.end(Buffer.from(JSON.stringify([size, request.headers['content-length'] ?? null])));
+    });
+    const post = (body: RequestInit['body'], headers = {}) =>
+      network.exchange(new Request(address, { method: 'POST', body, headers, duplex: 'half' } as RequestInit));
+    // A layer that wrote a new body may have left the old length.
+    expect(await (await post('{"a":1}', { 'Content-Length': '99' })).json()).toEqual([7, '7']);
+    let left = 20;
+    const large = new ReadableStream({ pull: sink => (left-- ? sink.enqueue(piece) : sink.close()) });
+    const reply = await post(large);
+    expect(await reply.json()).toEqual([20 * piece.length, null]);
+    expect(Buffer.from(reply.headers.get('x-name')!, 'latin1').toString()).toBe('名');
+  });
+});
