@@ -1,3 +1,5 @@
+import type { BridgeName } from './bridges.ts';
+
 /**
  * Names that a page publishes on its window. Only these are looked up by name; everything else is a module export. The
  * types of the objects lie with the pages that publish them.
@@ -18,7 +20,6 @@ export const globalNames = {
   /** Hooks that a page may define for restarts and page updates. */
   hooks: ['DaveduUpdateRestartPage', 'DaveduUpdateRestartChecks', 'DaveduUiUpdatePage'],
   projectPages: ['DaveduProjects', 'rozudovuLibrary'],
-  bridges: ['RozudovuLocalFiles', 'DaveduProjectFolders', 'DaveduDownloadSettings', 'DaveduClientRelease'],
   host: [
     'RozudovuWorkspaceHost',
     'DaveduUpdateRestart',
@@ -79,7 +80,7 @@ export const globalNames = {
 export type GlobalName = (typeof globalNames)[keyof typeof globalNames][number];
 
 /** What another window, or the main process, has published; undefined where the window is out of reach. */
-export function readGlobal<T>(from: object | null | undefined, name: GlobalName): T | undefined {
+export function readGlobal<T>(from: object | null | undefined, name: GlobalName | BridgeName): T | undefined {
   try {
     return (from as Record<string, T> | null | undefined)?.[name];
   } catch {

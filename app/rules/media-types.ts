@@ -2,18 +2,20 @@
 
 export type FileKind = 'image' | 'audio' | 'video' | 'text' | '';
 
-/** Sound and clips come first: some of their names and types also look like pictures or text. */
-const endings: readonly (readonly [Exclude<FileKind, ''>, RegExp])[] = [
-  ['audio', /\.(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i],
-  ['video', /\.(?:mp4|webm|mov|m4v|avi|mkv)$/i],
-  ['image', /\.(?:png|jpe?g|gif|webp|avif|bmp)$/i],
-  ['text', /\.(?:txt|md|markdown)$/i],
+/** Sound and clips come first: a picture's or a text's test would also take some of them. */
+const kinds: readonly (readonly [Exclude<FileKind, ''>, type: RegExp, ending: RegExp])[] = [
+  ['audio', /^audio\//i, /\.(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i],
+  ['video', /^video\//i, /\.(?:mp4|webm|mov|m4v|avi|mkv)$/i],
+  ['image', /^image\//i, /\.(?:png|jpe?g|webp|gif|bmp|avif|svg)$/i],
+  [
+    'text',
+    /^(?:text\/|application\/(?:json|xml)$)/i,
+    /\.(?:txt|text|md|markdown|csv|json|log|srt|vtt|lrc|html?|css|jsx?|tsx?|xml|ya?ml)$/i,
+  ],
 ];
 
 export function kindOf(file: { name?: string; type?: string }): FileKind {
-  const type = file.type ?? '';
-  const found = endings.find(([kind, ending]) => type.startsWith(`${kind}/`) || ending.test(file.name ?? ''));
-  return found?.[0] ?? '';
+  return kinds.find(([, type, ending]) => type.test(file.type ?? '') || ending.test(file.name ?? ''))?.[0] ?? '';
 }
 
 const extensions: Readonly<Record<string, string>> = {

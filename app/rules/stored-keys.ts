@@ -9,7 +9,9 @@
 export type StoredKey = string;
 
 const encoded = encodeURIComponent;
-const folded = (owner: string) => encodeURIComponent(owner.trim().toLowerCase());
+/** Signed out there is no such key, which the empty text says. */
+const ofUser = (name: string, owner: string, ending = '') =>
+  owner.trim() ? `${name}_user_${encodeURIComponent(owner.trim().toLowerCase())}${ending}` : '';
 const list = (...parts: string[]) => JSON.stringify(parts);
 
 /** What production data of a project, or of one of its episodes, is filed under. */
@@ -43,9 +45,9 @@ export const storedKeys = {
   modelOrderUpdated: 'davedu-model-order-updated',
 
   // Lower case and encoded; also the keys of the task record database
-  taskList: (owner: string) => `rozudovu_derodo_task_list_v1_user_${folded(owner)}`,
-  replacedTasks: (owner: string) => `rozudovu_derodo_task_list_v1_user_${folded(owner)}_replaced`,
-  localTaskRecords: (owner: string) => `rozudovu_local_task_records_v1_user_${folded(owner)}`,
+  taskList: (owner: string) => ofUser('rozudovu_derodo_task_list_v1', owner),
+  replacedTasks: (owner: string) => ofUser('rozudovu_derodo_task_list_v1', owner, '_replaced'),
+  localTaskRecords: (owner: string) => ofUser('rozudovu_local_task_records_v1', owner),
 
   // Encoded
   projectExtract: (owner: string, project: string, id: string) => `davedu-project-extract:${encoded(owner)}:${project}:${id}`,
