@@ -1,0 +1,97 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createTaskRecordStore } from './record-store.ts';
+
+const KEY = 'list_user_a';
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  localStorage.clear();
+});
+
+/** What the next page finds. */
+const onDisk = async (key = KEY) => {
+  const store = createTaskRecordStore();
+  await store.ready(key);
+  return store.get(key);
+};
+const countWrites = () => vi.spyOn(IDBObjectStore.prototype, 'put');
+
+test('a burst of changes becomes at most one running and one waiting write, and a flush waits for the last', async () => {
+  const store = createTaskRecordStore();
+  await store.ready(KEY);
+  const writes = countWrites();
+  for (let n = 1; n <= 5; n++) store.set(KEY, `[${n}]`);
+  await store.flush(KEY);
+  expect(writes).toHaveBeenCalledTimes(1);
+
+  store.set(KEY, '[6]');
+  await vi.waitFor(() => expect(writes).toHaveBeenCalledTimes(2));
+  for (let n = 7; n <= 9; n++) store.set(KEY, `[${n}]`);
+  expect(store.get(KEY)).toBe('[9]');
+  await store.flush(KEY);
+  expect(writes).toHaveBeenCalledTimes(3);
+  expect(await onDisk()).toBe('[9]');
+});
+
+test('an older version’s list moves into the database once, and an unreadable one stays where it is', async () => {
+  localStorage.setItem(KEY, '{"tasks":[]}');
+  expect(await onDisk()).toBe('{"tasks":[]}');
+  expect(localStorage.getItem(KEY)).toBeNull();
+  // What turns up there later has no say any more.
+  localStorage.setItem(KEY, '[{"parent_task_id":"old"}]');
+  expect(await onDisk()).toBe('{"tasks":[]}');
+
+  localStorage.setItem('broken', 'no list');
+  const store = createTaskRecordStore();
+  await expect(store.ready('broken')).rejects.toThrow('任务记录无法读取，原记录已保留');
+  expect(store.failure('broken')).toBe('invalid');
+  expect(localStorage.getItem('broken')).toBe('no list');
+  expect(() => store.set('broken', '[]')).toThrow('任务记录尚未读取完成');
+});
+
+test('a failed write rejects the flush, and the next set writes the whole text again', async () => {
+  const store = createTaskRecordStore();
+  await store.ready(KEY);
+  countWrites().mockImplementationOnce(() => {
+    throw Object.assign(new Error('full'), { name: 'QuotaExceededError' });
+  });
+  store.set(KEY, '[1]');
+  await expect(store.flush(KEY)).rejects.toThrow('full');
+  expect(store.failure(KEY)).toBe('quota');
+  expect(await onDisk()).toBe('[]');
+
+  store.set(KEY, '[1]');
+  await store.flush(KEY);
+  expect(store.failure(KEY)).toBeNull();
+  expect(await onDisk()).toBe('[1]');
+});
+
+test('refuses keys and texts that could not be read back', async () => {
+  const store = createTaskRecordStore();
+  await store.ready('k'.repeat(2000));
+  for (const key of ['', 'k'.repeat(2001)]) expect(() => store.get(key)).toThrow('任务存储身份无效');
+  await store.ready(KEY);
+  store.set(KEY, '[1]');
+  expect(() => store.set(KEY, '{}')).toThrow('任务记录结构异常，原记录已保留');
+  expect(store.get(KEY)).toBe('[1]');
+  store.remove(KEY);
+  await store.flush(KEY);
+  expect(await onDisk()).toBe('[]');
+});
+
+test('a disk that never answers ends in a refusal, and the next try opens anew', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const open = vi.spyOn(indexedDB, 'open').mockImplementationOnce(() => ({}) as IDBOpenDBRequest);
+    const store = createTaskRecordStore();
+    const loading = expect(store.ready(KEY)).rejects.toThrow('本地任务存储读取超时');
+    await vi.advanceTimersByTimeAsync(15_000);
+    await loading;
+    await store.ready(KEY);
+    expect(open).toHaveBeenCalledTimes(2);
+  } finally {
+    vi.useRealTimers();
+  }
+});
