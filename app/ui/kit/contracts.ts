@@ -351,6 +351,7 @@ export interface PageGlobals {
   sitePrompt?: (title: string, defaultValue?: string, options?: ConfirmOptions) => Promise<string | null>;
   StudioMotion?: StudioMotion;
   __studioMotionReady?: boolean;
+  __studioBackgroundReady?: boolean;
   /** The daily sign-in and invitation page over the current page; false when the address is another page's. */
   DaveduRewardsModal?: { open(address: string, opener?: Element | null): boolean; close(): void };
   openWorkspaceImagePreview?: (picture: string | Blob) => void;

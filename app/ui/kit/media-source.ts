@@ -26,7 +26,6 @@ export class MediaFailure extends Failure {
   declare originalBlob?: Blob;
   declare transient?: boolean;
 
-  // biome-ignore lint/complexity/noUselessConstructor: it admits the further fields.
   constructor(message: string, fields: FailureFields & MediaFields = {}) {
     super(message, fields);
   }

@@ -40,7 +40,7 @@ export function Book({ id, name, canvas = false }: { id: string; name: string; c
 export function NewBook(): VNode {
   return (
     <span class="book cloth-new" aria-hidden="true">
-      <b />
+      <b>{'\u3000'.repeat(3)}</b>
       <Icon name="plus" />
     </span>
   );
