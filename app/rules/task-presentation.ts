@@ -138,7 +138,8 @@ function successPresentation(task: TaskLike, services: TaskServices): Presentati
 const neverSent = (error: string): boolean =>
   error.endsWith('；视频尚未提交') ||
   error.startsWith('本机任务记录保存失败，视频尚未提交；') ||
-  error.startsWith('视频准备失败，视频尚未提交：');
+  error.startsWith('视频准备失败，视频尚未提交：') ||
+  error.startsWith('素材准备已中断，视频尚未提交；');
 
 function failurePresentation(task: TaskLike, state: string): Presentation {
   if (state === 'submit_failed' && neverSent(text(task.error).trim()))

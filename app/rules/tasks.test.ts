@@ -23,6 +23,7 @@ describe('what a task says of itself', () => {
     [{ status: 'succeeded', localResult: { state: 'expired', unavailableReason: 'deleted' } }, '任务记录已删除', 'fail'],
     [{ status: 'completed', historyArchived: true }, '生成成功 · 云端视频已过期', 'ok'],
     [{ status: 'submit_failed', error: '余额不足；视频尚未提交 ' }, '提交前失败', 'fail'],
+    [{ status: 'submit_failed', error: '素材准备已中断，视频尚未提交；可重新生成' }, '提交前失败', 'fail'],
     [{ status: 'cancelled', billing: { status: 'refunded' } }, '已退款', 'fail'],
     [{ status: 'cancelled' }, '已取消', 'fail'],
     [{ status: 'queued', taskId: 't', automationReferences: { batchId: 'hang-1' } }, '等待生成', 'waiting'],
