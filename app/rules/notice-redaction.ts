@@ -87,7 +87,7 @@ const diagnosticRules = (host: Rule): readonly Rule[] => [
   [/(?:\bAuthorization\s*[:=]\s*)?\b(?:Bearer|Basic)\s+(?!\[)[^\s,;；。"'}]+/gi, hidden.credential],
   [
     new RegExp(
-      `\\b(?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|set-cookie|cookie|password|secret|credential|token)\\b${assigned}`,
+      `\\b(?:[a-z0-9]{1,32}[_-]){0,4}(?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|cookie|password|secret(?:[_-]?key)?|credential|token)\\b${assigned}`,
       'gi',
     ),
     hidden.credential,

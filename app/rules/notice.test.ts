@@ -85,6 +85,7 @@ it('never lets a credential, an address or a supplier name through', () => {
     '"api_key": "k-998877"',
     "password='hunter two'",
     'refresh_token=rt998877',
+    'client_secret=cs998877',
     'sk-live998877665544',
     'sd_live998877665544',
     'eyJhbGciOi998877.eyJzdWIi998877.c2ln998877',
