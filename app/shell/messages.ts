@@ -16,10 +16,22 @@ export type FromPage =
   /** A link with a file behind it. */
   | { type: 'download'; url: string; name: string }
   | { type: 'key'; action: KeyAction }
+  /** The exit dialog stands on the page. */
+  | { type: 'exit-shown' }
   | { type: 'resized' };
 
 export type ToPage =
   { type: 'answer'; id: number; value?: unknown; error?: string } | { type: 'push'; channel: string; value?: unknown };
+
+/** The application menu as the page draws it. A choice comes back as the entry's place: its number in each level. */
+export interface MenuEntry {
+  type: 'normal' | 'separator' | 'radio';
+  label: string;
+  keys: string;
+  enabled: boolean;
+  checked: boolean;
+  submenu?: MenuEntry[];
+}
 
 /** What the scripts know before any page script runs. */
 export interface PageSettings {
