@@ -116,10 +116,9 @@ export function renderDerodoModels(rows: readonly ModelCatalogRow[], { refreshTa
 
 /** Models of one name get the name of their interface, or their id, behind it. */
 function distinctNames(models: readonly ListedModel[]): Map<ListedModel, string> {
-  const groups = Map.groupBy(models, model => model.name);
   return new Map(
     models.map(model => {
-      const alike = groups.get(model.name) ?? [];
+      const alike = models.filter(other => other.name === model.name);
       if (alike.length < 2) return [model, model.name];
       const telling = model.apiName && alike.filter(other => other.apiName === model.apiName).length === 1;
       return [model, `${model.name} · ${telling ? model.apiName : model.id}`];

@@ -33,13 +33,16 @@ export function loadDerodoModels({ silent = false, waitForAll = false, checkOnly
     return running.refresh;
   }
 
-  const usable = Promise.withResolvers<Rows>();
-  const load: DerodoModelsRequest = { scope, checkOnly, ready: usable.promise, done: usable.promise };
+  let usable: (rows: Rows) => void = () => {};
+  const ready = new Promise<Rows>(resolve => {
+    usable = resolve;
+  });
+  const load: DerodoModelsRequest = { scope, checkOnly, ready, done: ready };
   page.derodoModelsRequest = load;
   const run = new CatalogRun(
     { silent, checkOnly },
     () => page.derodoModelsRequest === load && modelCatalogScope() === scope,
-    usable.resolve,
+    usable,
   );
   if (state.modelCatalogScope !== scope) {
     forgetCatalog();
@@ -50,7 +53,7 @@ export function loadDerodoModels({ silent = false, waitForAll = false, checkOnly
   load.done = run.whole().finally(() => {
     if (page.derodoModelsRequest === load) page.derodoModelsRequest = null;
   });
-  load.done.then(usable.resolve);
+  load.done.then(usable);
   return waitForAll ? load.done : load.ready;
 }
 
