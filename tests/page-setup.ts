@@ -1,2 +1,17 @@
 // What a page finds in the browser and the simulated document lacks.
 import 'fake-indexeddb/auto';
+
+// The simulated Blob can't be read. Native replies carry native ones, which can.
+const read = (blob: Blob): Promise<ArrayBuffer> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as ArrayBuffer);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsArrayBuffer(blob);
+  });
+Blob.prototype.arrayBuffer ??= function (this: Blob) {
+  return read(this);
+};
+Blob.prototype.text ??= async function (this: Blob) {
+  return new TextDecoder().decode(await read(this));
+};

@@ -34,7 +34,8 @@ interface Job {
   bytes: ArrayBuffer;
   onStatus?: (text: string) => void;
   control: AbortController;
-  done: PromiseWithResolvers<Blob>;
+  resolve(result: Blob): void;
+  reject(reason: unknown): void;
 }
 
 /** All that belongs to one signed-in session. A new one takes its place when the account signs out. */
@@ -87,7 +88,7 @@ function pump(of: Session): void {
     { id: ++lastJob, kind: job.kind, bytes: job.bytes },
     { ms: limits[job.kind], signal: job.control.signal, onStatus: job.onStatus, keep: true },
   )
-    .then(job.done.resolve, job.done.reject)
+    .then(job.resolve, job.reject)
     .finally(() => {
       of.active = null;
       pump(of);
@@ -96,26 +97,23 @@ function pump(of: Session): void {
 
 function convertIn(of: Session, job: Pick<Job, 'kind' | 'bytes' | 'onStatus'>, signal?: AbortSignal): Promise<Blob> {
   if (signal?.aborted) return Promise.reject(closed());
-  const mine: Job = { ...job, control: new AbortController(), done: Promise.withResolvers<Blob>() };
-  if (job.kind === 'video') of.waiting.unshift(mine);
-  else of.waiting.push(mine);
-  const cancel = (reason: Error) => {
-    const at = of.waiting.indexOf(mine);
-    if (at >= 0) {
-      of.waiting.splice(at, 1);
-      mine.done.reject(reason);
-    } else mine.control.abort(reason);
-  };
-  const left = () => cancel(closed());
-  const ended = () => cancel(signedOut());
-  signal?.addEventListener('abort', left, { once: true });
-  of.ended.signal.addEventListener('abort', ended, { once: true });
+  const over = new AbortController();
+  const run = new Promise<Blob>((resolve, reject) => {
+    const mine: Job = { ...job, control: new AbortController(), resolve, reject };
+    if (job.kind === 'video') of.waiting.unshift(mine);
+    else of.waiting.push(mine);
+    const cancel = (reason: Error) => {
+      const at = of.waiting.indexOf(mine);
+      if (at >= 0) of.waiting.splice(at, 1);
+      mine.control.abort(reason);
+      reject(reason);
+    };
+    signal?.addEventListener('abort', () => cancel(closed()), { signal: over.signal });
+    of.ended.signal.addEventListener('abort', () => cancel(signedOut()), { signal: over.signal });
+  });
   job.onStatus?.('正在准备视频…');
   pump(of);
-  return mine.done.promise.finally(() => {
-    signal?.removeEventListener('abort', left);
-    of.ended.signal.removeEventListener('abort', ended);
-  });
+  return run.finally(() => over.abort());
 }
 
 /* ---------- Videos ---------- */

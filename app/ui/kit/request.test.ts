@@ -1,0 +1,56 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { ownWords, request } from './request.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+function answers(...replies: (Response | Error)[]) {
+  const sent: { path: string; init: RequestInit; headers: Headers }[] = [];
+  vi.stubGlobal('fetch', async (path: string, init: RequestInit) => {
+    sent.push({ path, init, headers: new Headers(init.headers) });
+    const reply = replies[sent.length - 1];
+    if (reply instanceof Error) throw reply;
+    return reply;
+  });
+  return sent;
+}
+
+it('sends JSON for an account, whose name may hold any character', async () => {
+  const sent = answers(Response.json({ ok: true, id: 7 }));
+  expect(await request('/api/x', { method: 'POST', json: { a: 1 }, owner: '林 溪' })).toEqual({ ok: true, id: 7 });
+  expect(sent[0]?.headers.get('X-Workspace-Owner')).toBe('%E6%9E%97%20%E6%BA%AA');
+  expect(sent[0]?.headers.get('Content-Type')).toBe('application/json');
+  expect(sent[0]?.init).toMatchObject({ method: 'POST', body: '{"a":1}', cache: 'no-store', credentials: 'same-origin' });
+});
+
+it('fails with what the reply says, and lets "ok: false" pass for those who read it themselves', async () => {
+  const refused = { ok: false, error: '素材正在使用', code: 'asset_in_use', projects: ['p'] };
+  answers(Response.json(refused), Response.json(refused), Response.json({}, { status: 429 }));
+  await expect(request('/a', { message: ownWords })).rejects.toMatchObject({
+    message: '素材正在使用',
+    code: 'asset_in_use',
+    status: 200,
+    reply: { projects: ['p'] },
+  });
+  expect(await request('/a', { okFalse: 'passes' })).toEqual(refused);
+  const busy = { status: 429, retryAfterMs: 60_000, message: '稍后再试' };
+  await expect(request('/a', { message: ownWords, fallback: '稍后再试' })).rejects.toMatchObject(busy);
+});
+
+it('repeats a read that got no answer, and never anything that may have been done', async () => {
+  const sent = answers(new TypeError('x'), Response.json({ n: 1 }), new TypeError('x'));
+  expect(await request('/a', { retryReads: true })).toEqual({ n: 1 });
+  await expect(request('/a', { method: 'POST', json: {}, retryReads: true })).rejects.toThrow(TypeError);
+  expect(sent).toHaveLength(3);
+});
+
+it('ends with its own text when time is up, with the caller’s reason when cancelled', async () => {
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  await expect(request('/a', { timeoutMs: 10, timeoutText: '读取超时' })).rejects.toMatchObject({
+    message: '读取超时',
+    status: 408,
+  });
+  const caller = new AbortController();
+  const running = request('/a', { signal: caller.signal, retryReads: true });
+  caller.abort(new Error('换了账号'));
+  await expect(running).rejects.toThrow('换了账号');
+});
