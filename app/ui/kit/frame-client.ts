@@ -139,9 +139,11 @@ function join(initial: WorkspaceRoute): void {
   // A page that sets its fragment would add an entry of its own to the window's history, and Back would then walk through every
   // step twice. So the fragment is replaced instead, at once, as the page's next line may read it.
   window.navigation?.addEventListener('navigate', event => {
-    if (!event.hashChange || !event.cancelable || event.downloadRequest !== null || event.navigationType !== 'push') return;
+    const { navigationType: kind } = event;
+    if (!event.hashChange || !event.cancelable || event.downloadRequest !== null || (kind !== 'push' && kind !== 'replace'))
+      return;
     event.preventDefault();
-    if (setRoute(event.destination.url)) report(false);
+    if (setRoute(event.destination.url)) report(kind === 'replace');
   });
   window.addEventListener('hashchange', () => {
     if (!routing) report(false);

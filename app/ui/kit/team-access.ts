@@ -94,17 +94,17 @@ async function enter(address: string, moved: () => boolean): Promise<void> {
   const result = await warmAccess('agent');
   if (signal.aborted || moved()) return;
   if ('failure' in result) {
-    await showTeamAccessDialog({ title: '团队模式暂时无法打开', description: explain(result.failure), note: '' });
+    void showTeamAccessDialog({ title: '团队模式暂时无法打开', description: explain(result.failure), note: '' });
     return;
   }
   const { response, data } = result;
   const reason = notice.error(data?.error);
   if (response.status === 401) {
-    await showTeamAccessDialog({ title: '请先登录', description: reason || '登录已失效，请重新登录后打开团队模式' });
+    void showTeamAccessDialog({ title: '请先登录', description: reason || '登录已失效，请重新登录后打开团队模式' });
   } else if (response.status === 403) {
-    await showTeamAccessDialog({ description: reason || undefined });
+    void showTeamAccessDialog({ description: reason || undefined });
   } else if (!response.ok || data?.ok !== true || !data.owner || typeof data.manager !== 'boolean') {
-    await showTeamAccessDialog({ title: '团队模式暂时无法打开', description: UNCERTAIN, note: '' });
+    void showTeamAccessDialog({ title: '团队模式暂时无法打开', description: UNCERTAIN, note: '' });
   } else {
     openPage(address);
   }

@@ -106,9 +106,12 @@ export function createProjectChooser({ context, navigate, changed }: ChooserOpti
     if (!from || !button) return event.preventDefault();
     render(<p class="muted">正在读取项目…</p>, list);
     place(list, button);
-    void fill(from);
   });
-  list.addEventListener('toggle', changed);
+  list.addEventListener('toggle', () => {
+    const from = isOpen() ? context() : null;
+    if (from) void fill(from);
+    changed();
+  });
   list.addEventListener('keydown', event => {
     const buttons = [...list.querySelectorAll<HTMLElement>('button')];
     const at = buttons.indexOf(document.activeElement as HTMLElement);
