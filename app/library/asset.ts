@@ -1,0 +1,84 @@
+/**
+ * The record of one asset: what it is, where each version's file lies, and how pages see it. A version, once written, never
+ * changes; what is current stands beside the list of all versions.
+ */
+import { Failure } from '../rules/failure.ts';
+import { sniff } from '../rules/media-types.ts';
+import type { SkillPackage } from '../rules/skill-package.ts';
+import type { LibraryCatalog, StoredAsset } from './storage.ts';
+
+export const assetKinds = ['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video', 'prompt'] as const;
+export type AssetKind = (typeof assetKinds)[number];
+
+export const categories = ['图片', '音频', '视频', '剧本'] as const;
+export type MediaCategory = '图片' | '音频' | '视频';
+
+export const categoryOf = (kind: string): MediaCategory => (kind === 'video' ? '视频' : kind === 'audio' ? '音频' : '图片');
+
+export interface AssetVersion extends StoredAsset {
+  id: string;
+  name: string;
+  kind: AssetKind;
+  prompt: string;
+  projectId: string;
+  projectName: string;
+  version: number;
+  /** Empty for a prompt without a file. */
+  relative: string;
+  size: number;
+  mimeType: string;
+  contentHash: string;
+  cloudOriginal: boolean;
+  originalName: string;
+  favorite: boolean;
+  sourceImageId: string;
+  sourceImageOwner: string;
+  taskId: string;
+  createdAt: string;
+  updatedAt: string;
+  skillPackage?: SkillPackage;
+  skillNote?: string;
+  skillNoteVersion?: number;
+  skillNoteUpdatedAt?: string;
+  reviewState?: 'pending' | 'kept';
+  inLibrary?: boolean;
+}
+
+export interface LibraryAsset extends AssetVersion {
+  /** Oldest first; the last one equals the asset's own fields. */
+  versions: AssetVersion[];
+}
+
+export type Catalog = LibraryCatalog<LibraryAsset>;
+
+/** What pages get. Where the file lies on the disk stays here. */
+export interface PageAsset extends Omit<AssetVersion, 'relative'> {
+  localSaved: true;
+  cloudSaved: false;
+  dataUrl: string;
+  thumbnailUrl?: string;
+}
+
+/** A finished work waits for the user's decision outside the library, and so does whatever they took out of it. */
+export const inLibrary = (asset: Pick<AssetVersion, 'inLibrary' | 'reviewState'>): boolean =>
+  asset.inLibrary !== false && asset.reviewState !== 'pending';
+
+export function dto(asset: AssetVersion & { versions?: unknown }): PageAsset {
+  const { versions: _versions, relative: _relative, ...fields } = asset;
+  const dataUrl =
+    asset.kind === 'prompt' ? '' : `/api/library/assets/${encodeURIComponent(asset.id)}/content?version=${asset.version}`;
+  const page: PageAsset = { ...fields, localSaved: true, cloudSaved: false, dataUrl };
+  if (asset.mimeType?.startsWith('image/')) page.thumbnailUrl = `${dataUrl}&thumbnail=1`;
+  return page;
+}
+
+/** The type that a file's first 64 bytes prove. What the sender calls it counts for nothing. */
+export function format(head: Uint8Array): { mimeType: string; ext: string } {
+  const found = sniff(head);
+  if (!found) throw new Failure('返回内容不是支持的图片、音频或视频，未确认保存', { status: 422 });
+  return { mimeType: found.type, ext: found.extension };
+}
+
+/** Skills and templates are prompts whose text may be long and bring files. */
+export const isSkillText = (kind: unknown, id: unknown): boolean =>
+  kind === 'prompt' && typeof id === 'string' && /^(?:skill|template)-/.test(id);

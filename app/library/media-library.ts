@@ -1,0 +1,246 @@
+/**
+ * The media library: everything an account made or brought, on its own disk. This class is the table of contents; the files
+ * beside it hold the work.
+ */
+import type { Fetch } from '../road/fetch.ts';
+import type { SaveFailure, SaveStage } from '../rules/save-failures.ts';
+import { type Pool, pool } from '../rules/queue.ts';
+import type { Catalog, LibraryAsset, PageAsset } from './asset.ts';
+import * as changes from './asset-changes.ts';
+import * as api from './api.ts';
+import * as commits from './commit.ts';
+import type { ProjectReferenceDocument, ProjectUse } from './project-references.ts';
+import { createFolders, type FolderOptions } from './project-folders.ts';
+import * as saves from './staged-saves.ts';
+import { type CatalogProject, LibraryStorage, type StorageOptions } from './storage.ts';
+import { AssetThumbnails } from './thumbnails.ts';
+import { type TransferBudgets, transferPolicy } from './transfers/policy.ts';
+
+/** What the library needs to know of a project; the local projects keep more. */
+export interface KnownProject {
+  id: string;
+  name: string;
+}
+
+/** One step of a video's save, for the connection diagnostics. */
+export interface VideoSaveEvent extends Partial<SaveFailure> {
+  taskId: string;
+  stage?: SaveStage | 'unknown';
+  outcome: 'failed' | 'retrying' | 'recovered' | 'saved';
+  attempt?: number;
+  route?: 'direct' | 'proxy' | 'unknown';
+  elapsedMs?: number;
+  downloadedBytes?: number;
+  totalBytes?: number;
+}
+
+export interface LibraryOptions extends StorageOptions {
+  /** The cloud's. */
+  origin: string;
+  networkFetch: Fetch;
+  /** Moves a file to the system's trash; rejects when it is still there. */
+  trashItem?: (path: string) => Promise<void>;
+  showItemInFolder?: (path: string) => Promise<void> | void;
+  /** What only the pages know of their projects. It runs while the write queue is held: it must ask the library nothing. */
+  getProjectReferenceDocuments?: (owner: string) => Promise<ProjectReferenceDocument[]>;
+  resolveProjectLocation?: (owner: string, token: string) => Promise<string> | string;
+  recordVideoSave?: (event: VideoSaveEvent) => unknown;
+  transferOptions?: Partial<TransferBudgets>;
+}
+
+/** What is saved: fields from a page or from the cloud, each checked before it is believed. */
+export type AssetInput = Partial<
+  Record<
+    | 'id'
+    | 'name'
+    | 'kind'
+    | 'prompt'
+    | 'projectId'
+    | 'dataUrl'
+    | 'version'
+    | 'favorite'
+    | 'originalName'
+    | 'sourceImageId'
+    | 'taskId'
+    | 'inLibrary'
+    | 'reviewState'
+    | 'cloudSaved'
+    | 'skillPackage'
+    | 'replaceMedia',
+    unknown
+  >
+> & {
+  /** The cloud's version that a local copy begins with. Only the main process sets it, and the next. */
+  _cloudVersion?: number;
+  _expectedHash?: string;
+};
+
+export interface ResultInput {
+  id: string;
+  projectId: string;
+  taskId: string;
+  name: string;
+  /** The task whose film was upscaled. */
+  _upscaleSourceTaskId?: string;
+  _optionalUpscaleId?: string;
+  _expectedHash?: string;
+}
+
+export interface SavedAsset {
+  ok: true;
+  asset: PageAsset;
+  /** The save was already done. */
+  duplicate?: true;
+}
+
+export interface TransferProgress {
+  downloadedBytes: number;
+  totalBytes: number;
+}
+
+export interface ResultTransfer extends TransferProgress {
+  operation: Promise<SavedAsset>;
+}
+
+export interface LibraryInfo {
+  ok: true;
+  enabled: true;
+  canTrashLocalFiles: true;
+  root: string;
+  folder: string;
+  owner: string;
+  count: number;
+  previousFilesKept?: true;
+}
+
+/** Two texts as one key that no other pair has. */
+export const pair = (first: string, second: string): string => JSON.stringify([first, second]);
+
+export class MediaLibrary extends LibraryStorage<LibraryAsset> {
+  readonly origin: string;
+  /** Answers from this computer first, once the local-first facade has wrapped it. */
+  networkFetch: Fetch;
+  /** Always the cloud: a film whose file is gone is read anew. */
+  resultNetworkFetch?: Fetch;
+  getProject?: (owner: string, id: string) => Promise<KnownProject | null | undefined>;
+  /** Also knows a removed project while a result that was bound to it before is being saved. */
+  getResultProject?: (owner: string, id: string, taskId: string) => Promise<KnownProject | null | undefined>;
+  readonly options: LibraryOptions;
+  readonly transferPolicy: Readonly<TransferBudgets>;
+  readonly transferPools: Readonly<Record<'image' | 'library' | 'migration' | 'local', Pool>>;
+
+  /** Transfers under way. Restarts and relocation wait for, or refuse, while one of the first three is not empty. */
+  readonly resultTransfers = new Map<string, ResultTransfer>();
+  readonly imageTransfers = new Map<string, { signature: string; operation: Promise<SavedAsset> }>();
+  readonly assetTransfers = new Map<symbol, { operation: Promise<SavedAsset> }>();
+  readonly assetSources = new Map<string, { signature: string; operation: Promise<SavedAsset> }>();
+  readonly thumbnails = new AssetThumbnails();
+
+  constructor(options: LibraryOptions) {
+    super(options);
+    this.options = options;
+    this.origin = options.origin;
+    this.networkFetch = options.networkFetch;
+    this.transferPolicy = transferPolicy(options.transferOptions);
+    const { imageConcurrency, libraryConcurrency, migrationConcurrency } = this.transferPolicy;
+    this.transferPools = {
+      image: pool(imageConcurrency),
+      library: pool(libraryConcurrency),
+      migration: pool(migrationConcurrency),
+      local: pool(libraryConcurrency),
+    };
+  }
+
+  /** Diagnostics never decide about a save. */
+  reportVideoSave(event: VideoSaveEvent): void {
+    try {
+      Promise.resolve(this.options.recordVideoSave?.(event)).catch(() => {});
+    } catch {}
+  }
+
+  // Commits and project folders: only inside `exclusive`.
+  save(owner: string, input: AssetInput, old?: LibraryAsset | null): Promise<SavedAsset> {
+    return commits.save(this, owner, input, old);
+  }
+  ensureProjectFolders(
+    owner: string,
+    catalog: Catalog,
+    projectId: string,
+    name: string,
+    options?: FolderOptions,
+  ): Promise<CatalogProject> {
+    return createFolders(this, owner, catalog, projectId, name, options);
+  }
+
+  // Staged saves: they take the queue themselves.
+  saveAsset(
+    owner: string,
+    input: AssetInput,
+    old: LibraryAsset | null | undefined,
+    request: Request,
+    options?: { migration?: boolean },
+  ): Promise<SavedAsset> {
+    return saves.saveAsset(this, owner, input, old, request, options);
+  }
+  saveResult(
+    owner: string,
+    input: ResultInput,
+    request: Request,
+    options?: { onProgress?: (progress: TransferProgress) => void },
+  ): Promise<SavedAsset> {
+    return saves.saveResult(this, owner, input, request, options);
+  }
+  saveImage(owner: string, input: AssetInput, request: Request): Promise<SavedAsset> {
+    return saves.saveImage(this, owner, input, request);
+  }
+
+  // References, removal, names, trash, place. `references` and `managedFile` inside the queue; the others take it themselves.
+  references(owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
+    return changes.references(this, owner, ids);
+  }
+  assertUnused(projects: ProjectUse[]): void {
+    changes.assertUnused(projects);
+  }
+  removeAssets(owner: string, ids: unknown): Promise<{ ok: true; deleted: string[]; filesKept: true }> {
+    return changes.removeAssets(this, owner, ids);
+  }
+  managedFile(owner: string, asset: LibraryAsset, relative: string): Promise<string>;
+  managedFile(owner: string, asset: LibraryAsset, relative: string, options: { optional: true }): Promise<string | null>;
+  managedFile(owner: string, asset: LibraryAsset, relative: string, options?: { optional?: boolean }): Promise<string | null> {
+    return changes.managedFile(this, owner, asset, relative, options);
+  }
+  revealAsset(owner: string, id: unknown): Promise<{ ok: true }> {
+    return changes.revealAsset(this, owner, id);
+  }
+  renameAsset(
+    owner: string,
+    id: unknown,
+    name: unknown,
+    options?: { taskNumberFilename?: boolean },
+  ): Promise<{ ok: true; asset: PageAsset }> {
+    return changes.renameAsset(this, owner, id, name, options);
+  }
+  trashAssets(owner: string, ids: unknown, options: { checkOnly: true }): Promise<changes.TrashWarnings>;
+  trashAssets(owner: string, ids: unknown, options?: { confirmReferenced?: boolean }): Promise<changes.TrashOutcome>;
+  trashAssets(
+    owner: string,
+    ids: unknown,
+    options?: { checkOnly?: boolean; confirmReferenced?: boolean },
+  ): Promise<changes.TrashWarnings | changes.TrashOutcome> {
+    return changes.trashAssets(this, owner, ids, options);
+  }
+  relocate(parent: string): Promise<LibraryInfo> {
+    return changes.relocate(this, parent);
+  }
+
+  // The local API.
+  handle(request: Request): Promise<Response | null> {
+    return api.handle(this, request);
+  }
+  content(request: Request, owner: string, asset: LibraryAsset, version: number = asset.version): Promise<Response> {
+    return api.content(this, request, owner, asset, version);
+  }
+  info(): Promise<LibraryInfo> {
+    return api.info(this);
+  }
+}
