@@ -108,7 +108,7 @@ function showPrice(model: string, ready: boolean, loading: boolean, required: nu
   say(cost, `${unit} × ${seconds}${chosenCount()} 条 `, result, hasUnlimitedCredits() ? ' · 管理员免扣费' : '');
 }
 
-/** Both lines are announced when they change, so they change only when their words do. */
+/** What is announced when it changes must change only when its words do. */
 function say(element: Element, ...parts: (string | Element)[]): void {
   const text = parts.map(part => (typeof part === 'string' ? part : part.textContent)).join('');
   if (element.textContent !== text) element.replaceChildren(...parts);
@@ -145,6 +145,7 @@ export function syncGenerateButtonState(): void {
   if (button) {
     button.disabled = facts.pressed || facts.image || facts.media || !facts.signedIn || !modelReady || facts.short;
     button.ariaBusy = String(facts.pressed);
+    say(button, facts.pressed ? '正在提交…' : '开始生成');
     button.title = tooltip(facts);
     const canReload =
       facts.signedIn &&
@@ -213,6 +214,10 @@ function showHint(button: HTMLButtonElement, text: string, canReload: boolean): 
   if (line.dataset.shown === shown) return;
   line.dataset.shown = shown;
   line.hidden = !text;
+  // The status line can't call the page ready while this one says what is missing.
+  const status = $('#statusLine');
+  const idle = '准备就绪';
+  if (status?.textContent === (text ? idle : '')) status.textContent = text ? '' : idle;
   line.replaceChildren(text);
   if (!canReload) return;
   const reload = document.createElement('button');

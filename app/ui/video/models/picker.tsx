@@ -151,7 +151,8 @@ function Panel(props: {
         <Icon name="search" />
         <input
           class="input"
-          type="search"
+          type="text"
+          inputMode="search"
           placeholder="搜索模型名称或规格"
           aria-label="搜索模型名称或规格"
           value={props.query}
