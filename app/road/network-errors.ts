@@ -16,7 +16,6 @@ const codes: readonly [RegExp, string][] = [
   [/SELF_SIGNED_CERT|^UNABLE_TO_|^CERT_(?:UNTRUSTED|CHAIN)|^INVALID_CA$/, 'ERR_CERT_AUTHORITY_INVALID'],
   [/^CERT_/, 'ERR_CERT_INVALID'],
   [/^EPROTO$/, 'ERR_SSL_PROTOCOL_ERROR'],
-  [/^HPE_/, 'ERR_INVALID_HTTP_RESPONSE'],
 ];
 
 const codeOf = (error: unknown): string => String((error as { code?: unknown } | null | undefined)?.code ?? '');
@@ -33,6 +32,10 @@ const broken: Record<Progress, string> = {
 export function networkError(cause: unknown, progress: Progress, throughProxy = false): Error {
   // Several addresses of one host may have failed, each in its way: the first tells enough.
   const first = cause instanceof AggregateError ? (cause.errors[0] ?? cause) : cause;
+  // This error holds what the server sent, which may be anybody's secret: it goes no further.
+  if ((first as Error | undefined)?.name === 'HTTPParserError') {
+    return Object.assign(new Error('ERR_INVALID_HTTP_RESPONSE'), { code: 'ERR_INVALID_HTTP_RESPONSE' });
+  }
   const own = codeOf(first) || codeOf((first as Error | undefined)?.cause);
   let code: string;
   if (own === 'ERR_TLS_CERT_ALTNAME_INVALID') code = 'ERR_CERT_COMMON_NAME_INVALID';
