@@ -42,6 +42,8 @@ export interface Entry {
   about?: string;
   /** Yuan paid, where money came in. */
   cash?: number;
+  /** The charge that this gives back. */
+  refunds?: string;
 }
 
 export interface Movement {
@@ -58,13 +60,15 @@ export interface Movement {
   at?: number;
 }
 
+type Facts = Omit<Movement, 'amount' | 'source'> & { refunds?: string };
+
 const million = 1_000_000;
 export const unitsOf = (amount: number) => Math.round(amount * million);
 export const amountOf = (units: number) => units / million;
 
 export type Accounts = ReturnType<typeof createAccounts>;
 
-export function createAccounts(state: State, clock: Clock) {
+export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entry) => void = () => {}) {
   const accounts = state.table<Account>('accounts');
   const entries = state.table<Entry>('ledger');
   const sessions = state.table<{ username: string; at: number }>('sessions');
@@ -93,7 +97,7 @@ export function createAccounts(state: State, clock: Clock) {
     return parts;
   };
 
-  const record = (movement: Movement, parts: Parts): Entry => {
+  const record = (movement: Facts, parts: Parts): Entry => {
     const entry: Entry = {
       id: movement.id,
       wallet: movement.wallet,
@@ -105,11 +109,13 @@ export function createAccounts(state: State, clock: Clock) {
       note: movement.note ?? '',
       ...(movement.about ? { about: movement.about } : {}),
       ...(movement.cash === undefined ? {} : { cash: movement.cash }),
+      ...(movement.refunds ? { refunds: movement.refunds } : {}),
     };
     entries.set(entry.id, entry);
     // The ledger and its sum change in the same breath; should the step be undone, so is the sum.
     add(entry.wallet, parts, 1);
     state.undo(() => add(entry.wallet, parts, -1));
+    onEntry(entry);
     return entry;
   };
 
@@ -150,20 +156,26 @@ export function createAccounts(state: State, clock: Clock) {
         });
       return record(movement, take(movement.wallet, units));
     },
-    /** Gives back what a charge took, or a part of it, to the sources it came from. */
-    refund(movement: Movement & { charge: string }): Entry {
-      const known = entries.get(movement.id);
+    /** Gives back what a charge took, or a part of it, to the wallet and the sources it came from. */
+    refund(o: { charge: string; amount: number; part?: string | number; note?: string; at?: number }): Entry {
+      const id = `refund:${o.charge}${o.part === undefined ? '' : `:${o.part}`}`;
+      const known = entries.get(id);
       if (known) return known;
-      const charge = entries.get(movement.charge);
-      if (!charge) throw new Error(`Nothing was charged as ${movement.charge}.`);
-      let left = unitsOf(movement.amount);
+      const charge = entries.get(o.charge);
+      if (!charge) throw new Error(`Nothing was charged as ${o.charge}.`);
+      const returned = [...entries.values()].filter(entry => entry.refunds === o.charge);
+      let left = unitsOf(o.amount);
       const parts: Parts = {};
       for (const source of [...sources].reverse()) {
-        const part = Math.min(left, -(charge.parts[source] ?? 0));
-        if (part > 0) parts[source] = part;
-        left -= Math.max(0, part);
+        const open = -(charge.parts[source] ?? 0) - returned.reduce((sum, entry) => sum + (entry.parts[source] ?? 0), 0);
+        const part = Math.min(left, open);
+        if (part <= 0) continue;
+        parts[source] = part;
+        left -= part;
       }
-      return record(movement, parts);
+      if (left) throw new Error(`${o.charge} can't return more than it took.`);
+      const { wallet, about } = charge;
+      return record({ id, wallet, about, kind: 'refund', note: o.note, at: o.at, refunds: o.charge }, parts);
     },
     /** Brings in an amount, or with a negative one takes it out again. */
     move(movement: Movement): Entry {

@@ -1,19 +1,28 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { createHash } from 'node:crypto';
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Fetch } from '../app/road/fetch.ts';
-import { headerNames } from '../app/rules/cloud-paths.ts';
-import { type Accounts, createAccounts } from './accounts.ts';
+import { headerNames, isCloudRoute } from '../app/rules/cloud-paths.ts';
+import { type Account, type Accounts, amountOf, createAccounts } from './accounts.ts';
 import { authRoutes } from './auth.ts';
 import { type Catalog, catalogRoutes, createCatalog } from './catalog.ts';
 import { type Clock, createClock } from './clock.ts';
+import { createDeliveries, type Deliveries, deliveryRoutes, signedSource } from './deliveries.ts';
+import { demoRoutes } from './demo.ts';
 import { type Call, isJson, type Json, json, Refusal, type Route, refusalReply, router } from './http.ts';
+import { createImages, type Images, imageRoutes, pictureHost } from './images.ts';
+import { libraryRoutes } from './library.ts';
 import { createLog, type LogEntry, type RequestLog, withoutSecrets } from './log.ts';
-import { createMedia, type Media, type MediaFile } from './media.ts';
+import { createMedia, type Media } from './media.ts';
+import { noticeRoutes } from './notices.ts';
+import { broken, sendReply, unlessAborted } from './road.ts';
 import { addSamples } from './sample.ts';
 import { type Armed, createScenarios, type ScenarioName, type ScenarioOptions, type Scenarios } from './scenarios.ts';
 import { openState, type State } from './state.ts';
+import { refuseStrays } from './strays.ts';
 import { createTasks, type Pace, type Tasks, type VideoTask } from './tasks.ts';
+import { createUploads, type Uploads, uploadRoutes } from './uploads.ts';
 import { videoRoutes } from './videos.ts';
 
 /** The origins that the service answers for. */
@@ -34,6 +43,8 @@ export interface CloudOptions {
   pace?: Pace;
   /** Clips of one second and few pixels; the usual form without a folder. */
   smallMedia?: boolean;
+  /** Answers page files, for those who open the cloud in an ordinary browser. */
+  pages?: Fetch;
 }
 
 /** What the path families work with. */
@@ -45,8 +56,13 @@ export interface Cloud {
   catalog: Catalog;
   tasks: Tasks;
   media: Media;
+  deliveries: Deliveries;
+  uploads: Uploads;
+  images: Images;
+  fetch: Fetch;
+  arm: Scenarios['arm'];
+  /** Makes the film while the task runs, so that it is there when somebody asks. */
   prepareVideo(task: VideoTask): void;
-  videoFile(task: VideoTask): Promise<MediaFile>;
 }
 
 export interface SimulatedCloud {
@@ -71,70 +87,100 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     gateway: 'https://pay.davedu.example',
     ...o.hosts,
   };
-  const clock = o.clock ?? createClock();
-  const state = openState(o.folder);
-  const accounts = createAccounts(state, clock);
-  const catalog = createCatalog(state);
-  const tasks = createTasks(state, clock, accounts, o.pace ?? (o.folder ? 'demo' : 'instant'));
   const smallMedia = o.smallMedia ?? !o.folder;
-  const media = createMedia(o.folder, smallMedia);
+  const clock = o.clock ?? createClock();
   const { scenarios, take } = createScenarios();
   const logFile = o.folder && join(o.folder, 'requests.jsonl');
   if (o.folder) mkdirSync(o.folder, { recursive: true });
   const { log, begin, finish } = createLog(20_000, entry => logFile && appendFileSync(logFile, `${JSON.stringify(entry)}\n`));
+  const during = new AsyncLocalStorage<LogEntry>();
 
+  const state = openState(o.folder);
+  const accounts = createAccounts(state, clock, ({ kind, units, wallet }) =>
+    during.getStore()?.ledger.push({ kind, amount: amountOf(units), wallet }),
+  );
+  const tasks = createTasks(state, clock, accounts, o.pace ?? (o.folder ? 'demo' : 'instant'));
+  const media = createMedia(o.folder, smallMedia);
+  const base = { hosts, clock, state, accounts, tasks, media };
+  const deliveries = createDeliveries(base);
+  const uploads = createUploads(base);
   const cloud: Cloud = {
-    hosts,
-    clock,
-    state,
-    accounts,
-    catalog,
-    tasks,
-    media,
-    videoFile: task =>
-      media.clip({
-        seed: `${task.id}:${task.take ?? 0}`,
-        prompt: task.prompt,
-        label: `${task.modelName} · #${task.number}`,
-        ratio: task.ratio,
-        resolution: task.resolution,
-        seconds: task.duration,
-        bytes: task.bytes,
-      }),
+    ...base,
+    deliveries,
+    uploads,
+    catalog: createCatalog(state),
+    images: createImages({ ...base, uploads }),
+    fetch: request => fetch(request),
+    arm: scenarios.arm,
     prepareVideo(task) {
-      // In tests most clips are never looked at.
-      if (!smallMedia && !task.failure) cloud.videoFile(task).catch(error => console.error('A clip could not be made:', error));
+      // In tests most films are never looked at.
+      if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A film could not be made:', error));
     },
   };
   addSamples(cloud);
 
-  const find = router([authRoutes, catalogRoutes, videoRoutes].flatMap((family): Route[] => family(cloud)));
+  const families = [
+    ...[authRoutes, catalogRoutes, videoRoutes, deliveryRoutes, uploadRoutes, libraryRoutes, imageRoutes],
+    ...[noticeRoutes, demoRoutes],
+  ];
+  const find = router(families.flatMap((family): Route[] => family(cloud)));
+
+  /** Scenarios that keep a request from being worked on. */
+  const intercept = (request: Request, entry: LogEntry): Response | undefined => {
+    const refuse = take('refuse', entry);
+    if (refuse) {
+      const { status = 503, error = '服务暂时不可用', code, retryAfter, fields } = refuse.options;
+      throw new Refusal(Number(status), String(error), {
+        ...(code ? { code } : {}),
+        ...(retryAfter ? { retryAfter, retry_after: retryAfter } : {}),
+        ...(isJson(fields) ? fields : {}),
+      });
+    }
+    const burst = take('burst', entry);
+    if (burst)
+      return new Response('Bad gateway', {
+        status: Number(burst.options.status ?? 503),
+        headers: { 'Content-Type': 'text/plain' },
+      });
+    if (take('drop-before', entry)) {
+      entry.broken = 'scenario';
+      throw broken();
+    }
+    if (take('not-json', entry)) return new Response('<h1>Welcome</h1>', { headers: { 'Content-Type': 'text/html' } });
+    if (take('signed-out', entry)) accounts.closeSession(request);
+    const switched = take('account-switch', entry);
+    if (switched) accounts.switchSession(request, String(switched.options.to ?? 'studio'));
+    return undefined;
+  };
 
   const answer = async (request: Request, url: URL, entry: LogEntry): Promise<Response> => {
     const { body, form } = await readBody(request, entry);
     // From here to the handler's first wait nothing else runs: what it reads is what it decides on.
+    entry.account = accounts.signedIn(request)?.username ?? '';
+    const control = url.pathname === '/api/demo/scenario';
+    const intercepted = control ? undefined : intercept(request, entry);
+    if (intercepted) return intercepted;
     tasks.settle();
+    cloud.images.settle();
+
     const account = accounts.signedIn(request);
     entry.account = account?.username ?? '';
+    if (!isCloudRoute(url.pathname)) {
+      if (o.pages) return o.pages(request);
+      throw new Refusal(501, `页面文件不在云端：${url.pathname}`, { code: 'answered_by_the_desktop' });
+    }
+    refuseStrays(request.method, url);
     const owner = request.headers.get(headerNames.owner);
-    if (owner !== null && account && decodeURIComponent(owner) !== account.username)
+    if (owner !== null && account && owner !== encodeURIComponent(account.username))
       throw new Refusal(409, '账号已切换', { code: 'account_changed' });
-
     const found = find(request.method, url.pathname);
     if (!found) throw new Refusal(404, '接口不存在', { code: 'not_found' });
     if (found === 'method') throw new Refusal(405, '请求方法不支持', { code: 'method_not_allowed' });
     const { access = 'open', answer: handle } = found.route;
-    if (access !== 'open' && !account) throw new Refusal(401, '请先登录', { authenticated: false });
-    if ((access === 'admin' && account?.role !== 'admin') || (access === 'super' && !account?.primaryAdmin))
-      throw new Refusal(403, '没有权限', { code: 'forbidden' });
+    allow(access, account);
 
     const call: Call = {
-      request,
-      url,
-      params: found.params,
-      query: url.searchParams,
-      body,
-      form,
+      ...{ request, url, body, form, params: found.params, query: url.searchParams },
       account: account!,
       visitor: account,
       log: entry,
@@ -144,54 +190,86 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     return result instanceof Response ? result : json({ ok: true, ...result });
   };
 
+  const hostAnswer = (request: Request, url: URL, entry: LogEntry): Promise<Response> => {
+    if (url.origin === hosts.cloud) return answer(request, url, entry);
+    if (url.origin === hosts.results) return signedSource(cloud, request, url);
+    if (url.origin === hosts.images) return pictureHost(cloud, request, url);
+    throw broken('ENOTFOUND');
+  };
+
   const fetch: Fetch = async request => {
+    request.signal.throwIfAborted();
     const url = new URL(request.url);
     const entry = begin(request, url);
     let reply: Response;
     try {
-      reply = await answer(request, url, entry);
+      reply = await unlessAborted(
+        request.signal,
+        during.run(entry, () => hostAnswer(request, url, entry)),
+      );
     } catch (error) {
+      entry.error = error instanceof Error ? error.message : String(error);
       if (!(error instanceof Refusal)) {
+        if (request.signal.aborted) entry.broken = 'client';
         finish(entry);
-        throw error;
+        if (entry.broken || (error as Error).message === 'fetch failed') throw error;
+        console.error(`The simulated cloud failed at ${request.method} ${url.pathname}:`, error);
+        return json({ ok: false, error: '服务内部错误', code: 'internal_error' }, 500);
       }
-      entry.code = typeof error.fields.code === 'string' ? error.fields.code : undefined;
-      entry.error = error.message;
+      if (typeof error.fields.code === 'string') entry.code = error.fields.code;
       reply = refusalReply(error);
     }
-    entry.status = reply.status;
-    finish(entry);
-    return reply;
+    try {
+      return await sendReply(
+        reply,
+        request,
+        entry,
+        name => take(name, entry),
+        () => finish(entry),
+      );
+    } catch (error) {
+      entry.broken ??= 'client';
+      finish(entry);
+      throw error;
+    }
   };
 
   return {
-    fetch,
-    hosts,
-    clock,
-    log,
-    scenarios,
+    ...{ fetch, hosts, clock, log, scenarios },
     arm: scenarios.arm,
     inside: cloud,
     async close() {
       media.close();
       state.close();
+      const unused = scenarios.unused();
+      // A misbehaviour that never came about proves nothing. In a demonstration nobody minds.
+      if (unused.length && !o.folder) throw new Error(`Armed, but never met: ${unused.join(', ')}`);
     },
   };
+}
+
+function allow(access: Route['access'], account: Account | undefined): void {
+  if (access === 'open' || access === undefined) return;
+  if (!account) throw new Refusal(401, '请先登录', { authenticated: false });
+  if ((access === 'admin' && account.role !== 'admin') || (access === 'super' && !account.primaryAdmin))
+    throw new Refusal(403, '没有权限', { code: 'forbidden' });
 }
 
 async function readBody(request: Request, entry: LogEntry): Promise<{ body: Json; form: FormData | null }> {
   if (!request.body) return { body: {}, form: null };
   const type = request.headers.get('content-type') ?? '';
   const bytes = new Uint8Array(await request.arrayBuffer());
-  entry.bodyHash = createHash('sha256').update(bytes).digest('hex');
+  const hash = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
+  entry.bodyHash = hash(bytes);
   if (type.startsWith('multipart/form-data')) {
     const form = await new Response(bytes, { headers: { 'Content-Type': type } }).formData();
-    entry.body = Object.fromEntries(
-      [...form].map(([name, value]) => [
-        name,
-        typeof value === 'string' ? value : { name: value.name, type: value.type, size: value.size },
-      ]),
-    );
+    const fields: Json = {};
+    for (const [name, value] of form)
+      fields[name] =
+        typeof value === 'string'
+          ? value
+          : { name: value.name, type: value.type, size: value.size, sha256: hash(new Uint8Array(await value.arrayBuffer())) };
+    entry.body = withoutSecrets(fields);
     return { body: {}, form };
   }
   let body: unknown = {};

@@ -7,7 +7,7 @@ import { Readable } from 'node:stream';
 import { readRange, strongTag } from '../app/rules/http-range.ts';
 import { pool, shared } from '../app/rules/queue.ts';
 import { encodeClip, frameSize } from './clips.ts';
-import { paintPicture, sceneOf } from './scenes.ts';
+import { paintPicture, reducePicture, sceneOf } from './scenes.ts';
 
 /** A file that the cloud serves. */
 export interface MediaFile {
@@ -37,7 +37,10 @@ export interface PictureRequest {
   width: number;
   height: number;
   type: 'png' | 'jpeg';
-  reference?: Uint8Array;
+  /** Shows what a clip of the same prompt and seed shows. */
+  cover?: boolean;
+  /** Path of a picture to work in. */
+  reference?: string;
 }
 
 export type Media = ReturnType<typeof createMedia>;
@@ -109,9 +112,11 @@ export function createMedia(folder: string | undefined, small: boolean) {
       });
     },
     picture(o: PictureRequest): Promise<MediaFile> {
-      const name = `picture-${hashOf({ ...o, reference: o.reference && hashOf([...o.reference.subarray(0, 4096)]) })}`;
-      return make(`${name}.${o.type === 'png' ? 'png' : 'jpg'}`, `image/${o.type}`, path => paintPicture(path, o));
+      return make(`picture-${hashOf(o)}.${o.type === 'png' ? 'png' : 'jpg'}`, `image/${o.type}`, path => paintPicture(path, o));
     },
+    /** A small form of a picture, for lists. */
+    preview: (file: MediaFile) =>
+      make(`preview-${file.sha256.slice(0, 32)}.jpg`, 'image/jpeg', path => reducePicture(file.path, path)),
     /** Keeps bytes that somebody sent. */
     keep: (name: string, type: string, bytes: Uint8Array) => make(name, type, path => writeFile(path, bytes)),
     kept: (name: string, type: string): Promise<MediaFile> | undefined =>

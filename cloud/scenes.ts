@@ -60,9 +60,9 @@ export function painted(scene: Scene, width: number, height: number, seed: strin
 
 export async function paintPicture(
   path: string,
-  o: { prompt: string; seed: string; width: number; height: number; type: 'png' | 'jpeg'; reference?: Uint8Array },
+  o: { prompt: string; seed: string; width: number; height: number; type: 'png' | 'jpeg'; cover?: boolean; reference?: string },
 ): Promise<void> {
-  const scene = sceneOf(o.prompt, o.width / o.height, true);
+  const scene = sceneOf(o.prompt, o.width / o.height, !o.cover);
   let picture = painted(scene, o.width, o.height, o.seed);
   if (o.reference) {
     // A reference shows as a small picture within the picture: whoever looks can tell that it arrived.
@@ -73,3 +73,6 @@ export async function paintPicture(
   }
   await (o.type === 'png' ? picture.png({ compressionLevel: 6 }) : picture.jpeg({ quality: 82 })).toFile(path);
 }
+
+export const reducePicture = (from: string, to: string) =>
+  sharp(from).resize(640, 640, { fit: 'inside', withoutEnlargement: true }).jpeg({ quality: 80 }).toFile(to);

@@ -1,5 +1,5 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { type Account, type Accounts, amountOf, unitsOf } from './accounts.ts';
+import { randomUUID } from 'node:crypto';
+import type { Account, Accounts } from './accounts.ts';
 import type { Clock } from './clock.ts';
 import type { State } from './state.ts';
 
@@ -48,13 +48,22 @@ export interface VideoTask {
   refundedAt?: number;
   submittedNothing?: true;
   deletedAt?: number;
-  upscale?: { resolution: string; attempt: number; startedAt: number; status?: string };
-  noAddress?: true;
-  gone?: 'deleted' | 'expired' | 'unavailable';
-  unsettled?: true;
-  /** Another version of the media, and its size where it isn't the usual one. */
+  /** The result is delivered upscaled: the customer gets this file, not the model's. */
+  upscale?: Upscale;
+  /** Faults that a scenario has given this task. */
+  fault?: { noAddress?: true; sourceLost?: true; unsettled?: true };
+  /** Another take of the same film, and its size where it isn't the usual one. */
   take?: number;
   bytes?: number;
+}
+
+export interface Upscale {
+  resolution: string;
+  attempt: number;
+  startedAt: number;
+  endsAt: number;
+  /** Stands still in this state. */
+  status?: string;
 }
 
 /** What became of an idempotency key. */
@@ -63,39 +72,23 @@ export interface Submission {
   /** The refusal a repeated request gets again. */
   refused?: { status: number; error: string; fields: Record<string, unknown> };
   closed?: true;
+  deleted?: true;
 }
 
 export type Stage = 'reconciling' | 'queued' | 'generating' | 'file' | 'succeeded' | 'failed';
 export type Pace = 'demo' | 'staged' | 'instant';
 
 /** How long a video waits, is made, and is prepared for delivery. */
-const paces: Record<Pace, { reply: number; queued: number; generating: number; file: number }> = {
-  demo: { reply: 300, queued: 0, generating: 0, file: 5000 },
-  staged: { reply: 300, queued: 2000, generating: 16_000, file: 2000 },
-  instant: { reply: 0, queued: 0, generating: 0, file: 0 },
-};
+const paces = {
+  demo: { reply: 300, queued: 0, generating: 0, file: 5000, upscale: 3000, picture: 1500, nextPicture: 800 },
+  staged: { reply: 300, queued: 2000, generating: 16_000, file: 2000, upscale: 12_000, picture: 6000, nextPicture: 3200 },
+  instant: { reply: 0, queued: 0, generating: 0, file: 0, upscale: 0, picture: 0, nextPicture: 0 },
+} satisfies Record<Pace, object>;
 
 export const day = 24 * 3_600_000;
 
-export type NewTask = Pick<
-  VideoTask,
-  | 'key'
-  | 'source'
-  | 'modelId'
-  | 'modelName'
-  | 'prompt'
-  | 'resolution'
-  | 'ratio'
-  | 'duration'
-  | 'references'
-  | 'submitted'
-  | 'projectId'
-  | 'versionGroupId'
-  | 'sourceTaskId'
-  | 'taskNo'
-  | 'amount'
-> &
-  Partial<VideoTask>;
+type Given = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
+export type NewTask = Omit<VideoTask, Given> & Partial<VideoTask> & { upscaleTo?: string };
 
 export type Tasks = ReturnType<typeof createTasks>;
 
@@ -117,60 +110,59 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     return now < task.preparedAt ? 'generating' : 'file';
   };
 
-  const submissionKey = (username: string, key: string) => `${username}\n${key}`;
+  /** Pays back what has failed since the last request. It runs before each one, so that no list shows an old balance. */
+  const settle = () => {
+    for (const id of open) {
+      const task = tasks.get(id);
+      if (task?.failure && !task.refundedAt && !ended(task)) continue;
+      open.delete(id);
+      if (!task?.failure || task.refundedAt) continue;
+      state.together(() => {
+        if (task.amount) accounts.refund({ charge: `charge:${id}`, amount: task.amount, at: task.endsAt });
+        tasks.patch(id, { refundedAt: task.endsAt });
+      });
+    }
+  };
+
+  const change = (task: VideoTask, part: Partial<VideoTask>): VideoTask => {
+    const next = tasks.patch(task.id, part);
+    if (next.failure && !next.refundedAt) open.add(next.id);
+    return next;
+  };
+
+  const submissionId = (username: string, key: string) => `${username}\n${key}`;
 
   return {
     tasks,
-    submissions,
     times,
     stageOf,
     ended,
     archived: (task: VideoTask) => clock.now() >= task.endsAt + day,
+    settle,
+    change,
+    of: (username: string) => [...tasks.values()].filter(task => task.username === username),
 
-    /** Pays back what has failed since the last request. It runs before each one, so that no list shows an old balance. */
-    settle() {
-      for (const id of open) {
-        const task = tasks.get(id);
-        if (!task?.failure || task.refundedAt) open.delete(id);
-        else if (ended(task)) {
-          state.together(() => {
-            if (task.amount)
-              accounts.refund({
-                id: `refund:${task.id}`,
-                charge: `charge:${task.id}`,
-                wallet: accounts.entries.get(`charge:${task.id}`)!.wallet,
-                kind: 'refund',
-                amount: task.amount,
-                about: task.id,
-                at: task.endsAt,
-              });
-            tasks.patch(id, { refundedAt: task.endsAt });
-          });
-          open.delete(id);
-        }
-      }
-    },
-
-    submission: (username: string, key: string) => submissions.get(submissionKey(username, key)),
-    keep: (username: string, key: string, submission: Submission) => submissions.set(submissionKey(username, key), submission),
+    submission: (username: string, key: string) => submissions.get(submissionId(username, key)),
+    keep: (username: string, key: string, submission: Submission) => submissions.set(submissionId(username, key), submission),
 
     /** Takes the price, creates the task and binds the key to it in one step. */
-    accept(account: Account, o: NewTask): VideoTask {
-      const now = o.createdAt ?? clock.now();
-      const generatingAt = now + times.queued;
+    accept(account: Account, { upscaleTo, ...o }: NewTask): VideoTask {
+      const createdAt = o.createdAt ?? clock.now();
+      const generatingAt = createdAt + times.queued;
       const preparedAt = generatingAt + times.generating;
       const task: VideoTask = {
         id: `task-${randomUUID()}`,
         number: tasks.size + 1,
         username: account.username,
-        fingerprint: fingerprint(o),
-        createdAt: now,
+        createdAt,
         generatingAt,
         preparedAt,
         endsAt: preparedAt + times.file,
         ...o,
-        amount: account.role === 'admin' ? 0 : amountOf(unitsOf(o.amount)),
+        amount: account.role === 'admin' ? 0 : o.amount,
       };
+      if (upscaleTo)
+        task.upscale = { resolution: upscaleTo, attempt: 1, startedAt: task.endsAt, endsAt: task.endsAt + times.upscale };
       state.together(() => {
         if (task.amount)
           accounts.charge({
@@ -179,10 +171,10 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
             kind: 'consume',
             amount: task.amount,
             about: task.id,
-            at: now,
+            at: createdAt,
           });
         tasks.set(task.id, task);
-        submissions.set(submissionKey(account.username, o.key), { taskId: task.id });
+        submissions.set(submissionId(account.username, o.key), { taskId: task.id });
       });
       if (task.failure) open.add(task.id);
       return task;
@@ -190,21 +182,8 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     /** Ends a running task as failed; what it cost comes back at once. */
     fail(task: VideoTask, error: string) {
       if (ended(task)) return;
-      tasks.patch(task.id, { failure: error, endsAt: clock.now() });
-      open.add(task.id);
-      this.settle();
+      change(task, { failure: error, endsAt: clock.now() });
+      settle();
     },
-    change(task: VideoTask, part: Partial<VideoTask>): VideoTask {
-      const next = tasks.patch(task.id, part);
-      if (next.failure && !next.refundedAt) open.add(next.id);
-      return next;
-    },
-    of: (username: string) => [...tasks.values()].filter(task => task.username === username),
   };
-}
-
-export function fingerprint(o: Pick<VideoTask, 'modelId' | 'prompt' | 'resolution' | 'ratio' | 'duration'>): string {
-  return createHash('sha256')
-    .update(JSON.stringify([o.modelId, o.prompt, o.resolution, o.ratio, o.duration]))
-    .digest('hex');
 }

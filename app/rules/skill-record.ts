@@ -1,0 +1,19 @@
+import { sha256 } from './bytes.ts';
+
+/** An entry of a personal Skill library as it is copied to the cloud. Both sides compute its digest, so its form is fixed. */
+export interface SkillRecord {
+  id: string;
+  name: string;
+  prompt: string;
+  version: number;
+  skillPackage: unknown;
+  skillNote: string;
+  source: string;
+  siteSkill: unknown;
+}
+
+/** Equal digests say that the cloud holds exactly this entry. */
+export function skillDigest(record: SkillRecord): Promise<string> {
+  const { id, name, prompt, version, skillPackage, skillNote, source, siteSkill } = record;
+  return sha256(JSON.stringify({ id, name, prompt, version, skillPackage, skillNote, source, siteSkill }));
+}

@@ -1,0 +1,28 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Refusal, type Route, text } from './http.ts';
+import type { Cloud } from './index.ts';
+import { type ScenarioName, type ScenarioOptions, scenarioNames } from './scenarios.ts';
+
+/** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
+const story = () => {
+  const places = ['ui/demo-media', '../app/ui/static/demo-media'].map(path => join(import.meta.dirname, path, '星光旅行.txt'));
+  return readFileSync(places.find(path => existsSync(path)) ?? places[0]!, 'utf8').trim();
+};
+
+export const demoRoutes = (cloud: Cloud): Route[] => [
+  { method: 'GET', path: '/api/demo/info', answer: () => ({ script: story(), scenarios: scenarioNames }) },
+  {
+    method: 'POST',
+    path: '/api/demo/scenario',
+    answer(call) {
+      const { body } = call;
+      const name = body.result === 'failed' ? 'video.fail' : text(body.arm, 100);
+      if (!Object.hasOwn(scenarioNames, name)) throw new Refusal(400, '未知的模拟场景', { code: 'unknown_scenario' });
+      const options = (body.options ?? {}) as ScenarioOptions;
+      const account = call.visitor && body.result === 'failed' ? { match: { account: call.visitor.username } } : {};
+      cloud.arm(name as ScenarioName, { ...account, ...options, times: Number(body.times ?? 1) });
+      return { armed: name };
+    },
+  },
+];

@@ -1,0 +1,234 @@
+import { skillDigest, type SkillRecord } from '../app/rules/skill-record.ts';
+import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from './http.ts';
+import type { Cloud } from './index.ts';
+import { type MediaFile, serveFile } from './media.ts';
+
+/** Projects of the time before they lived on the user's disk, and the ids under which local ones are known here. */
+export interface CloudProject {
+  id: string;
+  username: string;
+  name: string;
+  projectKind: string;
+  createdAt: number;
+  updatedAt: number;
+  /** A project that lives on the user's disk; the cloud knows its id only, to say whose tasks those are. */
+  local?: true;
+  documents?: Record<string, { revision: number; mutationId: string; value: unknown }>;
+}
+
+export interface CloudAsset {
+  id: string;
+  username: string;
+  projectId: string;
+  kind: string;
+  name: string;
+  prompt: string;
+  version: number;
+  createdAt: number;
+  /** The film of a task, or a painted picture. */
+  taskId?: string;
+}
+
+interface Skills {
+  revision: number;
+  records: Record<string, SkillRecord>;
+}
+
+const time = (ms: number) => new Date(ms).toISOString();
+const largestSkill = 64 * 1024 * 1024;
+
+export const libraryRoutes = (cloud: Cloud): Route[] => {
+  const { state, clock } = cloud;
+  const projects = state.table<CloudProject>('projects');
+  const assets = state.table<CloudAsset>('assets');
+  const skills = state.table<Skills>('skills');
+
+  const ownProject = (call: Call): CloudProject => {
+    const project = projects.get(call.params.id!);
+    if (!project || project.username !== call.account.username)
+      throw new Refusal(404, '项目不存在', { code: 'project_not_found' });
+    return project;
+  };
+  const ownAsset = (call: Call): CloudAsset => {
+    const asset = assets.get(call.params.id!);
+    if (!asset || asset.username !== call.account.username) throw new Refusal(404, '素材不存在', { code: 'asset_not_found' });
+    return asset;
+  };
+  const fileOf = (asset: CloudAsset): Promise<MediaFile> => {
+    const task = asset.taskId ? cloud.tasks.tasks.get(asset.taskId) : undefined;
+    if (task) return cloud.deliveries.file(task);
+    return cloud.media.picture({ seed: asset.id, prompt: asset.prompt || asset.name, width: 768, height: 1024, type: 'png' });
+  };
+  const viewOf = async (asset: CloudAsset): Promise<Json> => {
+    const file = await fileOf(asset);
+    const { username, taskId, ...fields } = asset;
+    return {
+      ...fields,
+      ...(taskId ? { taskId } : {}),
+      mimeType: file.type,
+      size: file.size,
+      contentHash: file.sha256,
+      dataUrl: `/api/library/assets/${encodeURIComponent(asset.id)}/content?version=${asset.version}`,
+      createdAt: time(asset.createdAt),
+      updatedAt: time(asset.createdAt),
+    };
+  };
+  const documentOf = (kind: string): Route => ({
+    method: 'GET',
+    path: `/api/library/workflow/{id}/${kind}`,
+    access: 'account',
+    answer(call) {
+      const { documents } = ownProject(call);
+      return documents?.[kind] ?? { revision: 0, mutationId: '', value: null };
+    },
+  });
+  const skillsOf = (call: Call): Skills => skills.get(call.account.username) ?? { revision: 0, records: {} };
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/library/projects',
+      access: 'account',
+      answer: call => ({
+        projects: [...projects.values()]
+          .filter(project => project.username === call.account.username && !project.local)
+          .map(({ id, name, projectKind, createdAt, updatedAt }) => ({
+            ...{ id, name, projectKind },
+            ...{ createdAt: time(createdAt), updatedAt: time(updatedAt) },
+          })),
+      }),
+    },
+    {
+      method: 'POST',
+      path: '/api/library/workflow',
+      access: 'account',
+      answer(call) {
+        const id = text(call.body.id, 101);
+        if (!/^[\w-]{1,100}$/.test(id)) throw new Refusal(400, '项目编号无效', { code: 'invalid_project' });
+        const known = projects.get(id);
+        if (known && known.username !== call.account.username)
+          throw new Refusal(409, '项目属于其他账号', { code: 'project_belongs_to_another' });
+        const now = clock.now();
+        const name = text(call.body.name, 200) || '本地项目';
+        const project = known ?? {
+          id,
+          username: call.account.username,
+          name,
+          projectKind: '',
+          createdAt: now,
+          updatedAt: now,
+          local: true,
+        };
+        if (!known) projects.set(id, project);
+        return { project: { id, name: project.name } };
+      },
+    },
+    documentOf('config'),
+    documentOf('draft'),
+    {
+      method: 'GET',
+      path: '/api/library/assets',
+      access: 'account',
+      async answer(call) {
+        const offset = Math.max(0, Number(call.query.get('offset')) || 0);
+        const project = call.query.get('projectId');
+        const all = [...assets.values()]
+          .filter(asset => asset.username === call.account.username && (!project || asset.projectId === project))
+          .sort((a, b) => b.createdAt - a.createdAt || a.id.localeCompare(b.id));
+        const page = all.slice(offset, offset + 50);
+        const next = offset + page.length;
+        return { assets: await Promise.all(page.map(viewOf)), ...(next < all.length ? { nextOffset: next } : {}) };
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/library/assets',
+      access: 'account',
+      async answer(call) {
+        const { body, account } = call;
+        const id = text(body.id, 101);
+        const known = assets.get(id);
+        if (known && known.username !== account.username) throw new Refusal(409, '素材编号已被使用', { code: 'asset_taken' });
+        if (known) return { asset: await viewOf(known), duplicate: true };
+        const task = cloud.tasks.tasks.get(text(body.taskId, 200));
+        if (!/^[\w-]{1,100}$/.test(id) || task?.username !== account.username)
+          throw new Refusal(400, '素材信息无效', { code: 'invalid_asset' });
+        if (cloud.tasks.stageOf(task) !== 'succeeded')
+          throw new Refusal(409, '视频正在准备中，请稍候', {
+            code: 'video_result_pending',
+            result_pending: true,
+            retry_after: 5,
+          });
+        const asset: CloudAsset = {
+          ...{ id, username: account.username, projectId: text(body.projectId, 100), kind: 'video' },
+          ...{
+            name: text(body.name, 200),
+            prompt: text(body.prompt, 10_000),
+            version: 1,
+            createdAt: clock.now(),
+            taskId: task.id,
+          },
+        };
+        return { asset: await viewOf(assets.set(id, asset)), duplicate: false };
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/library/assets/{id}',
+      access: 'account',
+      answer: async call => ({ asset: await viewOf(ownAsset(call)) }),
+    },
+    {
+      method: 'GET',
+      path: '/api/library/assets/{id}/content',
+      access: 'account',
+      async answer(call) {
+        const asset = ownAsset(call);
+        const version = call.query.get('version');
+        if (version !== null && Number(version) !== asset.version)
+          throw new Refusal(404, '素材版本不存在', { code: 'asset_not_found' });
+        return serveFile(call.request, await fileOf(asset), { name: asset.name });
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/user/personal-skills',
+      access: 'account',
+      async answer(call) {
+        const { revision, records } = skillsOf(call);
+        const entries = await Promise.all(
+          Object.values(records).map(async record => ({ id: record.id, digest: await skillDigest(record) })),
+        );
+        return { protocol: 2, revision, entries, incremental: true };
+      },
+    },
+    {
+      method: 'PUT',
+      path: '/api/user/personal-skills',
+      access: 'account',
+      answer(call) {
+        const { body } = call;
+        const held = skillsOf(call);
+        if (call.scenario('skills.stale')) skills.set(call.account.username, { ...held, revision: held.revision + 1 });
+        const { revision, records } = skillsOf(call);
+        if (body.revision !== revision) throw new Refusal(409, '个人库已在其他设备更新', { code: 'revision_conflict', revision });
+        if (body.disclosure !== 'library-admin-visible-v1')
+          throw new Refusal(400, '请先确认同步说明', { code: 'disclosure_required' });
+        let next: Skills['records'];
+        if (body.mode === 'prune') {
+          const kept = listOf(body.ids);
+          next = Object.fromEntries(Object.entries(records).filter(([id]) => kept.includes(id)));
+        } else {
+          const record = body.asset as SkillRecord;
+          if (body.mode !== 'upsert' || !isJson(record) || !/^(?:skill|template)-[\w-]{1,180}$/.test(text(record.id)))
+            throw new Refusal(400, '技能内容无效', { code: 'invalid_skill' });
+          if (JSON.stringify(record).length > largestSkill)
+            throw new Refusal(413, '超过单份同步容量', { code: 'skill_too_large' });
+          next = { ...records, [record.id]: record };
+        }
+        skills.set(call.account.username, { revision: revision + 1, records: next });
+        return { revision: revision + 1, count: Object.keys(next).length };
+      },
+    },
+  ];
+};

@@ -1,0 +1,73 @@
+/**
+ * The simulated cloud in another process than the program, as it is in reality: a test holds it, so it outlives a program that is
+ * killed, and broken replies break a real connection. The address it answers for travels in a header.
+ */
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { Agent } from 'undici';
+import type { Fetch } from '../app/road/fetch.ts';
+import { createWire } from '../app/road/wire.ts';
+
+const addressHeader = 'x-simulated-address';
+
+export interface RemoteEnd {
+  /** What the program is told instead of a state folder. */
+  address: string;
+  /** While it is true, connections break before a request is read: the cloud can't be reached. */
+  unreachable: boolean;
+  close(): Promise<void>;
+}
+
+export async function serveCloud(cloud: Fetch): Promise<RemoteEnd> {
+  const secret = `/${randomBytes(16).toString('hex')}`;
+  const server = createServer(async (incoming, outgoing) => {
+    const { [addressHeader]: address, ...headers } = incoming.headers as Record<string, string>;
+    if (incoming.url !== secret || !address) return void outgoing.writeHead(404).end();
+    if (end.unreachable) return void incoming.socket.destroy();
+    const abort = new AbortController();
+    outgoing.once('close', () => outgoing.writableFinished || abort.abort());
+    const { method = 'GET' } = incoming;
+    const body = method === 'GET' || method === 'HEAD' ? {} : { body: Readable.toWeb(incoming), duplex: 'half' };
+    const { host: _host, connection: _connection, 'transfer-encoding': _coding, ...rest } = headers;
+    try {
+      const reply = await cloud(new Request(address, { method, headers: rest, signal: abort.signal, ...body } as RequestInit));
+      outgoing.statusCode = reply.status;
+      for (const [name, value] of reply.headers) if (name !== 'set-cookie') outgoing.setHeader(name, value);
+      outgoing.setHeader('set-cookie', reply.headers.getSetCookie());
+      outgoing.flushHeaders();
+      for await (const part of (reply.body ?? []) as AsyncIterable<Uint8Array>) {
+        if (!outgoing.write(part)) await once(outgoing, 'drain', { signal: abort.signal });
+      }
+      outgoing.end();
+    } catch {
+      // The cloud broke off; so does the connection.
+      outgoing.socket?.destroy();
+    }
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const end: RemoteEnd = {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}${secret}`,
+    unreachable: false,
+    async close() {
+      server.closeAllConnections();
+      await new Promise(resolve => server.close(resolve));
+    },
+  };
+  return end;
+}
+
+/** The program's end. */
+export function remoteCloud(address: string): Fetch {
+  const agent = new Agent({ connections: 64 });
+  const wire = createWire(async () => ({ dispatcher: agent, throughProxy: false }));
+  return request => {
+    const headers = new Headers(request.headers);
+    headers.set(addressHeader, request.url);
+    const { method, signal, body } = request;
+    return wire(new Request(address, { method, headers, signal, ...(body && { body, duplex: 'half' }) } as RequestInit));
+  };
+}

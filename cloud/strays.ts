@@ -1,0 +1,23 @@
+import { Refusal } from './http.ts';
+
+type Test = (method: string, url: URL) => boolean;
+
+const write = (method: string) => method !== 'GET' && method !== 'HEAD';
+const ofDesktop = (url: URL) => url.searchParams.get('storage') === 'local' || url.searchParams.get('thumbnail') === '1';
+
+/** What the desktop answers itself or refuses. That such a request comes here is a fault of the program, and must be seen. */
+const strays: [RegExp, Test][] = [
+  [/^\/api\/(?:desktop-local|desktop-storage|desktop|desktop-dev)\//, () => true],
+  [/^\/api\/library\/assets$/, (method, url) => ofDesktop(url) || (write(method) && url.searchParams.get('storage') !== 'cloud')],
+  [/^\/api\/library\/assets\/./, (method, url) => write(method) || ofDesktop(url)],
+  [/^\/api\/library\/projects(?:\/|$)/, (method, url) => write(method) || ofDesktop(url)],
+  [/^\/api\/library\/workflow\/./, method => write(method)],
+  [/^\/api\/(?:skill-market|subsites)/, () => true],
+  [/^\/api\/admin\/balances\/reset$/, () => true],
+  [/^\/api\/user\/video-upscales\/(?:options|sources|upload|[^/]+\/(?:quote|create))$/, () => true],
+];
+
+export function refuseStrays(method: string, url: URL): void {
+  if (strays.some(([path, test]) => path.test(url.pathname) && test(method, url)))
+    throw new Refusal(501, `此接口由桌面端处理：${url.pathname}`, { code: 'answered_by_the_desktop' });
+}
