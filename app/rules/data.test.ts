@@ -232,6 +232,7 @@ it('takes ids from outside for what they are, whatever they are called', () => {
   expect([own(map, 'a'), own(map, 'constructor'), own(map, '__proto__')]).toEqual([1, undefined, undefined]);
   setOwn(map, 'constructor', 2);
   expect(own(map, 'constructor')).toBe(2);
-  expect(() => setOwn(map, '__proto__', 3)).toThrow();
+  setOwn(map, '__proto__', 3);
+  expect(JSON.stringify(map)).toBe('{"a":1,"constructor":2,"__proto__":3}');
   expect(() => uniqueIds([{ id: 'a' }, { id: 'a' }], 9, '重复')).toThrow('重复');
 });

@@ -10,10 +10,9 @@ export type JsonObject = Record<string, unknown>;
 export const own = <T>(map: Readonly<Record<string, T>>, id: string): T | undefined =>
   Object.hasOwn(map, id) ? map[id] : undefined;
 
+/** An assignment would take "__proto__" for the record's prototype and lose the entry. */
 export function setOwn<T>(map: Record<string, T>, id: string, value: T): void {
-  // An assignment would change the record's prototype instead of adding an entry.
-  if (id === '__proto__') throw new Failure('记录编号无效');
-  map[id] = value;
+  Object.defineProperty(map, id, { value, writable: true, enumerable: true, configurable: true });
 }
 
 /** A JSON object: neither null nor a list. */

@@ -1,6 +1,98 @@
-/** A Skill with companion files: inert data, checked the same way by pages and main process. */
+/**
+ * A Skill with companion files: inert data that nobody runs. Only the text of its `SKILL.md` is read; every other file is kept
+ * byte for byte. Pages and main process check it with this same code.
+ */
+import { fromBase64, toBase64 } from './bytes.ts';
+import { Failure } from './failure.ts';
+import { isObject } from './records.ts';
+import { foldPath, packagePath } from './zip.ts';
+
+export interface PackageFile {
+  path: string;
+  /** Base64. */
+  data: string;
+}
+
 export interface SkillPackage {
   format: 1;
   entry: 'SKILL.md';
-  files: { path: string; data: string }[];
+  files: PackageFile[];
+}
+
+export const PACKAGE_LIMITS = Object.freeze({ files: 512, total: 32 * 1024 * 1024, file: 16 * 1024 * 1024 });
+
+const entry = 'SKILL.md';
+const refused = (message: string) => new Failure(message, { status: 400 });
+
+export const encodeBytes = toBase64;
+
+export function decodeBytes(data: unknown): Uint8Array<ArrayBuffer> {
+  const message = '文件包内容编码无效或文件过大';
+  if (typeof data !== 'string' || data.length > Math.ceil(PACKAGE_LIMITS.file / 3) * 4) throw refused(message);
+  try {
+    return fromBase64(data);
+  } catch {
+    throw refused(message);
+  }
+}
+
+export function decodeSkillText(data: Uint8Array): string {
+  const encoding = data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : 'utf-8';
+  let text: string;
+  try {
+    text = new TextDecoder(encoding, { fatal: true }).decode(data);
+  } catch {
+    throw refused('SKILL.md 须为 UTF-8 或带 BOM 的 UTF-16 文本');
+  }
+  if (!text.trim() || /[\x00-\x08\x0b\x0e-\x1f\x7f]/.test(text)) throw refused('SKILL.md 不是有效文本');
+  return text;
+}
+
+/** The package with its known fields alone; null for none. `text` is what its `SKILL.md` must say. */
+export function validateSkillPackage(value: unknown, text?: string): SkillPackage | null {
+  if (value === null || value === undefined) return null;
+  const files = isObject(value) ? value['files'] : null;
+  if (
+    !isObject(value) ||
+    value['format'] !== 1 ||
+    value['entry'] !== entry ||
+    !Array.isArray(files) ||
+    !files.length ||
+    files.length > PACKAGE_LIMITS.files
+  )
+    throw refused('Skill 文件包格式无效或文件超过 512 个');
+
+  const seen = new Set<string>();
+  const kept: PackageFile[] = [];
+  let total = 0;
+  let skill: string | null = null;
+  for (const file of files as unknown[]) {
+    const path = packagePath(isObject(file) ? file['path'] : null);
+    if (seen.has(foldPath(path))) throw refused('文件包存在重复路径');
+    seen.add(foldPath(path));
+    const data = isObject(file) ? file['data'] : null;
+    const bytes = decodeBytes(data);
+    total += bytes.length;
+    if (bytes.length > PACKAGE_LIMITS.file || total > PACKAGE_LIMITS.total)
+      throw refused('文件包单文件不能超过 16 MiB，总大小不能超过 32 MiB');
+    if (path === entry) skill = decodeSkillText(bytes);
+    kept.push({ path, data: data as string });
+  }
+  for (const path of seen)
+    for (let at = path.indexOf('/'); at > 0; at = path.indexOf('/', at + 1))
+      if (seen.has(path.slice(0, at))) throw refused('文件包目录与文件重名');
+  if (skill === null) throw refused('文件包根目录缺少 SKILL.md');
+  if (text !== undefined && skill !== text) throw refused('SKILL.md 与正文不一致，请重新导入或保存');
+  return { format: 1, entry, files: kept };
+}
+
+/** The package whose `SKILL.md` says `text`. An unchanged text keeps its original bytes. */
+export function updatePackageContent(value: unknown, text: string): SkillPackage | null {
+  const current = validateSkillPackage(value);
+  if (!current) return null;
+  const skill = current.files.find(file => file.path === entry);
+  if (skill && decodeSkillText(decodeBytes(skill.data)) === text) return current;
+  const data = encodeBytes(new TextEncoder().encode(text));
+  const files = current.files.map(file => (file.path === entry ? { path: entry, data } : file));
+  return validateSkillPackage({ ...current, files }, text);
 }
