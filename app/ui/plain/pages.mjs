@@ -62,7 +62,7 @@ const html = page => `<!doctype html>
     <link rel="stylesheet" href="/plain-page.css">
     <script type="module" src="/plain-page.js"></script>
   </head>
-  <body${page.project ? ' data-project-page' : ''}>
+  <body data-closed-page${page.project ? ' data-project-page' : ''}>
     <main class="blank">${page.moved ? moved : closed(page)}
     </main>
   </body>

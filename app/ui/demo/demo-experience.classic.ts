@@ -1,0 +1,16 @@
+// The main process puts this script first into every page of the demonstration. A page learns from it that nothing here is real;
+// the workspace also gets the guide.
+import './demo.css';
+import { publish } from '../../rules/globals.ts';
+import { desktop } from '../kit/desktop.ts';
+import { startGuide } from './guide.tsx';
+import { simulatedJianying } from './simulated-jianying.ts';
+
+publish('RozudovuDemo', Object.freeze({ enabled: true }));
+
+window.addEventListener('load', () => {
+  if (!document.body.hasAttribute('data-workspace-host')) return;
+  const real = desktop.jianying() !== null;
+  if (!real) window.RozudovuJianyingDesktop = simulatedJianying();
+  startGuide(real);
+});

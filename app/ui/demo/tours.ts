@@ -1,0 +1,134 @@
+// The eight tours of the demonstration. Each opens a page of the workbench and lays something ready there; what the user has typed
+// is never overwritten.
+import { Failure } from '../../rules/failure.ts';
+import { retiredRoute } from '../../rules/routes.ts';
+import { request } from '../kit/request.ts';
+
+const PROJECT = 'demo-starlight';
+
+/** Waits until `find` finds something. */
+async function until<T>(find: () => T | null | undefined | false): Promise<T> {
+  const end = performance.now() + 30_000;
+  for (;;) {
+    const found = find();
+    if (found) return found;
+    if (performance.now() >= end) throw new Failure('页面还在准备，请稍后再试。');
+    await new Promise(resolve => setTimeout(resolve, 100));
+  }
+}
+
+const shownPage = (): Window | null =>
+  document.querySelector<HTMLIFrameElement>('.workspace-view[data-active="true"]')?.contentWindow ?? null;
+
+/** Opens a page in the workspace and resolves with its window. */
+async function openTour(address: string): Promise<Window> {
+  const wanted = new URL(retiredRoute(address, location.href) ?? address, location.origin);
+  const workspace = await until(() => shownPage()?.RozudovuWorkspace);
+  workspace.navigate(wanted.pathname + wanted.search + wanted.hash);
+  return until(() => {
+    const page = shownPage();
+    if (page?.document.readyState !== 'complete') return null;
+    return page.location.pathname + page.location.search === wanted.pathname + wanted.search && page;
+  });
+}
+
+/** A page whose feature is closed has nothing to fill: it says so itself. */
+const isClosed = ({ document }: Window): boolean => document.body.hasAttribute('data-closed-page');
+
+async function find<E extends HTMLElement>(page: Window, selector: string, ready = (_: E) => true): Promise<E | null> {
+  if (isClosed(page)) return null;
+  return until(() => {
+    const element = page.document.querySelector<E>(selector);
+    return element && ready(element) && element;
+  });
+}
+
+async function fill(page: Window, selector: string, text: string): Promise<void> {
+  const field = await find<HTMLElement & { value?: string }>(page, selector);
+  if (!field || (field.value ?? '') !== '' || field.textContent.trim()) return;
+  if (field.isContentEditable) field.textContent = text;
+  else field.value = text;
+  for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
+}
+
+export async function sampleClip(number: number): Promise<Blob> {
+  const reply = await fetch(`/demo-media/scene-${number}.webm`, { cache: 'no-store', signal: AbortSignal.timeout(30_000) }).catch(
+    () => null,
+  );
+  if (!reply?.ok) throw new Failure(`第 ${number} 段本地样片读取失败，请重新打开模拟体验。`);
+  const clip = await reply.blob();
+  if (!clip.size || !clip.type.startsWith('video/')) throw new Failure(`第 ${number} 段本地样片内容无效。`);
+  return clip;
+}
+
+/** Gives the editing page the sample clips, once for each time it is loaded. */
+async function layClips(page: Window): Promise<void> {
+  const input = await find<HTMLInputElement>(page, '#autoEditFiles', ({ disabled }) => !disabled);
+  const root = page.document.documentElement;
+  if (!input || root.dataset.demoClips) return;
+  const clips = await Promise.all([1, 2, 3].map(sampleClip));
+  const files = new DataTransfer();
+  for (const [index, clip] of clips.entries())
+    files.items.add(new File([clip], `星光旅行-${index + 1}.webm`, { type: 'video/webm' }));
+  input.files = files.files;
+  input.dispatchEvent(new Event('change', { bubbles: true }));
+  root.dataset.demoClips = 'true';
+}
+
+export interface Tour {
+  key: string;
+  title: string;
+  text: string;
+  start(script: string): Promise<unknown>;
+}
+
+export const tours: readonly Tour[] = [
+  {
+    key: 'workflow',
+    title: '剧本 → 分镜 → 成片',
+    text: '示例剧本已准备好，体验完整五步制作流程。',
+    start: async script => fill(await openTour(`/novel-script.html?project=${PROJECT}`), '[data-sb="source"]', script),
+  },
+  {
+    key: 'video',
+    title: '视频生成与任务队列',
+    text: '提交、查看进度、播放样片、下载与重试。',
+    start: async script =>
+      fill(await openTour(`/?project=${PROJECT}#generate`), '#editor', script.split(/\n\s*\n/)[0]?.trim() ?? ''),
+  },
+  {
+    key: 'image',
+    title: 'AI 生图',
+    text: '填写提示词、选尺寸、批量生成并存入资产库。',
+    start: async () =>
+      fill(
+        await openTour(`/image.html?project=${PROJECT}`),
+        '#imagePrompt',
+        'Davedu抱着星星灯，走进薄荷色森林。圆润可爱的三维动画，梦幻星光。',
+      ),
+  },
+  {
+    key: 'assets',
+    title: '剧本资产与参考图',
+    text: '提取人物、场景和道具，体验编辑、配图与归档。',
+    start: () => openTour(`/script-assets/script?project=${PROJECT}`),
+  },
+  {
+    key: 'editing',
+    title: '自动剪辑',
+    text: '自动载入三段样片，试试分析、时间线和导出。',
+    start: async () => layClips(await openTour('/auto-edit/materials')),
+  },
+  { key: 'team', title: '团队协作', text: '创建虚拟员工、分配模拟余额、查看作品。', start: () => openTour('/agent') },
+  { key: 'billing', title: '消费记录', text: '查看模拟扣费与退款，真实余额不会改变。', start: () => openTour('/billing') },
+  {
+    key: 'account',
+    title: '账号、素材库与设置',
+    text: '个人资料、模拟密钥、主题与背景。',
+    start: async () => (await find(await openTour('/'), '#configBtn'))?.click(),
+  },
+];
+
+/** The sample script, which the simulated service provides. */
+export const readScript = async (): Promise<string> =>
+  (await request<{ script: string }>('/api/demo/info', { timeoutMs: 30_000 })).script;
