@@ -1,4 +1,5 @@
-// Builds the program into build/: main.js with its configuration, and the page root build/ui.
+// Builds the program into build/: main.js with its configuration, the scripts that the shell puts into every page, and the
+// page root build/ui.
 //
 // Pages are found by the names of their files below app/ui:
 //   NAME.html        a page, served as /NAME.html
@@ -9,6 +10,9 @@
 import { cp, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { build } from 'esbuild';
+import sharp from 'sharp';
+import { plainPages } from '../app/ui/plain/pages.mjs';
+import { pageMedia } from './page-media.mjs';
 
 const root = join(import.meta.dirname, '..');
 const out = process.env.DAVEDU_BUILD_DIR || join(root, 'build');
@@ -40,7 +44,10 @@ const common = {
   jsx: 'automatic',
   jsxImportSource: 'preact',
   loader: { '.svg': 'text' },
-  define: { 'process.env.NODE_ENV': '"production"' },
+  define: {
+    'process.env.NODE_ENV': '"production"',
+    'process.env.DAVEDU_PACKAGED': JSON.stringify(process.env.DAVEDU_PACKAGED ?? ''),
+  },
 };
 
 async function buildMain() {
@@ -56,20 +63,45 @@ async function buildMain() {
     outdir: out,
   });
   await cp(join(root, 'app/config.json'), join(out, 'config.json'));
+  await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));
+  const { name, productName, version, type } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
+  await writeFile(join(out, 'package.json'), JSON.stringify({ name, productName, version, type }));
+  const icon = await sharp(join(ui, 'static/playful-davedu.svg'), { density: 300 })
+    .resize(400, 400, { fit: 'contain', background: '#0000' })
+    .extend({ top: 56, bottom: 56, left: 56, right: 56, background: '#0000' })
+    .png()
+    .toBuffer();
+  await writeFile(join(out, 'icon.png'), icon);
 }
 
-async function buildPages() {
+/** The shell reads these at its start and gives them to the browser, which runs them before any page script. */
+async function buildStartScripts() {
+  await build({
+    ...common,
+    platform: 'browser',
+    target: 'chrome120',
+    format: 'iife',
+    entryPoints: { isolated: join(root, 'app/bridges/in-page/isolated.ts'), page: join(root, 'app/bridges/in-page/bridges.ts') },
+    outdir: join(out, 'in-page'),
+  });
+}
+
+export async function buildPages() {
   const target = join(out, 'ui');
   const browser = { ...common, platform: 'browser', target: 'chrome120', outdir: target };
   const entry = /\.entry\.tsx?$/;
   const classic = /\.classic\.tsx?$/;
   const modules = flat(await find(entry), entry);
   const classics = flat(await find(classic), classic);
+  const pages = await find(/\.html$/);
+  const plain = plainPages(pages.map(file => basename(file)));
   for (const name of Object.keys(classics)) if (modules[name]) throw new Error(`${name} is both a module and a classic script`);
   await Promise.all([
     build({ ...browser, entryPoints: modules, format: 'esm', splitting: true, chunkNames: 'chunks/[name]-[hash]' }),
     build({ ...browser, entryPoints: classics, format: 'iife' }),
-    ...(await find(/\.html$/)).map(file => cp(file, join(target, basename(file)))),
+    ...pages.map(file => cp(file, join(target, basename(file)))),
+    ...plain.map(([name, html]) => writeFile(join(target, name), html)),
+    pageMedia(target),
     cp(join(ui, 'static'), target, { recursive: true }),
     cutMediaEngine(join(target, 'media-runtime')),
   ]);
@@ -77,7 +109,7 @@ async function buildPages() {
 
 /** No page file may be larger than 24 MiB, so the media engine's program is served in four pieces. */
 async function cutMediaEngine(target) {
-  const source = join(root, 'node_modules/@ffmpeg/core/dist/esm');
+  const source = join(root, 'node_modules/@ffmpeg/core/dist/umd');
   await mkdir(target, { recursive: true });
   const program = await readFile(join(source, 'ffmpeg-core.wasm'));
   const size = Math.ceil(program.length / 4);
@@ -90,7 +122,7 @@ async function cutMediaEngine(target) {
 export async function buildAll() {
   await rm(out, { recursive: true, force: true });
   await mkdir(join(out, 'ui'), { recursive: true });
-  await Promise.all([buildMain(), buildPages()]);
+  await Promise.all([buildMain(), buildStartScripts(), buildPages()]);
 }
 
 if (import.meta.filename === process.argv[1]) await buildAll();

@@ -78,8 +78,8 @@ export interface BrowserOptions {
   userAgent: string;
   /** Nothing is drawn on a screen; everything else is the same. */
   headless: boolean;
-  /** An open port for test tools; 0 in every build that users get. */
-  debuggingPort: number;
+  /** Opens a port for test tools, whose number the browser writes into its profile. Never in a build that users get. */
+  debugging: boolean;
 }
 
 export interface Browser {
@@ -116,7 +116,7 @@ export function killBrowser({ process: child }: Browser): void {
 function switches(options: BrowserOptions): string[] {
   return [
     '--remote-debugging-pipe',
-    ...(options.debuggingPort ? [`--remote-debugging-port=${options.debuggingPort}`] : []),
+    ...(options.debugging ? ['--remote-debugging-port=0'] : []),
     `--user-data-dir=${options.profile}`,
     `--proxy-server=http://127.0.0.1:${options.proxyPort}`,
     '--proxy-bypass-list=<-loopback>',

@@ -101,7 +101,7 @@ export interface ShellOptions {
   mayUnload(): boolean;
   /** Nothing shows on a screen; for tests. */
   headless?: boolean;
-  debuggingPort?: number;
+  debugging?: boolean;
 }
 
 export interface Shell {
@@ -111,7 +111,7 @@ export interface Shell {
 
 /** Starts the browser and gives its window, still empty, together with the road on which its requests come. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
-  const { app, origin, settings, headless = false, debuggingPort = 0 } = options;
+  const { app, origin, settings, headless = false, debugging = false } = options;
   const resources = app.folder('resources');
   const session = createSession({ origin, title: options.title, icon: join(resources, 'icon.png') });
   let window: MainWindow | null = null;
@@ -127,7 +127,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     proxyPort: entrance.port,
     fingerprint: entrance.fingerprint,
     headless,
-    debuggingPort,
+    debugging,
   };
   const [profile, isolated, page] = await Promise.all([
     openProfile(start, { origin, token: `${app.name}/${app.version}`, entrance }),

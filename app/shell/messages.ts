@@ -10,7 +10,7 @@ export type FromPage =
   /** A message without an answer. */
   | { type: 'send'; channel: string; value?: unknown }
   /** A page started a navigation that the shell has to judge; it has been stopped. */
-  | { type: 'navigate'; url: string; main: boolean }
+  | { type: 'navigate'; url: string; main: boolean; reload: boolean }
   /** A page wanted a new window; none opens. */
   | { type: 'open'; url: string }
   /** A link with a file behind it. */

@@ -49,7 +49,7 @@ export async function openProfile(
   const save = () => writeFile(file, JSON.stringify(state));
 
   if (state.installed !== origin || !state.userAgent) {
-    const browser = startBrowser({ ...options, userAgent: '', headless: true, debuggingPort: 0 }, ['--app=data:,']);
+    const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,']);
     try {
       entrance.hold();
       state.userAgent = (await browser.protocol.send('Browser.getVersion')).userAgent;

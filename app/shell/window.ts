@@ -29,6 +29,8 @@ export interface WindowOptions {
   mayUnload(): boolean;
 }
 
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+
 interface Connection {
   browser: Browser;
   page: Page;
@@ -170,6 +172,11 @@ export class MainWindow implements DesktopWindow {
     if (change === 'reset') this.#zoom = 0;
     else this.#zoom = Math.max(-3, Math.min(3, this.#zoom + (change === 'in' ? 0.5 : -0.5)));
     this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
+  }
+
+  /** Acts on the field that has the focus, in whichever frame it is. */
+  edit(command: EditCommand): void {
+    this.#connection?.page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {});
   }
 
   #listen(connection: Connection): void {

@@ -19,7 +19,14 @@ export function installExitDialog(): void {
   leave.dataset.danger = '';
   const card = element(
     'div',
-    { class: 'dialog', role: 'dialog', 'aria-modal': 'true', 'aria-labelledby': 'desktopExitTitle', 'aria-describedby': 'desktopExitDescription', tabindex: '-1' },
+    {
+      class: 'dialog',
+      role: 'dialog',
+      'aria-modal': 'true',
+      'aria-labelledby': 'desktopExitTitle',
+      'aria-describedby': 'desktopExitDescription',
+      tabindex: '-1',
+    },
     close,
     element(
       'div',

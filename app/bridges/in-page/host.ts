@@ -43,7 +43,13 @@ function titleBar(): HTMLElement {
   const bar = element(
     'header',
     { id: 'desktopTitlebar', class: 'titlebar', 'aria-label': '桌面窗口标题栏' },
-    element('span', { class: 'brand' }, element('img', { src: '/playful-davedu.svg', alt: '' }), 'Rezove DA ', element('small', {}, small)),
+    element(
+      'span',
+      { class: 'brand' },
+      element('img', { src: '/playful-davedu.svg', alt: '' }),
+      'Rezove DA ',
+      element('small', {}, small),
+    ),
     title,
     end,
   );

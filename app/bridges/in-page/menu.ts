@@ -7,7 +7,8 @@ import { shapesOf, svgElement } from '../../ui/kit/design/svg.ts';
 import { element } from './elements.ts';
 
 const icon = (file: string) => svgElement(shapesOf(file));
-const enabledRows = (menu: Element) => [...menu.children].filter((row): row is HTMLButtonElement => row instanceof HTMLButtonElement && !row.disabled);
+const enabledRows = (menu: Element) =>
+  [...menu.children].filter((row): row is HTMLButtonElement => row instanceof HTMLButtonElement && !row.disabled);
 
 export function installMenu(button: HTMLElement): void {
   let close: (() => void) | null = null;
@@ -27,9 +28,12 @@ export function installMenu(button: HTMLElement): void {
         for (const row of menu.querySelectorAll(':scope > [aria-expanded]')) row.setAttribute('aria-expanded', 'false');
         menu.querySelector(':scope > .desktop-menu')?.remove();
       };
-      list.forEach((entry, index) => {
+      for (const [index, entry] of list.entries()) {
         const here = [...path, index];
-        if (entry.type === 'separator') return menu.append(element('hr'));
+        if (entry.type === 'separator') {
+          menu.append(element('hr'));
+          continue;
+        }
         const row = element(
           'button',
           {
@@ -73,7 +77,7 @@ export function installMenu(button: HTMLElement): void {
           event.stopPropagation();
         });
         menu.append(row);
-      });
+      }
       return menu;
     };
 

@@ -39,7 +39,7 @@ navigation.addEventListener('navigate', event => {
     else tell({ type: 'download', url: url.href, name: downloadRequest });
   } else if (isMain || url.origin !== location.origin || isPicture(url.href, settings.origin)) {
     event.preventDefault();
-    tell({ type: 'navigate', url: url.href, main: isMain });
+    tell({ type: 'navigate', url: url.href, main: isMain, reload: event.navigationType === 'reload' });
   }
 });
 

@@ -1,0 +1,297 @@
+/** The main process, from the first check to the open window. Each step may rely on those above it. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createChannels } from './bridges/channel.ts';
+import { createLocalFiles, type LibraryOnBridge } from './bridges/local-files.ts';
+import { registerRelease } from './bridges/release.ts';
+import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
+import { registerJianying, repairDialog } from './jianying/index.ts';
+import { createInvitationLinks, registerPaymentCheckout } from './payments/index.ts';
+import { createAuthOwner } from './road/account-owner.ts';
+import { connectionModeMenu, createConnectionMode } from './road/connection-mode.ts';
+import { CookieJar } from './road/cookies.ts';
+import { createConnectionDiagnostics } from './road/diagnostics.ts';
+import { createDispatcher, createNetworkFetch, type LibraryOnRoad } from './road/dispatcher.ts';
+import type { Fetch } from './road/fetch.ts';
+import { createCloudNetworkFetch } from './road/layers.ts';
+import { createNetwork, type Network, simulatedNetwork } from './road/network.ts';
+import { createAssetHandler } from './road/page-files.ts';
+import { createRuntimeDiagnostics } from './road/runtime-health.ts';
+import { createSessionNetworkFetch, installSessionPersistence } from './road/session-fetch.ts';
+import { createVideoDelivery } from './road/video-delivery.ts';
+import { createWorkspaceLoader } from './road/workspace-loader.ts';
+import { messageOf } from './rules/failure.ts';
+import { keepAwake } from './shell/awake.ts';
+import { nativeDialogs } from './shell/dialogs.ts';
+import { checkOrigin, namesOf, readStart } from './shell/flavour.ts';
+import { installGuards } from './shell/guards.ts';
+import { createApp, openShell } from './shell/index.ts';
+import { takeInstance } from './shell/instance.ts';
+import { createLeaving } from './shell/leaving.ts';
+import { createQuestions, installMenu } from './shell/menu.ts';
+import { shellOperations } from './shell/operations.ts';
+import { openProtection } from './shell/protection.ts';
+import type { MainWindow } from './shell/window.ts';
+import { registerSpeech } from './speech/index.ts';
+import { AppUpdates, createUiUpdateService, createUpdateRestart, handoffInstaller } from './updates/index.ts';
+import { createRestartAction } from './updates/restart-action.ts';
+
+/* ---------- Who we are ---------- */
+
+const resources = import.meta.dirname;
+const readJson = (file: string) => JSON.parse(readFileSync(join(resources, file), 'utf8')) as Record<string, unknown>;
+
+const given = readStart(process.argv, process.env);
+const demo = given.flavour === 'demo';
+const development = given.flavour !== 'release';
+const names = namesOf(given.flavour);
+const dialogs = nativeDialogs();
+
+const app = createApp({
+  name: names.application,
+  version: String(readJson('package.json')['version']),
+  packaged: given.packaged,
+  resources,
+  userData: given.userData,
+});
+const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
+
+const leaving = createLeaving();
+let mainWindow: MainWindow | null = null;
+const getWindow = () => mainWindow;
+
+/** An end that nobody has to be asked about any more. */
+const leave = () => {
+  leaving.exiting = true;
+  app.quit();
+};
+
+const invitations = createInvitationLinks();
+const loadWorkspace = createWorkspaceLoader({ getWindow, showError: (_window, box) => dialogs.message(box) });
+
+/** The media library as the other services see it. */
+type Library = LibraryOnRoad & { library: LibraryOnBridge; isBusy(): boolean; close(): void };
+
+/* ---------- Start ---------- */
+
+/** The network, or in builds that no user gets a simulated cloud in its place. */
+async function openNetwork(): Promise<Network> {
+  if (process.env.DAVEDU_PACKAGED !== '1' && given.cloud) {
+    if (given.cloud.startsWith('http://127.0.0.1:')) {
+      const { remoteCloud } = await import('../cloud/remote.ts');
+      return simulatedNetwork(remoteCloud(given.cloud));
+    }
+    const { createCloud } = await import('../cloud/index.ts');
+    return simulatedNetwork(createCloud({ folder: given.cloud }).fetch);
+  }
+  return createNetwork();
+}
+
+async function start(origin: string): Promise<void> {
+  // The browser takes longest to start, and needs nothing of what follows before its first request.
+  const opening = openShell({
+    app,
+    origin,
+    title: 'DaveduAI',
+    settings: { origin, platform: process.platform, localLibrary: false, development, demo },
+    mayUnload: () => leaving.exiting || leaving.refreshApproved,
+    headless: given.headless,
+    debugging: given.debugging,
+  });
+  opening.catch(() => {});
+
+  // The session and its way to the cloud.
+  const network = await openNetwork();
+  const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
+  const protection = await openProtection(names.application, app.folder('userData'));
+  const session = { cookies: await CookieJar.open({ file: inUserData('session'), origin, protection }) };
+  const persistence = installSessionPersistence({ app, session, origin });
+  const accountOwner = createAuthOwner(origin);
+  const sessionFetch = createSessionNetworkFetch(session, network.exchange);
+  const diagnostics = createConnectionDiagnostics({
+    file: inUserData('diagnostics/connection-errors.json'),
+    origin,
+    clientVersion: app.version,
+    networkFetch: createCloudNetworkFetch({ origin, fetch: request => persistence.fetch(request, sessionFetch) }),
+    resolveProxy: network.resolveProxy,
+    resolveHost: network.resolveHost,
+    connectionMode: connectionMode.state,
+  });
+  const networkFetch = createNetworkFetch({
+    origin,
+    demo,
+    upstreamNetworkFetch: createVideoDelivery({
+      origin,
+      networkFetch: diagnostics.fetch,
+      ...(given.cloud && { directFetch: network.exchange }),
+    }),
+  });
+
+  // What is answered on this computer.
+  const eyeMaskPreferences = createEyeMaskPreferences({
+    file: inUserData('eye-mask-preferences.json'),
+    origin,
+    getOwner: accountOwner.getOwner,
+  });
+  const localEyeMask = createLocalEyeMask({ origin, networkFetch, getRevision: accountOwner.getRevision });
+  const library = null as Library | null;
+
+  // The pages, and the road of their requests.
+  const pageUpdates = await createUiUpdateService({ bundledRoot: join(resources, 'ui') });
+  const root = pageUpdates.root();
+  let assetHandler: Fetch = async () => new Response(null, { status: 503 });
+  const gate = createUpdateRestart();
+  const appUpdates = new AppUpdates({
+    directory: inUserData('app-updates'),
+    origin,
+    currentVersion: app.version,
+    pageUpdates,
+    isBusy: () => library?.isBusy() === true,
+    restart: createRestartAction({
+      app,
+      leaving,
+      getWindow,
+      gate,
+      handoff: ({ file, release }) => handoffInstaller({ directory: inUserData('app-updates'), file, release }),
+    }),
+  });
+  await appUpdates.init().catch(() => {
+    appUpdates.status = 'failed';
+    appUpdates.error = '更新缓存暂时不可用，请稍后重试。';
+  });
+  const { dispatchRequest, assetNetworkFetch } = createDispatcher({
+    origin,
+    demo,
+    networkFetch,
+    accountOwner,
+    diagnostics,
+    invitations,
+    eyeMaskPreview: request => localEyeMaskPreview(request, origin),
+    eyeMaskSettings: eyeMaskPreferences.handle,
+    localEyeMask,
+    ...(library && { library }),
+    videoDownloads: { handle: (_request, reply) => reply },
+    updates: appUpdates,
+    getAssetHandler: () => assetHandler,
+  });
+  assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
+
+  // The window.
+  const shell = await opening;
+  shell.session.handle(request => gate.handle(request, dispatchRequest));
+  const window = shell.window;
+  mainWindow = window;
+  const health = createRuntimeDiagnostics({ app, file: inUserData('diagnostics/runtime-health.json') });
+  health.watch(window);
+
+  // What the pages may ask of the desktop.
+  const channels = createChannels(getWindow, shell.session);
+  channels.attach(window);
+  const { confirmRefresh, openExternal } = createQuestions({
+    getWindow,
+    origin,
+    leaving,
+    dialogs,
+    operations: shellOperations,
+    demo,
+  });
+  registerJianying({ channels });
+  const localFiles = createLocalFiles({
+    channels,
+    dialogs,
+    operations: shellOperations,
+    getOwner: accountOwner.getOwner,
+    getLibrary: () => library?.library ?? null,
+    repairEditorPaths: () => repairDialog(),
+  });
+  localFiles.register();
+  registerPaymentCheckout({ channels });
+  registerSpeech({ channels, root: resources });
+  registerRelease({
+    channels,
+    app,
+    development,
+    demo,
+    pageUpdates,
+    appUpdates,
+    invitations,
+    protectedTexts: protection,
+    getRoot: () => root,
+    openExternal,
+  });
+  channels.listen('desktop:refresh-preview', () => development && confirmRefresh());
+
+  const sleepAgain = keepAwake('正在生成和保存作品');
+  window.on('closed', () => {
+    appUpdates.close();
+    library?.close();
+    pageUpdates.close();
+    health.close();
+    sleepAgain();
+    mainWindow = null;
+  });
+
+  // Guards, menu, first page.
+  let popUpMenu = () => {};
+  const requestClose = installGuards({
+    window,
+    origin,
+    leaving,
+    channels,
+    dialogs,
+    loadWorkspace,
+    openExternal,
+    confirmRefresh,
+    popUpMenu: () => popUpMenu(),
+    download: shell.session.download,
+    quit: leave,
+  });
+  const { template: connectionMenu } = connectionModeMenu({
+    connectionMode,
+    notify: async notice => mainWindow && dialogs.message(notice),
+  });
+  popUpMenu = installMenu({
+    app,
+    window,
+    channels,
+    dialogs,
+    diagnostics,
+    connectionMenu,
+    demo,
+    development,
+    openDownloadFolder: () => shellOperations.openPath(app.folder('downloads')),
+    requestClose,
+    confirmRefresh,
+    previewSite: () => loadWorkspace(`${origin}/home.html`),
+  });
+  pageUpdates.start();
+  await loadWorkspace(`${origin}/`);
+  appUpdates.start();
+  // For whoever started us from a terminal or a test.
+  process.send?.('open');
+}
+
+async function run(): Promise<void> {
+  try {
+    const origin = checkOrigin(given.origin || readJson('config.json')['cloudOrigin']);
+    const folders = { userData: app.folder('userData'), temp: app.folder('temp') };
+    const instance = await takeInstance(folders, () => {
+      invitations.refresh();
+      mainWindow?.bringForward();
+    });
+    if (!instance) {
+      process.send?.('second');
+      return process.exit();
+    }
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
+    await start(origin);
+  } catch (error) {
+    const message = messageOf(error, String(error));
+    console.error(message);
+    await dialogs.message({ type: 'error', title: '桌面版启动失败', message }).catch(() => {});
+    process.exitCode = 1;
+    leave();
+  }
+}
+
+run();

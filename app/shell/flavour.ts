@@ -1,0 +1,48 @@
+import { type Flavour, flavours } from '../rules/brand.ts';
+
+/** What kind of build this is, and what only builds that no user gets may be told from outside. */
+export interface Start {
+  flavour: Flavour;
+  packaged: boolean;
+  /** Set by the build for packages; all test and preview switches are deaf there. */
+  userData: string;
+  headless: boolean;
+  debugging: boolean;
+  /** A simulated cloud in place of the network: its state folder, or the loopback address of one that runs elsewhere. */
+  cloud: string;
+  /** Another cloud origin than the configured one. */
+  origin: string;
+  mediaRoot: string;
+  invitationFixture: string;
+}
+
+const switchValue = (args: readonly string[], name: string): string =>
+  args.find(argument => argument.startsWith(`${name}=`))?.slice(name.length + 1) ?? '';
+
+export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Start {
+  const packaged = process.env.DAVEDU_PACKAGED === '1';
+  const set = (name: string) => (packaged ? '' : (env[name] ?? ''));
+  const development = set('DAVEDU_DEV') === '1';
+  const flavour: Flavour = !development ? 'release' : set('DAVEDU_DEMO') === '1' ? 'demo' : 'development';
+  return {
+    flavour,
+    packaged,
+    userData: switchValue(args, '--user-data-dir'),
+    headless: set('DAVEDU_HEADLESS') === '1',
+    debugging: set('DAVEDU_DEBUGGING') === '1',
+    cloud: set('DAVEDU_CLOUD'),
+    origin: set('DAVEDU_CLOUD_ORIGIN'),
+    mediaRoot: set('DAVEDU_MEDIA_ROOT'),
+    invitationFixture: flavour === 'demo' ? set('DAVEDU_INVITATION_FIXTURE') : '',
+  };
+}
+
+/** An HTTPS origin as browsers write it, and nothing more: everything that is trusted is compared with this text. */
+export function checkOrigin(value: unknown): string {
+  if (typeof value !== 'string' || !value.startsWith('https://') || URL.parse(value)?.origin !== value) {
+    throw new Error('云端配置必须是 HTTPS origin');
+  }
+  return value;
+}
+
+export const namesOf = (flavour: Flavour) => flavours[flavour];

@@ -1,0 +1,164 @@
+import { exitTexts } from '../bridges/exit-texts.ts';
+import { pageFile } from '../rules/routes.ts';
+import { isPicture, isTrusted } from './addresses.ts';
+import type { Leaving } from './leaving.ts';
+import type { FromPage } from './messages.ts';
+import type { Channels, NativeDialogs } from './types.ts';
+import type { MainWindow } from './window.ts';
+
+export interface GuardOptions {
+  window: MainWindow;
+  origin: string;
+  leaving: Leaving;
+  channels: Channels;
+  dialogs: NativeDialogs;
+  loadWorkspace(url: string): Promise<void>;
+  openExternal(url: string): Promise<void>;
+  confirmRefresh(): Promise<void>;
+  popUpMenu(): void;
+  download(url: string, name: string): Promise<void>;
+  quit(): void;
+  /** How long the page may take to say that its exit dialog is open. */
+  confirmMs?: number;
+}
+
+type ExitAnswer = 'continue' | 'minimize' | 'exit';
+const isExitAnswer = (value: unknown): value is ExitAnswer => value === 'continue' || value === 'minimize' || value === 'exit';
+
+/** A page that ends again and again isn't loaded for ever. */
+const recoveries = { count: 3, withinMs: 60_000 };
+
+/**
+ * Keeps the window on the workspace: judges every navigation that a page starts, takes the window's keys, and lets nobody
+ * close it unasked. Returns what a close request does; the menu's own quit entries call it too.
+ */
+export function installGuards(options: GuardOptions): () => void {
+  const { window, origin, leaving, channels, dialogs, loadWorkspace, openExternal } = options;
+
+  const preview = (url: string) =>
+    window
+      .run('url => typeof openWorkspaceImagePreview === "function" && void openWorkspaceImagePreview(url)', url)
+      .catch(() => {});
+  const onWorkspace = () => pageFile(URL.parse(window.url())?.pathname ?? '') !== null;
+
+  /* ---------- Leaving ---------- */
+
+  const respond = (answer: ExitAnswer) => {
+    if (answer === 'minimize') window.minimize();
+    if (answer === 'exit') {
+      leaving.exiting = true;
+      options.quit();
+    } else leaving.closing = false;
+  };
+
+  let askingNatively: Promise<ExitAnswer> | null = null;
+  /** The same question as a box of the system, for a page that can't ask. */
+  const askNatively = (): Promise<ExitAnswer> => {
+    const answers: ExitAnswer[] = ['continue', 'minimize', 'exit'];
+    askingNatively ??= dialogs
+      .message({
+        type: 'question',
+        title: exitTexts.title,
+        message: exitTexts.title,
+        detail: exitTexts.description,
+        buttons: [exitTexts.continue, exitTexts.minimize, exitTexts.exit],
+        defaultId: 0,
+        cancelId: 0,
+      })
+      // Where nothing can ask, nothing may hold the window either.
+      .then(
+        index => answers[index] ?? 'continue',
+        (): ExitAnswer => 'exit',
+      )
+      .finally(() => {
+        askingNatively = null;
+      });
+    return askingNatively;
+  };
+
+  let confirmation: ReturnType<typeof setTimeout> | undefined;
+  const requestClose = () => {
+    if (leaving.exiting) return;
+    if (window.isResponsive() && !onWorkspace()) {
+      // A picture or an error page has no exit dialog, and nobody means to leave the program from there.
+      leaving.closing = false;
+      loadWorkspace(`${origin}/`);
+      return;
+    }
+    leaving.closing = true;
+    const native = () => askNatively().then(respond);
+    if (!window.isResponsive()) return void native();
+    // Pushed also when the dialog is open: only a page that still answers may be left to ask.
+    channels.push('desktop:exit-request');
+    clearTimeout(confirmation);
+    confirmation = setTimeout(native, options.confirmMs ?? 3000);
+  };
+  window.on('close-request', requestClose);
+  channels.listen('desktop:exit-response', answer => {
+    if (isExitAnswer(answer) && leaving.closing) respond(answer);
+  });
+
+  // The page's process was gone or hung, so the browser closed the window without the guard.
+  window.on('lost', async () => {
+    clearTimeout(confirmation);
+    if (leaving.exiting) return;
+    const url = window.url();
+    const answer = await askNatively();
+    if (answer === 'exit') return respond(answer);
+    try {
+      await window.open();
+      leaving.closing = false;
+      await loadWorkspace(isTrusted(url, origin) ? url : `${origin}/`);
+      if (answer === 'minimize') window.minimize();
+    } catch {
+      respond('exit');
+    }
+  });
+
+  let crashes: number[] = [];
+  window.on('gone', () => {
+    const now = Date.now();
+    crashes = [...crashes.filter(at => now - at < recoveries.withinMs), now];
+    // The host restores its pages from what it stored.
+    if (crashes.length <= recoveries.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
+  });
+
+  window.on('loaded', () => {
+    leaving.refreshApproved = false;
+    leaving.closing = false;
+  });
+  window.on('load-failed', () => {
+    leaving.refreshApproved = false;
+  });
+
+  /* ---------- What pages start ---------- */
+
+  const navigate = ({ url, main, reload }: Extract<FromPage, { type: 'navigate' }>) => {
+    if (reload && main) window.reload().catch(() => {});
+    else if (isPicture(url, origin)) preview(url);
+    else if (!main) return;
+    else if (isTrusted(url, origin)) loadWorkspace(url);
+    else openExternal(url);
+  };
+
+  const keys: Record<Extract<FromPage, { type: 'key' }>['action'], () => unknown> = {
+    home: () => loadWorkspace(`${origin}/`),
+    refresh: () => options.confirmRefresh(),
+    'full-screen': () => window.toggleFullScreen(),
+    'zoom-reset': () => window.zoom('reset'),
+    'zoom-in': () => window.zoom('in'),
+    'zoom-out': () => window.zoom('out'),
+    menu: () => options.popUpMenu(),
+    quit: requestClose,
+  };
+
+  window.on('message', (message, trusted) => {
+    if (message.type === 'navigate') navigate(message);
+    else if (message.type === 'open') navigate({ type: 'navigate', url: message.url, main: true, reload: false });
+    else if (message.type === 'key') keys[message.action]?.();
+    else if (message.type === 'download') options.download(message.url, message.name).catch(() => {});
+    else if (message.type === 'exit-shown' && trusted) clearTimeout(confirmation);
+  });
+
+  return requestClose;
+}

@@ -1,0 +1,46 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { Failure } from '../rules/failure.ts';
+import type { Leaving } from '../shell/leaving.ts';
+import type { DesktopApp, DesktopWindow } from '../shell/types.ts';
+import type { InstallerHandoff, RestartOrder, UpdateRestart } from './index.ts';
+
+export interface RestartActionOptions {
+  app: DesktopApp;
+  leaving: Leaving;
+  getWindow(): DesktopWindow | null;
+  gate: Pick<UpdateRestart, 'prepare' | 'release'>;
+  handoff(order: RestartOrder): Promise<InstallerHandoff>;
+  survivedMs?: number;
+}
+
+/** Ends the program for an update. Never returns when all goes well; any failure leaves the program as usable as before. */
+export function createRestartAction(options: RestartActionOptions): (order: RestartOrder) => Promise<void> {
+  const { app, leaving, getWindow, gate } = options;
+  return async function restart(order) {
+    let handoff: InstallerHandoff | undefined;
+    let withdraw = () => {};
+    try {
+      if (order.kind === 'app') handoff = await options.handoff(order);
+      await gate.prepare({ discardUnsaved: order.discardUnsaved });
+      if (handoff) await handoff.commit();
+      else withdraw = app.relaunch();
+      leaving.exiting = true;
+      // Counted from here: what the program still writes before its end may take longer than any limit on windows.
+      await app.quit();
+      await pause(options.survivedMs ?? 1500);
+      const window = getWindow();
+      // Without a window nothing can stop the end any more: the order must stand, or the program would just be gone.
+      if (!window || window.isDestroyed()) return await new Promise<never>(() => {});
+      throw new Failure('软件尚未退出，请关闭其他编辑窗口后重试更新。');
+    } catch (error) {
+      leaving.exiting = false;
+      withdraw();
+      try {
+        await handoff?.cancel();
+      } finally {
+        await gate.release();
+      }
+      throw error;
+    }
+  };
+}
