@@ -7,7 +7,8 @@
 //   NAME.classic.ts  a script that must run before any module, or in a worker, served as /NAME.js in one piece
 //   static/          files served as they are
 // Addresses are flat and never carry a hash; code that several modules share lies in /chunks.
-import { cp, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
@@ -123,6 +124,34 @@ export async function buildAll() {
   await rm(out, { recursive: true, force: true });
   await mkdir(join(out, 'ui'), { recursive: true });
   await Promise.all([buildMain(), buildStartScripts(), buildPages()]);
+}
+
+/** Builds unless the last build was made of the same sources. */
+export async function buildIfChanged() {
+  const stamp = join(out, '.built-from');
+  const newest = await sourceState();
+  if ((await readFile(stamp, 'utf8').catch(() => '')) === newest) return;
+  console.log('Building …');
+  await buildAll();
+  await writeFile(stamp, newest);
+}
+
+/** Sizes and times of everything that a build reads. */
+async function sourceState() {
+  const hash = createHash('sha256').update(process.env.DAVEDU_PACKAGED ?? '');
+  const add = async file => {
+    const { size, mtimeMs } = await stat(file);
+    hash.update(`${file} ${size} ${mtimeMs}\n`);
+  };
+  for (const folder of ['app', 'cloud', 'scripts']) {
+    const files = await readdir(join(root, folder), { recursive: true, withFileTypes: true });
+    const paths = files
+      .filter(file => file.isFile() && !file.name.includes('.test.'))
+      .map(file => join(file.parentPath, file.name));
+    for (const path of paths.sort()) await add(path);
+  }
+  for (const file of ['package.json', 'package-lock.json']) await add(join(root, file));
+  return hash.digest('hex');
 }
 
 if (import.meta.filename === process.argv[1]) await buildAll();

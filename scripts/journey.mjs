@@ -1,0 +1,32 @@
+// Journeys through the real program: without a name it lists them, `NAME …` runs some, `--all` runs all, `--times N` repeats.
+import { spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { prepare } from './setup.mjs';
+
+const root = join(import.meta.dirname, '..');
+const args = process.argv.slice(2);
+const folder = join(root, 'tests/journeys');
+
+if (!args.length) {
+  console.log('Journeys through the program; run one with: npm run journey -- NAME\n');
+  for (const file of readdirSync(folder).sort()) {
+    const title = /title: (['"`])(.*?)\1/.exec(readFileSync(join(folder, file), 'utf8'))?.[2] ?? '';
+    console.log(`  ${file.replace(/\.ts$/, '').padEnd(16)} ${title}`);
+  }
+} else {
+  await prepare({ browser: true });
+  if (!args.includes('--no-build')) {
+    const { buildIfChanged } = await import('./build.mjs');
+    await buildIfChanged();
+  }
+  const run = spawnSync(
+    process.execPath,
+    ['--import', 'tsx', join(root, 'tests/journey.ts'), ...args.filter(arg => arg !== '--no-build')],
+    {
+      cwd: root,
+      stdio: 'inherit',
+    },
+  );
+  process.exitCode = run.status ?? 1;
+}

@@ -1,0 +1,76 @@
+// Stand-ins for the system's own programs (choosers, message boxes, the browser), so that a test can answer them and see what
+// was opened. They lie first on the program's path; the program itself knows nothing of them.
+import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export interface Asked {
+  program: string;
+  args: string[];
+  title: string;
+  text: string;
+  /** Buttons of a message box. */
+  buttons: string[];
+}
+
+export interface Desktop {
+  readonly path: string;
+  /**
+   * Answers the next dialogs whose title or text contains `about`: with the path that the user chooses, or the button he presses.
+   * An empty answer closes the dialog. Dialogs that nobody answers are closed.
+   */
+  answer(about: string, answer: string): void;
+  /** Every dialog so far. */
+  asked(): Asked[];
+  /** Everything that was handed to the system: folders, files, web addresses. */
+  opened(): string[];
+}
+
+const script = `#!${process.execPath}
+const { appendFileSync, readFileSync } = require('node:fs');
+const { basename, join } = require('node:path');
+const folder = process.env.DAVEDU_TEST_DESKTOP;
+const program = basename(process.argv[1]);
+const args = process.argv.slice(2);
+appendFileSync(join(folder, 'calls.jsonl'), JSON.stringify({ program, args }) + '\\n');
+if (program !== 'zenity') process.exit(0);
+const about = args.filter(one => /^--(title|text)=/.test(one)).join(' ');
+const answers = readFileSync(join(folder, 'answers.jsonl'), 'utf8').split('\\n').filter(Boolean).map(line => JSON.parse(line));
+const found = answers.findLast(answer => about.includes(answer.about));
+if (!found || !found.answer) process.exit(1);
+process.stdout.write(found.answer + '\\n');
+`;
+
+export function fakeDesktop(folder: string): Desktop {
+  mkdirSync(folder, { recursive: true });
+  for (const name of ['zenity', 'xdg-open', 'gdbus', 'systemd-inhibit']) {
+    writeFileSync(join(folder, name), script);
+    chmodSync(join(folder, name), 0o755);
+  }
+  const answers = join(folder, 'answers.jsonl');
+  const calls = join(folder, 'calls.jsonl');
+  writeFileSync(answers, '');
+  const read = () =>
+    (existsSync(calls) ? readFileSync(calls, 'utf8') : '')
+      .split('\n')
+      .filter(Boolean)
+      .map(line => JSON.parse(line) as { program: string; args: string[] });
+  const value = (args: string[], name: string) => args.find(one => one.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '';
+  return {
+    path: folder,
+    answer: (about, answer) => appendFileSync(answers, `${JSON.stringify({ about, answer })}\n`),
+    asked: () =>
+      read()
+        .filter(({ program }) => program === 'zenity')
+        .map(({ program, args }) => ({
+          program,
+          args,
+          title: value(args, 'title'),
+          text: value(args, 'text'),
+          buttons: args.filter(one => one.startsWith('--extra-button=')).map(one => one.slice(15)),
+        })),
+    opened: () =>
+      read()
+        .filter(({ program }) => program === 'xdg-open')
+        .map(({ args }) => args[0] ?? ''),
+  };
+}

@@ -1,0 +1,260 @@
+// Starts the real built program, without a screen, against a simulated cloud that this process holds. See README.md.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import puppeteer, { type Browser, type Frame, type Page } from 'puppeteer-core';
+import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
+import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
+import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
+import { samplePassword } from '../cloud/sample.ts';
+import { type Desktop, fakeDesktop } from './harness-desktop.ts';
+
+const root = join(import.meta.dirname, '..');
+export const buildFolder = process.env['DAVEDU_BUILD_DIR'] || join(root, 'build');
+export const cloudOrigin = 'https://cloud.davedu.example';
+const openMs = 60_000;
+
+export interface AppOptions {
+  /** Signs this sample account in before `startApp` returns. */
+  as?: string;
+  /** Further environment variables. */
+  env?: Record<string, string>;
+  /** Changes to the simulated cloud; by default it is quick and its clips are tiny. */
+  cloud?: Parameters<typeof createCloud>[0];
+  /** Waits until the workspace stands; false for starts that are meant to fail. */
+  open?: boolean;
+}
+
+export interface App {
+  /** The simulated cloud: `arm` a scenario, read the `log`, look `inside`. */
+  readonly cloud: SimulatedCloud;
+  /** Cuts the program off from the cloud, and joins them again. */
+  unreachable: boolean;
+  /** The workspace host page. */
+  readonly page: Page;
+  readonly browser: Browser;
+  readonly desktop: Desktop;
+  /** The user's home folder, and the places that matter in it. */
+  readonly home: string;
+  readonly userData: string;
+  readonly library: string;
+  readonly process: ChildProcess;
+  /** What the program wrote to its terminal. */
+  readonly output: string;
+  /** Opens a page of the workspace, as a click on the rail would, and gives its frame. */
+  open(route: RouteKey | string): Promise<Frame>;
+  /** The frame of a page that is already there. */
+  frame(route: RouteKey | string): Promise<Frame>;
+  signIn(username: string): Promise<void>;
+  signOut(): Promise<void>;
+  /** A request of the page, through all layers of the program. */
+  request(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<PageReply>;
+  /** Ends the program as the user would; everything is on disk afterwards. */
+  quit(): Promise<void>;
+  /** Ends the program as a power cut would. */
+  kill(): Promise<void>;
+  /** Starts again with the same folders and the same cloud. */
+  start(options?: { open?: boolean }): Promise<void>;
+  /** A second start beside this one; resolves with what it said: "second" when it gave way. */
+  startAgain(): Promise<string>;
+  close(): Promise<void>;
+}
+
+export interface PageReply {
+  status: number;
+  headers: Record<string, string>;
+  // biome-ignore lint/suspicious/noExplicitAny: tests read replies freely
+  body: any;
+}
+
+/** A browser profile that has been through its first start, which takes longest. */
+const preparedProfile = join(tmpdir(), `davedu-test-profile-${process.getuid?.() ?? ''}`);
+
+export async function startApp(options: AppOptions = {}): Promise<App> {
+  if (!existsSync(join(buildFolder, 'main.js'))) throw new Error('The program is not built: run `npm run build` first.');
+  const folder = mkdtempSync(join(tmpdir(), 'davedu-journey-'));
+  const home = join(folder, 'home');
+  const userData = join(folder, 'data');
+  mkdirSync(home);
+  mkdirSync(userData, { mode: 0o700 });
+  if (existsSync(preparedProfile)) cpSync(preparedProfile, join(userData, 'browser'), { recursive: true });
+  const desktop = fakeDesktop(join(folder, 'desktop'));
+  const cloud = createCloud(options.cloud);
+  const end: RemoteEnd = await serveCloud(cloud.fetch);
+
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: '',
+    XDG_DATA_HOME: '',
+    DBUS_SESSION_BUS_ADDRESS: '',
+    PATH: desktop.path + delimiter + process.env['PATH'],
+    DAVEDU_TEST_DESKTOP: desktop.path,
+    DAVEDU_CLOUD: end.address,
+    DAVEDU_HEADLESS: '1',
+    DAVEDU_DEBUGGING: '1',
+    ...options.env,
+  };
+  let child: ChildProcess;
+  let browser: Browser | undefined;
+  let page: Page | undefined;
+  let output = '';
+
+  const launch = () => {
+    const started = spawn(process.execPath, [join(buildFolder, 'main.js'), `--user-data-dir=${userData}`], {
+      env,
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    });
+    for (const stream of [started.stdout, started.stderr]) stream?.on('data', part => (output += part));
+    return started;
+  };
+  const ended = (one: ChildProcess) =>
+    one.exitCode !== null || one.signalCode !== null
+      ? Promise.resolve()
+      : new Promise<void>(done => one.once('exit', () => done()));
+  /** What the program says of itself; "ended" when it ends without a word. */
+  const said = (one: ChildProcess) =>
+    new Promise<string>((resolve, reject) => {
+      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), openMs);
+      const done = (word: string) => {
+        clearTimeout(late);
+        resolve(word);
+      };
+      one.once('message', message => done(String(message)));
+      one.once('exit', () => done('ended'));
+    });
+
+  const attach = async () => {
+    const [port, path] = readFileSync(join(userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
+    browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
+    page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
+    if (!page) throw new Error('The workspace has no page.');
+  };
+
+  const app: App = {
+    cloud,
+    desktop,
+    home,
+    userData,
+    library: join(home, 'Desktop/Davedu素材区'),
+    get unreachable() {
+      return end.unreachable;
+    },
+    set unreachable(value) {
+      end.unreachable = value;
+    },
+    get page() {
+      if (!page) throw new Error('The program has no window.');
+      return page;
+    },
+    get browser() {
+      if (!browser) throw new Error('The program has no window.');
+      return browser;
+    },
+    get process() {
+      return child;
+    },
+    get output() {
+      return output;
+    },
+
+    async open(route) {
+      const address = route in routes ? (routes[route as RouteKey].paths[0] ?? '/') : route;
+      const known = await app.page.evaluate(url => window.RozudovuWorkspaceHost?.navigate(url), address);
+      if (!known) throw new Error(`The workspace has no page ${address}.`);
+      return app.frame(route);
+    },
+    async frame(route) {
+      const fits = (url: string) =>
+        parseRoute(url, cloudOrigin)?.key === (route in routes ? route : parseRoute(route, cloudOrigin)?.key);
+      const found = await app.page.waitForFrame(frame => frame !== app.page.mainFrame() && fits(frame.url()));
+      await found.waitForFunction(() => document.readyState === 'complete');
+      return found;
+    },
+
+    async request(method, path, body, headers) {
+      return app.page.evaluate(
+        async ({ method, path, body, headers }) => {
+          const json = body !== undefined;
+          const reply = await fetch(path, {
+            method,
+            headers: { ...(json && { 'Content-Type': 'application/json' }), ...headers },
+            ...(json && { body: JSON.stringify(body) }),
+          });
+          const text = await reply.text();
+          let value: unknown = text;
+          try {
+            value = JSON.parse(text);
+          } catch {}
+          return { status: reply.status, headers: Object.fromEntries(reply.headers), body: value };
+        },
+        { method, path, body, headers },
+      );
+    },
+    async signIn(username) {
+      const { status, body } = await app.request('POST', '/auth/login', { username, password: samplePassword });
+      if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
+      await app.page.reload();
+    },
+    async signOut() {
+      await app.request('POST', '/auth/logout');
+    },
+
+    async quit() {
+      await browser?.disconnect();
+      child.kill('SIGTERM');
+      await ended(child);
+    },
+    async kill() {
+      await browser?.disconnect();
+      child.kill('SIGKILL');
+      await ended(child);
+      // The browser notices by itself that nobody holds it any more.
+      await pause(300);
+    },
+    async start({ open = true } = {}) {
+      child = launch();
+      const word = await said(child);
+      if (!open) return;
+      if (word !== 'open') throw new Error(`The program ended instead of opening.\n${output}`);
+      await attach();
+    },
+    async startAgain() {
+      return said(launch());
+    },
+
+    async close() {
+      if (child.exitCode === null && child.signalCode === null) await app.quit();
+      await end.close();
+      await cloud.close();
+      if (!existsSync(preparedProfile) && existsSync(join(userData, 'browser/shell.json')))
+        keepProfile(join(userData, 'browser'));
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+
+  try {
+    await app.start({ open: options.open });
+    if (options.as) await app.signIn(options.as);
+    return app;
+  } catch (error) {
+    await app.close().catch(() => {});
+    throw error;
+  }
+}
+
+function keepProfile(profile: string): void {
+  const copy = `${preparedProfile}.${process.pid}`;
+  cpSync(profile, copy, {
+    recursive: true,
+    filter: file => !/Singleton|IndexedDB|Local Storage|Session Storage|DevToolsActivePort/.test(file),
+  });
+  try {
+    renameSync(copy, preparedProfile);
+  } catch {
+    // Another journey was first.
+    rmSync(copy, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,91 @@
+// Finds the journeys, runs them and tells what they did and saw.
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { type App, type AppOptions, startApp } from './harness.ts';
+
+export interface Traveller {
+  /** Starts the program; it is closed when the journey ends, whichever way. */
+  start(options?: AppOptions): Promise<App>;
+  /** One line of the report: what was done, what was seen. */
+  tell(text: string): void;
+  /** How often to repeat what may fail only sometimes. */
+  readonly times: number;
+}
+
+export interface Journey {
+  title: string;
+  /** Repetitions when nobody asks for a number; most journeys have none. */
+  rounds?: number;
+  run(traveller: Traveller): Promise<void>;
+}
+
+const folder = join(import.meta.dirname, 'journeys');
+const names = readdirSync(folder)
+  .filter(file => file.endsWith('.ts'))
+  .map(file => file.slice(0, -3))
+  .sort();
+const limitMs = 300_000;
+
+async function run(name: string, times: number | undefined): Promise<boolean> {
+  const lines: string[] = [];
+  const apps: App[] = [];
+  const began = performance.now();
+  let failure: unknown;
+  let title = name;
+  try {
+    const module = (await import(pathToFileURL(join(folder, `${name}.ts`)).href)) as { default?: Journey };
+    // A file without one has made its journey while it was loaded.
+    const journey = module.default ?? { title: name, run: async () => {} };
+    title = journey.title;
+    const late = setTimeout(() => {
+      for (const app of apps) app.process.kill('SIGKILL');
+    }, limitMs);
+    try {
+      await journey.run({
+        times: times ?? journey.rounds ?? 1,
+        tell: text => lines.push(text),
+        async start(options) {
+          const app = await startApp(options);
+          apps.push(app);
+          return app;
+        },
+      });
+    } finally {
+      clearTimeout(late);
+    }
+  } catch (error) {
+    failure = error;
+  }
+  for (const app of apps) {
+    if (failure && app.output) lines.push(`the program wrote:\n${app.output.trimEnd().replace(/^/gm, '      ')}`);
+    await app.close().catch(error => {
+      failure ??= error;
+    });
+  }
+  const seconds = ((performance.now() - began) / 1000).toFixed(1);
+  console.log(`${failure ? '✗' : '✓'} ${name} · ${title} (${seconds} s)`);
+  for (const line of lines) console.log(`    ${line}`);
+  if (failure) console.log(`    ${failure instanceof Error ? failure.stack : String(failure)}`);
+  return !failure;
+}
+
+const args = process.argv.slice(2);
+const at = args.indexOf('--times');
+const times = at < 0 ? undefined : Number(args.splice(at, 2)[1]);
+const all = args.includes('--all');
+const wanted = all ? names : args.filter(name => !name.startsWith('--'));
+const unknown = wanted.filter(name => !names.includes(name));
+if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}. There are: ${names.join(', ')}`);
+
+let passed = 0;
+let failed = 0;
+const next = [...wanted];
+// Each journey has its own program, folders and cloud, so a few can go side by side.
+const lane = async () => {
+  for (let name = next.shift(); name; name = next.shift()) (await run(name, times)) ? passed++ : failed++;
+};
+await Promise.all(Array.from({ length: all ? 3 : 1 }, lane));
+const report = process.env['JOURNEY_REPORT'];
+if (report) writeFileSync(report, JSON.stringify({ numPassedTests: passed, numFailedTests: failed }));
+process.exit(failed ? 1 : 0);
