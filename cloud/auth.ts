@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto';
 import { type Account, clearedCookie, userOf } from './accounts.ts';
 import { type Call, json, Refusal, type Route, raw, text } from './http.ts';
 import type { Cloud } from './index.ts';
+import { addHeavyWorks } from './sample-works.ts';
 
 /** A code that was "sent" to an address. */
 interface Code {
@@ -72,6 +73,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
         if (call.scenario('auth.wrong-password') || !account || !accounts.checkPassword(account, password))
           throw new Refusal(401, '账号或密码错误', { code: 'invalid_credentials' });
         if (account.blocked) throw new Refusal(403, '账号已停用，请联系客服', { code: 'account_blocked' });
+        if (account.username === 'heavy') addHeavyWorks(cloud);
         return signedIn(account, accounts.openSession(account.username));
       },
     },
@@ -107,6 +109,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
             createdAt: clock.now(),
             apiAccess: false,
           });
+          cloud.rewards.invite(name, text(call.body.referral, 64));
           return signedIn(account, accounts.openSession(name));
         });
       },

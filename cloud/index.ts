@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Fetch } from '../app/road/fetch.ts';
 import { headerNames, isCloudRoute } from '../app/rules/cloud-paths.ts';
 import { type Account, type Accounts, amountOf, createAccounts } from './accounts.ts';
+import { apiKeyRoutes } from './api-keys.ts';
 import { authRoutes } from './auth.ts';
 import { type Catalog, catalogRoutes, createCatalog } from './catalog.ts';
 import { type Clock, createClock } from './clock.ts';
@@ -16,12 +17,16 @@ import { libraryRoutes } from './library.ts';
 import { createLog, type LogEntry, type RequestLog, withoutSecrets } from './log.ts';
 import { createMedia, type Media } from './media.ts';
 import { noticeRoutes } from './notices.ts';
+import { gatewayHost, paymentRoutes } from './payments.ts';
+import { createRewards, type RewardService, rewardRoutes } from './rewards.ts';
 import { broken, sendReply, unlessAborted } from './road.ts';
 import { addSamples } from './sample.ts';
 import { type Armed, createScenarios, type ScenarioName, type ScenarioOptions, type Scenarios } from './scenarios.ts';
 import { openState, type State } from './state.ts';
 import { refuseStrays } from './strays.ts';
+import { teamRoutes } from './team.ts';
 import { createTasks, type Pace, type Tasks, type VideoTask } from './tasks.ts';
+import { updateRoutes } from './updates.ts';
 import { createUploads, type Uploads, uploadRoutes } from './uploads.ts';
 import { videoRoutes } from './videos.ts';
 
@@ -43,6 +48,8 @@ export interface CloudOptions {
   pace?: Pace;
   /** Clips of one second and few pixels; the usual form without a folder. */
   smallMedia?: boolean;
+  /** Gives the accounts a past: tasks, an old project, a ledger. Usual with a folder. */
+  sampleWorks?: boolean;
   /** Answers page files, for those who open the cloud in an ordinary browser. */
   pages?: Fetch;
 }
@@ -59,6 +66,7 @@ export interface Cloud {
   deliveries: Deliveries;
   uploads: Uploads;
   images: Images;
+  rewards: RewardService;
   fetch: Fetch;
   arm: Scenarios['arm'];
   /** Makes the film while the task runs, so that it is there when somebody asks. */
@@ -110,6 +118,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     uploads,
     catalog: createCatalog(state),
     images: createImages({ ...base, uploads }),
+    rewards: createRewards(base),
     fetch: request => fetch(request),
     arm: scenarios.arm,
     prepareVideo(task) {
@@ -117,11 +126,11 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
       if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A film could not be made:', error));
     },
   };
-  addSamples(cloud);
+  addSamples(cloud, o.sampleWorks ?? o.folder !== undefined);
 
   const families = [
     ...[authRoutes, catalogRoutes, videoRoutes, deliveryRoutes, uploadRoutes, libraryRoutes, imageRoutes],
-    ...[noticeRoutes, demoRoutes],
+    ...[noticeRoutes, paymentRoutes, rewardRoutes, teamRoutes, apiKeyRoutes, updateRoutes, demoRoutes],
   ];
   const find = router(families.flatMap((family): Route[] => family(cloud)));
 
@@ -190,10 +199,11 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     return result instanceof Response ? result : json({ ok: true, ...result });
   };
 
-  const hostAnswer = (request: Request, url: URL, entry: LogEntry): Promise<Response> => {
+  const hostAnswer = async (request: Request, url: URL, entry: LogEntry): Promise<Response> => {
     if (url.origin === hosts.cloud) return answer(request, url, entry);
     if (url.origin === hosts.results) return signedSource(cloud, request, url);
     if (url.origin === hosts.images) return pictureHost(cloud, request, url);
+    if (url.origin === hosts.gateway) return gatewayHost(cloud, url);
     throw broken('ENOTFOUND');
   };
 

@@ -1,6 +1,7 @@
 import type { Account } from './accounts.ts';
 import type { Model } from './catalog.ts';
 import type { Cloud } from './index.ts';
+import { addSampleWorks } from './sample-works.ts';
 
 /** One password for every sample account. The simulation is the only service that knows it. */
 export const samplePassword = 'davedu-demo';
@@ -104,12 +105,13 @@ const people: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance
   { username: 'studio', role: 'studio', balance: 2000, apiAccess: true },
   { username: 'studio01', role: 'user', balance: 80, studio: 'studio', teamNote: '分镜' },
   { username: 'studio02', role: 'user', balance: 20, studio: 'studio', teamNote: '剪辑' },
+  { username: 'heavy', role: 'user', balance: 20_000 },
   { username: 'operator', role: 'admin', balance: 0 },
   { username: 'owner', role: 'admin', balance: 0, primaryAdmin: true },
 ];
 
-/** Fills an empty state. */
-export function addSamples(cloud: Cloud) {
+/** Fills an empty state. Tests mostly want accounts that have done nothing yet. */
+export function addSamples(cloud: Cloud, works: boolean) {
   const { accounts, catalog, clock, state } = cloud;
   if (accounts.accounts.size) return;
   const password = accounts.hashPassword(samplePassword);
@@ -132,8 +134,10 @@ export function addSamples(cloud: Cloud) {
           kind: person.studio ? 'team_fund' : 'recharge',
           source: person.studio ? 'transfer' : person.username === 'lowfund' ? 'admin' : 'cash',
           amount: balance,
-          at: createdAt,
+          // Recent enough for the daily gifts, which only go to those who have paid lately.
+          at: clock.now() - 24 * 3_600_000,
         });
     }
   });
+  if (works) addSampleWorks(cloud);
 }

@@ -1,0 +1,111 @@
+import { money } from '../app/rules/prices.ts';
+import type { Account } from './accounts.ts';
+import type { Cloud } from './index.ts';
+import type { CloudAsset, CloudProject } from './library.ts';
+import { day } from './tasks.ts';
+
+const hour = 3_600_000;
+const project = 'demo-starlight';
+
+interface Work {
+  prompt: string;
+  /** Hours ago. */
+  age: number;
+  model?: string;
+  resolution?: string;
+  ratio?: string;
+  duration?: number;
+  failure?: string;
+  api?: true;
+}
+
+const works: Work[] = [
+  { prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。', age: 0.4 },
+  { prompt: '群峰之间一叶扁舟，船头灯火映在水面，雾气贴着江面流动。', age: 1.2, ratio: '9:16' },
+  { prompt: '千盏河灯顺流而下，远处楼阁亮着暖光，孔明灯缓缓升起。', age: 2.5, resolution: '1080p' },
+  {
+    ...{ prompt: '沈青梧在雪山脚下回望，风雪渐大，发簪上的红珠轻轻摇晃，远处传来驼铃声。', age: 3, duration: 10 },
+    failure: '参考图片与提示词的人物数量不一致，请调整后重试。',
+  },
+  { prompt: '清晨竹林，斗笠客缓步而行，阳光穿过叶隙落在石阶上。', age: 5.1, ratio: '3:4' },
+  { prompt: '大漠落日，三名旅人沿沙脊前行，长影拖在身后。', age: 9, duration: 10 },
+  { prompt: '月夜雪山，半山腰一点灯火忽明忽暗。', age: 12, model: 'yunjing-2-lite', api: true },
+  { prompt: '晚霞里的三桅帆船驶过平静海面，镜头缓缓推近。', age: 19 },
+  { prompt: '雾中古镇客栈，檐下灯笼一盏盏亮起。', age: 26 },
+  { prompt: '雨巷深处，纸伞转过墙角，只留下一串水花。', age: 40, ratio: '9:16' },
+  { prompt: '冰封湖面裂开一道细纹，远处传来低沉的回响。', age: 52, failure: '生成服务繁忙，任务未完成，费用已退回。' },
+  { prompt: '烟火在河面上空绽开，人群的剪影仰头张望。', age: 75, model: 'yunjing-2-lite' },
+];
+
+function addWork(cloud: Cloud, account: Account, work: Work, number: number, key: string): number {
+  const { catalog, clock, tasks } = cloud;
+  const model = catalog.models.get(work.model ?? 'yunjing-2-pro')!;
+  const tier = model.resolutions.find(one => one.resolution === (work.resolution ?? '720p'))!;
+  const duration = work.duration ?? 5;
+  const createdAt = Math.floor(clock.now() - work.age * hour);
+  const amount = money(tier.price * duration);
+  tasks.accept(account, {
+    ...{ key, fingerprint: '', source: work.api ? 'api' : 'web', modelId: model.id, modelName: model.name },
+    ...{ prompt: work.prompt, resolution: tier.resolution, ratio: work.ratio ?? '16:9', duration, references: [], amount },
+    ...{ projectId: work.api ? '' : project, versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
+    ...{ createdAt, generatingAt: createdAt + 4000, preparedAt: createdAt + 90_000, endsAt: createdAt + 95_000 },
+    ...(work.failure ? { failure: work.failure } : {}),
+  });
+  return work.failure ? 0 : amount;
+}
+
+/** What the sample accounts have done before anybody signs in: without it, half of the pages would be empty. */
+export function addSampleWorks(cloud: Cloud) {
+  const { accounts, clock, state } = cloud;
+  const demo = accounts.accounts.get('demo')!;
+  const now = clock.now();
+  state.together(() => {
+    const oldest = [...works].reverse();
+    const spent = oldest.reduce((sum, work, n) => sum + addWork(cloud, demo, work, n + 1, `web:sample:${n + 1}`), 0);
+    accounts.move({
+      id: 'samples:demo',
+      wallet: 'demo',
+      kind: 'recharge',
+      source: 'cash',
+      amount: money(spent),
+      cash: money(spent),
+      at: now - day,
+    });
+
+    const projects = state.table<CloudProject>('projects');
+    const assets = state.table<CloudAsset>('assets');
+    const times = { createdAt: now - 20 * day, updatedAt: now - 2 * day };
+    const text =
+      '第一场 临江客栈 夜\n雨声渐密。斗笠客收伞进门，檐下灯火在积水里晃动。\n\n第二场 江心 黎明\n群峰隐在雾里，一叶扁舟缓缓离岸。';
+    projects.set(project, {
+      ...{ id: project, username: 'demo', name: '星光旅行', projectKind: 'script', ...times },
+      documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text, assets: [] } } },
+    });
+    const people = [
+      { id: 'starlight-hat', kind: 'character', name: '斗笠客', prompt: '斗笠客，人物设定，深色长衣' },
+      { id: 'starlight-lady', kind: 'character', name: '沈青梧', prompt: '沈青梧，女，红珠发簪，侧脸' },
+      { id: 'starlight-lamp', kind: 'prop', name: '红灯笼', prompt: '红灯笼，道具，暖光' },
+    ];
+    for (const asset of people)
+      assets.set(asset.id, { ...asset, username: 'demo', projectId: project, version: 1, createdAt: times.createdAt });
+
+    for (const [n, name] of ['studio01', 'studio02', 'studio'].entries())
+      addWork(cloud, accounts.accounts.get(name)!, { ...works[n]!, age: 2 + n }, 1, `web:sample:${name}`);
+  });
+}
+
+/** An account with so many tasks that lists show whether they are fast. */
+export function addHeavyWorks(cloud: Cloud) {
+  const heavy = cloud.accounts.accounts.get('heavy')!;
+  if (cloud.tasks.of('heavy').length) return;
+  cloud.state.together(() => {
+    for (let n = 0; n < 2000; n++)
+      addWork(
+        cloud,
+        heavy,
+        { ...works[n % works.length]!, age: (2000 - n) / 60, failure: n % 9 ? undefined : '生成服务繁忙，任务未完成。' },
+        n + 1,
+        `web:heavy:${n + 1}`,
+      );
+  });
+}
