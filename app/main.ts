@@ -74,6 +74,9 @@ type Library = LibraryOnRoad & { library: LibraryOnBridge; isBusy(): boolean; cl
 
 /* ---------- Start ---------- */
 
+/** Told to whoever started us from a terminal or a test. */
+const news: Record<string, unknown> = {};
+
 /** The network, or in builds that no user gets a simulated cloud in its place. */
 async function openNetwork(): Promise<Network> {
   if (process.env.DAVEDU_PACKAGED !== '1' && given.cloud) {
@@ -81,8 +84,9 @@ async function openNetwork(): Promise<Network> {
       const { remoteCloud } = await import('../cloud/remote.ts');
       return simulatedNetwork(remoteCloud(given.cloud));
     }
-    const { createCloud } = await import('../cloud/index.ts');
-    return simulatedNetwork(createCloud({ folder: given.cloud }).fetch);
+    const [{ createCloud }, sample] = await Promise.all([import('../cloud/index.ts'), import('../cloud/sample.ts')]);
+    Object.assign(news, { accounts: sample.sampleAccounts, password: sample.samplePassword });
+    return simulatedNetwork(createCloud({ folder: given.cloud, sampleWorks: true }).fetch);
   }
   return createNetwork();
 }
@@ -267,8 +271,7 @@ async function start(origin: string): Promise<void> {
   pageUpdates.start();
   await loadWorkspace(`${origin}/`);
   appUpdates.start();
-  // For whoever started us from a terminal or a test.
-  process.send?.('open');
+  process.send?.({ ...news, state: 'open', origin });
 }
 
 async function run(): Promise<void> {
@@ -280,7 +283,7 @@ async function run(): Promise<void> {
       mainWindow?.bringForward();
     });
     if (!instance) {
-      process.send?.('second');
+      process.send?.({ state: 'second' });
       return process.exit();
     }
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);

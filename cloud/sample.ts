@@ -110,6 +110,9 @@ const people: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance
   { username: 'owner', role: 'admin', balance: 0, primaryAdmin: true },
 ];
 
+/** Who can sign in, for whoever shows the simulation. */
+export const sampleAccounts = people.map(({ username, role, balance }) => ({ username, role, balance }));
+
 /** Fills an empty state. Tests mostly want accounts that have done nothing yet. */
 export function addSamples(cloud: Cloud, works: boolean) {
   const { accounts, catalog, clock, state } = cloud;

@@ -1,21 +1,36 @@
 // Puts in place what the program needs and a fresh machine lacks: its packages, and a browser to draw the window.
-import { execFileSync, spawnSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
 
-/** Installs the packages when the lock file is not the one they were installed from. */
+const lockedPackages = file => {
+  try {
+    return JSON.parse(readFileSync(join(root, file), 'utf8')).packages ?? {};
+  } catch {
+    return {};
+  }
+};
+
+/** Packages that are locked but not installed in that version. npm leaves out those that are for other systems. */
+export function missingPackages() {
+  const installed = lockedPackages('node_modules/.package-lock.json');
+  return Object.entries(lockedPackages('package-lock.json'))
+    .filter(([path, { version, optional }]) => path && !optional && installed[path]?.version !== version)
+    .map(([path]) => path.replace(/^.*node_modules\//, ''));
+}
+
 function packages() {
-  const stamp = join(root, 'node_modules/.installed-from');
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  const missing = missingPackages();
+  if (!missing.length) return;
   console.log('Installing packages …');
-  execFileSync('npm', ['ci', '--no-audit', '--no-fund'], { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
-  writeFileSync(stamp, lock);
+  // A folder that exists is only completed: another program may be running from it.
+  const command = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci'];
+  const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
+  const { status } = spawnSync('npm', [...command, '--no-audit', '--no-fund'], options);
+  if (status !== 0)
+    throw new Error(`npm could not install the packages (${missing.slice(0, 5).join(', ')} …). Is there a network?`);
 }
 
 export const onPath = name =>
@@ -35,19 +50,28 @@ const browserNames = [
 
 /** On Linux the missing programs come from the system's packages when we may install them; else we say what to install. */
 function systemPrograms(needs) {
-  if (process.platform !== 'linux' || process.env.DAVEDU_BROWSER) return;
+  if (process.platform !== 'linux') return;
+  const screen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   const missing = [];
-  if (needs.browser && !browserNames.some(onPath)) missing.push('chromium');
-  if (needs.display && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY && !onPath('Xvfb')) missing.push('xvfb');
+  if (needs.browser && !process.env.DAVEDU_BROWSER && !browserNames.some(onPath)) missing.push('chromium', 'fonts-noto-cjk');
+  if (needs.display && !screen && !onPath('Xvfb')) missing.push('xvfb');
+  // Folder choosers and message boxes.
+  if (needs.display && !onPath('zenity') && !onPath('kdialog')) missing.push('zenity');
   if (!missing.length) return;
-  const command = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing, 'fonts-noto-cjk'];
-  if (process.getuid?.() === 0 && onPath('apt-get')) {
-    console.log(`Installing ${missing.join(' and ')} …`);
-    const quiet = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-    spawnSync('apt-get', ['update'], quiet);
-    if (spawnSync(command[0], command.slice(1), quiet).status === 0) return;
+  if (!onPath('apt-get')) throw new Error(`This machine lacks ${missing.join(', ')}. Please install them and start again.`);
+  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
+  const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  const run = ([program, ...args]) =>
+    spawnSync(program, args, {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status === 0;
+  if (!rights.length || spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0) {
+    console.log(`Installing ${missing.join(', ')} …`);
+    run([...rights, 'apt-get', 'update']);
+    if (run([...rights, ...install])) return;
   }
-  throw new Error(`This machine lacks ${missing.join(' and ')}. Install it with:\n  sudo ${command.join(' ')}`);
+  throw new Error(`This machine lacks ${missing.join(', ')}. Install them and start again:\n  sudo ${install.join(' ')}`);
 }
 
 /** @param {{browser?: boolean, display?: boolean}} needs */

@@ -122,7 +122,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
         clearTimeout(late);
         resolve(word);
       };
-      one.once('message', message => done(String(message)));
+      one.once('message', message => done((message as { state: string }).state));
       one.once('exit', () => done('ended'));
     });
 

@@ -34,6 +34,8 @@ export interface Profile {
 /** The window as it stands without an installed page: the same pages below the system's own title bar. */
 const plainWindow = ['--app=data:text/html,<body style="background:%23171717">'];
 
+const firstSize = '--window-size=1440,940';
+
 export async function openProfile(
   options: Omit<BrowserOptions, 'userAgent'>,
   { origin, token, entrance }: { origin: string; token: string; entrance: Entrance },
@@ -47,8 +49,11 @@ export async function openProfile(
     // The first start of this profile.
   }
   const save = () => writeFile(file, JSON.stringify(state));
+  // Later the browser opens the window where and as large as the user left it.
+  let size: string[] = options.headless ? [firstSize] : [];
 
   if (state.installed !== origin || !state.userAgent) {
+    size = [firstSize];
     const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,']);
     try {
       entrance.hold();
@@ -72,7 +77,7 @@ export async function openProfile(
 
   return {
     userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`),
-    startWith: state.installed ? [`--app-id=${appId(origin)}`] : plainWindow,
+    startWith: [...(state.installed ? [`--app-id=${appId(origin)}`] : plainWindow), ...size],
     async remember({ protocol }) {
       const { product } = await protocol.send('Browser.getVersion');
       const version = /\/(\d+)/.exec(product)?.[1];

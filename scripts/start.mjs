@@ -1,0 +1,60 @@
+// Opens the workbench: installs what is missing, builds what has changed, starts the program on a cloud that lives on this
+// machine. `--live` uses the configured cloud instead.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { onPath, prepare } from './setup.mjs';
+
+const root = join(import.meta.dirname, '..');
+const live = process.argv.includes('--live');
+const { env, platform } = process;
+
+/** Without a screen the window opens on one that only exists in memory. */
+async function virtualScreen() {
+  if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return null;
+  const screen = spawn(onPath('Xvfb'), ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const [number] = await Promise.race([once(screen.stdio[3], 'data'), once(screen, 'exit').then(() => [''])]);
+  if (!String(number).trim()) throw new Error('This machine has no screen, and Xvfb could not make a virtual one.');
+  env.DISPLAY = `:${String(number).trim()}`;
+  console.log(`No screen here: the window opens on the virtual display ${env.DISPLAY}.`);
+  return screen;
+}
+
+const dataFolder = () => {
+  if (platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData/Roaming');
+  if (platform === 'darwin') return join(homedir(), 'Library/Application Support');
+  return env.XDG_CONFIG_HOME || join(homedir(), '.config');
+};
+
+function tell({ state, origin, accounts = [], password, library }) {
+  if (state === 'second') return console.log('The workbench is already open; its window has come forward.');
+  console.log(`\nThe workbench is open: ${origin}${live ? '' : ' (simulated on this machine; nothing costs money)'}`);
+  if (accounts.length) {
+    console.log(`Accounts, all with the password ${password}:`);
+    for (const { username, role, balance } of accounts) console.log(`  ${username.padEnd(10)} ${role}, balance ${balance}`);
+  }
+  if (library) console.log(`Results land in: ${library}`);
+  console.log('Close the window or press Ctrl+C to end.');
+}
+
+await prepare({ browser: true, display: true });
+const { buildFolder, buildIfChanged } = await import('./build.mjs');
+await buildIfChanged();
+const screen = await virtualScreen();
+
+// The simulation has its own data, so that nothing of it mixes with a real account's.
+const simulation = join(dataFolder(), 'DaveduAI-Simulation');
+const program = spawn(process.execPath, [join(buildFolder, 'main.js'), ...(live ? [] : [`--user-data-dir=${simulation}`])], {
+  cwd: root,
+  env: { ...env, ...(!live && { DAVEDU_CLOUD: join(simulation, 'cloud') }) },
+  stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+});
+program.on('message', tell);
+// Ctrl+C reaches the program by itself; it saves, closes its window and ends.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => signal === 'SIGTERM' && program.kill(signal));
+const [code] = await once(program, 'exit');
+screen?.kill();
+process.exitCode = code ?? 1;
