@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { filterTools, toolboxCatalog, validateToolCatalog } from './catalog.ts';
+
+const tool = { id: 'cut-out', name: '一键抠图', description: '去掉 Background', category: 'image', route: '/image.html' };
+const sound = {
+  id: 'hum',
+  name: '配乐',
+  description: '给短片找音乐',
+  category: 'audio',
+  route: '/chat.html',
+  details: '支持 MP3',
+};
+
+test('a catalog is taken whole or not at all', () => {
+  expect(validateToolCatalog(toolboxCatalog)).toEqual([]);
+  expect(validateToolCatalog([tool, sound])).toEqual([tool, sound]);
+  const wrong = [
+    { route: '/video.html' },
+    { id: 'Cut' },
+    { id: 'hum' },
+    { category: 'all' },
+    { description: ' ' },
+    { version: 2 },
+  ];
+  for (const change of wrong)
+    expect(() => validateToolCatalog([sound, { ...tool, ...change }]), JSON.stringify(change)).toThrow('无效或尚未接入');
+  expect(() => validateToolCatalog({})).toThrow('工具目录格式不正确');
+});
+
+test.each([
+  ['all', '', ['cut-out', 'hum']],
+  ['audio', '', ['hum']],
+  ['all', 'ＢＡＣＫground 抠图', ['cut-out']],
+  ['all', 'mp3', ['hum']],
+  ['all', '抠图 音乐', []],
+])('%s, "%s"', (category, query, found) => {
+  expect(filterTools([tool, sound], category, query).map(({ id }) => id)).toEqual(found);
+});
