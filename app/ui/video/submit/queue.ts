@@ -10,10 +10,15 @@ import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } 
 import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
 import { factsOf, refusal } from '../failure.ts';
 import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia, historyFindImageUrl } from '../later.ts';
-import { generationPriceFor, referenceImageLimitForModel, selectedDerodoModel } from '../models/catalog.ts';
+import {
+  generationPriceFor,
+  modelDurationSecondsFor,
+  referenceImageLimitForModel,
+  selectedDerodoModel,
+} from '../models/catalog.ts';
 import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
 import { chosenCount, syncGenerateButtonState } from '../models/controls.ts';
-import { $, authState, GENERATE_CLICK_LOCK_MS, generationIdempotencyKey, state } from '../state.ts';
+import { authState, GENERATE_CLICK_LOCK_MS, generationIdempotencyKey, state } from '../state.ts';
 import { persistSubmittedTaskId, persistTaskList, taskStorageKey } from '../tasks/entries.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/history-sync.ts';
 import {
@@ -96,7 +101,7 @@ export async function generate(): Promise<void> {
     model,
     video_aspect_ratio: state.selectedRatio,
     resolution: modelResolutionFor(model),
-    duration_ms: Number($<HTMLSelectElement>('#duration')?.value),
+    duration_ms: modelDurationSecondsFor(model) * 1000,
     ...collectAdvancedOptions({ notify: true }),
   };
   try {
