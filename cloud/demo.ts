@@ -5,7 +5,7 @@ import type { Cloud } from './index.ts';
 import { type ScenarioName, type ScenarioOptions, scenarioNames } from './scenarios.ts';
 
 /** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
-const story = () => {
+export const story = () => {
   const places = ['ui/demo-media', '../app/ui/static/demo-media'].map(path => join(import.meta.dirname, path, '星光旅行.txt'));
   return readFileSync(places.find(path => existsSync(path)) ?? places[0]!, 'utf8').trim();
 };

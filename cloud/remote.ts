@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { Agent } from 'undici';
@@ -21,31 +21,42 @@ export interface RemoteEnd {
   close(): Promise<void>;
 }
 
+/** Answers one request that came over a real connection. */
+export async function answerOver(
+  incoming: IncomingMessage,
+  outgoing: ServerResponse,
+  cloud: Fetch,
+  address: string,
+  headers = incoming.headers as Record<string, string>,
+): Promise<void> {
+  const abort = new AbortController();
+  outgoing.once('close', () => outgoing.writableFinished || abort.abort());
+  const { method = 'GET' } = incoming;
+  const body = method === 'GET' || method === 'HEAD' ? {} : { body: Readable.toWeb(incoming), duplex: 'half' };
+  const { host: _host, connection: _connection, 'transfer-encoding': _coding, ...rest } = headers;
+  try {
+    const reply = await cloud(new Request(address, { method, headers: rest, signal: abort.signal, ...body } as RequestInit));
+    outgoing.statusCode = reply.status;
+    for (const [name, value] of reply.headers) if (name !== 'set-cookie') outgoing.setHeader(name, value);
+    outgoing.setHeader('set-cookie', reply.headers.getSetCookie());
+    outgoing.flushHeaders();
+    for await (const part of (reply.body ?? []) as AsyncIterable<Uint8Array>) {
+      if (!outgoing.write(part)) await once(outgoing, 'drain', { signal: abort.signal });
+    }
+    outgoing.end();
+  } catch {
+    // The cloud broke off; so does the connection.
+    outgoing.socket?.destroy();
+  }
+}
+
 export async function serveCloud(cloud: Fetch): Promise<RemoteEnd> {
   const secret = `/${randomBytes(16).toString('hex')}`;
   const server = createServer(async (incoming, outgoing) => {
     const { [addressHeader]: address, ...headers } = incoming.headers as Record<string, string>;
     if (incoming.url !== secret || !address) return void outgoing.writeHead(404).end();
     if (end.unreachable) return void incoming.socket.destroy();
-    const abort = new AbortController();
-    outgoing.once('close', () => outgoing.writableFinished || abort.abort());
-    const { method = 'GET' } = incoming;
-    const body = method === 'GET' || method === 'HEAD' ? {} : { body: Readable.toWeb(incoming), duplex: 'half' };
-    const { host: _host, connection: _connection, 'transfer-encoding': _coding, ...rest } = headers;
-    try {
-      const reply = await cloud(new Request(address, { method, headers: rest, signal: abort.signal, ...body } as RequestInit));
-      outgoing.statusCode = reply.status;
-      for (const [name, value] of reply.headers) if (name !== 'set-cookie') outgoing.setHeader(name, value);
-      outgoing.setHeader('set-cookie', reply.headers.getSetCookie());
-      outgoing.flushHeaders();
-      for await (const part of (reply.body ?? []) as AsyncIterable<Uint8Array>) {
-        if (!outgoing.write(part)) await once(outgoing, 'drain', { signal: abort.signal });
-      }
-      outgoing.end();
-    } catch {
-      // The cloud broke off; so does the connection.
-      outgoing.socket?.destroy();
-    }
+    await answerOver(incoming, outgoing, cloud, address, headers);
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

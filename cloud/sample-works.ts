@@ -1,5 +1,6 @@
 import { money } from '../app/rules/prices.ts';
 import type { Account } from './accounts.ts';
+import { story } from './demo.ts';
 import type { Cloud } from './index.ts';
 import type { CloudAsset, CloudProject } from './library.ts';
 import { day } from './tasks.ts';
@@ -75,11 +76,9 @@ export function addSampleWorks(cloud: Cloud) {
     const projects = state.table<CloudProject>('projects');
     const assets = state.table<CloudAsset>('assets');
     const times = { createdAt: now - 20 * day, updatedAt: now - 2 * day };
-    const text =
-      '第一场 临江客栈 夜\n雨声渐密。斗笠客收伞进门，檐下灯火在积水里晃动。\n\n第二场 江心 黎明\n群峰隐在雾里，一叶扁舟缓缓离岸。';
     projects.set(project, {
       ...{ id: project, username: 'demo', name: '星光旅行', projectKind: 'script', ...times },
-      documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text, assets: [] } } },
+      documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text: story(), assets: [] } } },
     });
     const people = [
       { id: 'starlight-hat', kind: 'character', name: '斗笠客', prompt: '斗笠客，人物设定，深色长衣' },

@@ -17,7 +17,6 @@ export const scenarioNames = {
   'auth.incomplete': '200 and `authenticated: true`, but no `username`.',
   'catalog.progressive': 'A catalog in groups; `failGroup` answers 500, `missing` leaves out the rows of a group.',
   'catalog.changed': 'Prices and order change between two reads.',
-  'models.changed': 'Somebody else switched the reasoning model.',
   'video.capacity': 'Refused for lack of capacity with `code` and `status`; the same key may come again.',
   'video.uncertain': '503 that leaves open whether the task exists; it does, unless `created: false`.',
   'video.reconcile': 'Accepted, but to be reconciled for `ms`; then as usual, or with `fails` failed. `noId` leaves out the id.',

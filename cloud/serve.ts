@@ -6,11 +6,10 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize } from 'node:path';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import { parseArgs } from 'node:util';
 import type { Fetch } from '../app/road/fetch.ts';
 import { type CloudOptions, createCloud, type SimulatedCloud } from './index.ts';
+import { answerOver } from './remote.ts';
 import { samplePassword } from './sample.ts';
 
 export interface ServeOptions extends Omit<CloudOptions, 'hosts' | 'pages'> {
@@ -23,13 +22,13 @@ export interface ServeOptions extends Omit<CloudOptions, 'hosts' | 'pages'> {
 }
 
 /** Listens on this machine only: everybody knows the sample accounts' password. */
-export async function serveCloud(
+export async function openCloudServer(
   o: ServeOptions = {},
 ): Promise<{ origin: string; cloud: SimulatedCloud; close(): Promise<void> }> {
   let answer: Fetch = async () => new Response(null, { status: 503 });
   let origin = '';
-  const handle = (message: IncomingMessage, reply: ServerResponse) =>
-    void pass(message, reply, origin, answer).catch(() => message.socket.destroy());
+  const handle = (incoming: IncomingMessage, outgoing: ServerResponse) =>
+    void answerOver(incoming, outgoing, answer, new URL(incoming.url ?? '/', origin).href);
   const server = o.tls ? createSecureServer(o.tls, handle) : createServer(handle);
   await new Promise<void>((done, fail) => server.once('error', fail).listen(o.port ?? 0, '127.0.0.1', done));
   origin = `${o.tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -45,21 +44,6 @@ export async function serveCloud(
       await cloud.close();
     },
   };
-}
-
-async function pass(message: IncomingMessage, reply: ServerResponse, origin: string, answer: Fetch): Promise<void> {
-  const gone = new AbortController();
-  reply.once('close', () => gone.abort());
-  const headers = new Headers();
-  for (const [name, value] of Object.entries(message.headers)) if (value !== undefined) headers.set(name, String(value));
-  const method = message.method ?? 'GET';
-  const body = method === 'GET' || method === 'HEAD' ? undefined : Readable.toWeb(message);
-  const init = { method, headers, signal: gone.signal, ...(body ? { body, duplex: 'half' } : {}) } as RequestInit;
-  const response = await answer(new Request(new URL(message.url ?? '/', origin), init));
-  const sent = Object.fromEntries([...response.headers].filter(([name]) => name !== 'set-cookie'));
-  reply.writeHead(response.status, { ...sent, 'set-cookie': response.headers.getSetCookie() });
-  if (response.body) await pipeline(Readable.fromWeb(response.body as Parameters<typeof Readable.fromWeb>[0]), reply);
-  else reply.end();
 }
 
 const types: Record<string, string> = {
@@ -87,7 +71,7 @@ if (process.argv[1] === import.meta.filename) {
   const { values } = parseArgs({ options: { port: text, folder: text, pace: text, pages: text, cert: text, key: text } });
   const tls =
     values.cert && values.key ? { cert: readFileSync(values.cert, 'utf8'), key: readFileSync(values.key, 'utf8') } : undefined;
-  const { origin, close } = await serveCloud({
+  const { origin, close } = await openCloudServer({
     port: Number(values.port ?? 8787),
     folder: values.folder,
     pace: (values.pace ?? 'demo') as CloudOptions['pace'],
