@@ -1,18 +1,235 @@
-import type { LibraryAsset } from './asset.ts';
-import type { LibraryInfo, MediaLibrary } from './media-library.ts';
+/**
+ * The library's paths on the cloud origin. Pages speak to one address, and what is on this computer is answered here; null sends
+ * a request on to the cloud. After a refusal nothing is sent on.
+ */
+import { resourceOf } from '../rules/cloud-paths.ts';
+import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { isObject, type JsonObject, objectOf, own, stringOf } from '../rules/records.ts';
+import { saveFailure } from '../rules/save-failures.ts';
+import { dto, inLibrary, isSkillText } from './asset.ts';
+import { content, versionOf } from './content.ts';
+import { type AssetInput, type LibraryInfo, type MediaLibrary, pair } from './media-library.ts';
+import { versionsOf } from './commit.ts';
+import { readRemoteJson } from './transfers/policy.ts';
 
-export function handle(_library: MediaLibrary, _request: Request): Promise<Response | null> {
-  throw new Error('not written yet');
+const refused = (message: string, status: number) => new Failure(message, { status });
+const unsupported = () => refuse(405, '不支持的操作');
+const done = (body: object) => Response.json(body, { headers: { 'Cache-Control': 'no-store' } });
+
+const largestBody = 85 * 1024 * 1024;
+const largestSelection = 200_000;
+
+/** A request of the library itself to the cloud, in the account's name. */
+export const cloudRequest = (library: MediaLibrary, owner: string, path: string, signal?: AbortSignal): Request =>
+  new Request(library.origin + path, { headers: { 'X-Workspace-Owner': encodeURIComponent(owner) }, signal });
+
+export async function info(library: MediaLibrary): Promise<LibraryInfo> {
+  const owner = library.getOwner();
+  const count = owner ? Object.keys((await library.snapshot(owner)).assets).length : 0;
+  const folder = owner ? library.accountRoot(owner) : library.root;
+  return { ok: true, enabled: true, canTrashLocalFiles: true, root: library.root, folder, owner, count };
 }
-export function content(
-  _library: MediaLibrary,
-  _request: Request,
-  _owner: string,
-  _asset: LibraryAsset,
-  _version: number,
-): Promise<Response> {
-  throw new Error('not written yet');
+
+function refusal(error: unknown): Response {
+  const { status, code, projects, retryAfter } = objectOf(error);
+  if (typeof status !== 'number' || status < 400 || status > 599) return refuse(500, `本地保存失败：${messageOf(error)}`);
+  if (code === 'asset_in_use') return refuse(status, messageOf(error), { code, projects });
+  if (code === 'video_result_pending')
+    return refuse(status, messageOf(error), { code, result_pending: true, retry_after: Number(retryAfter) || 20 });
+  return refuse(status, messageOf(error));
 }
-export function info(_library: MediaLibrary): Promise<LibraryInfo> {
-  throw new Error('not written yet');
+
+/** The cloud's assets after the local ones. A cloud that doesn't answer takes nothing from what is here. */
+async function list(library: MediaLibrary, request: Request, owner: string, query: URLSearchParams): Promise<Response> {
+  let cloud: JsonObject = {};
+  let cloudWarning = '';
+  if (query.get('storage') !== 'local') {
+    cloud = await readRemoteJson(library.networkFetch, request, library.transferPolicy.statusMs).then(objectOf, () => ({}));
+    if (!Array.isArray(cloud['assets'])) {
+      cloud = {};
+      cloudWarning = '云端素材暂时无法读取，历史本地素材仍可使用';
+    }
+  }
+  library.assertOwner(owner);
+  const catalog = await library.snapshot(owner);
+  const removed = new Set(catalog.removed);
+  const elsewhere = ((cloud['assets'] ?? []) as unknown[]).filter(asset => {
+    const id = stringOf(objectOf(asset)['id']);
+    return isObject(asset) && !own(catalog.assets, id) && !removed.has(id);
+  });
+  const projectId = query.get('projectId');
+  const firstPage = !(Number(query.get('offset')) > 0);
+  const here = firstPage
+    ? Object.values(catalog.assets).filter(asset => inLibrary(asset) && (!projectId || asset.projectId === projectId))
+    : [];
+  const { nextOffset } = cloud;
+  library.assertOwner(owner);
+  return done({
+    ok: true,
+    assets: [...here.map(dto), ...elsewhere],
+    cloudWarning,
+    ...(nextOffset !== undefined && { nextOffset }),
+  });
+}
+
+/** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
+async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {
+  const text = await request.text();
+  const body = objectOf(JSON.parse(text));
+  const stored = id ? own((await library.snapshot(owner)).assets, id) : undefined;
+  const size = Math.max(Number(request.headers.get('content-length')) || 0, text.length);
+  if (size > largestBody && !isSkillText(body['kind'] ?? stored?.kind, id ?? body['id'])) throw refused('请求内容过大', 413);
+
+  // These two say what the cloud holds; a page can't know.
+  const { _cloudVersion, _expectedHash, ...fields } = body;
+  let input: AssetInput = id ? { ...fields, id } : fields;
+  const { dataUrl } = input;
+  if (id && !stored && !(typeof dataUrl === 'string' && dataUrl.startsWith('data:'))) {
+    const reply = await readRemoteJson(
+      library.networkFetch,
+      cloudRequest(library, owner, `/api/library/assets/${id}`, request.signal),
+      library.transferPolicy.statusMs,
+    );
+    const original = objectOf(objectOf(reply)['asset']);
+    if (original['id'] !== id) throw refused('原素材无法读取', 404);
+    input = { ...original, ...input, dataUrl: original['dataUrl'], _cloudVersion: Number(original['version']) || 0 };
+  }
+  const picture =
+    !id &&
+    input.projectId &&
+    ['character', 'scene', 'prop', 'reference', 'image'].includes(stringOf(input.kind)) &&
+    /^\/api\/image-generation\/jobs\/[\w-]+\/images\/[0-3]$/.test(stringOf(dataUrl));
+  return done(picture ? await library.saveImage(owner, input, request) : await library.saveAsset(owner, input, stored, request));
+}
+
+/** The user's own words on a Skill. They have a version of their own: the Skill itself doesn't change by them. */
+async function note(library: MediaLibrary, request: Request, owner: string, id: string): Promise<Response> {
+  const { note, version } = objectOf(await request.json());
+  if (typeof note !== 'string' || note.length > 1000 || note.includes('\0')) throw refused('备注需为文字，最多 1000 个字符', 400);
+  if (!Number.isInteger(version) || Number(version) < 0) throw refused('请刷新备注版本后重试', 409);
+  return library.exclusive(async () => {
+    library.assertOwner(owner);
+    const catalog = await library.catalog(owner);
+    const asset = own(catalog.assets, id);
+    if (!asset || catalog.removed?.includes(id) || !isSkillText(asset.kind, id)) throw refused('Skill 不存在或无权访问', 404);
+    const current = asset.skillNoteVersion ?? 0;
+    if (version !== current) {
+      if (version === current - 1 && note === (asset.skillNote ?? ''))
+        return done({ ok: true, asset: dto(asset), duplicate: true });
+      throw refused('备注已被更新，请取消后刷新，再重新编辑', 409);
+    }
+    asset.skillNote = note;
+    asset.skillNoteVersion = current + 1;
+    asset.skillNoteUpdatedAt = new Date().toISOString();
+    await library.writeCatalog(owner, catalog);
+    return done({ ok: true, asset: dto(asset) });
+  });
+}
+
+const aborted = (signal: AbortSignal): Promise<never> =>
+  new Promise((_resolve, reject) => {
+    if (signal.aborted) reject(signal.reason);
+    else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+  });
+
+/** A film that is being saved is waited for, not read a second time. Whoever stops watching leaves the save running. */
+async function taskVideo(library: MediaLibrary, request: Request, owner: string, taskId: string): Promise<Response | null> {
+  if (request.method !== 'GET' && request.method !== 'HEAD') return null;
+  const running = library.resultTransfers.get(pair(owner, taskId));
+  if (running) {
+    try {
+      await Promise.race([running.operation, aborted(request.signal)]);
+    } catch (error) {
+      request.signal.throwIfAborted();
+      const gone = ['task_deleted', 'task_expired', 'task_unavailable'].includes(saveFailure(error).reason);
+      const code = gone ? 'video_task_unavailable' : stringOf(objectOf(error)['code']) || 'local_video_save_failed';
+      return refuse(gone ? 410 : 409, messageOf(error), { code, retry_after: 5 });
+    }
+    library.assertOwner(owner);
+  }
+  const assets = Object.values((await library.snapshot(owner)).assets);
+  const film = assets.find(asset => asset.kind === 'video' && asset.taskId === taskId);
+  return film ? content(library, request, owner, film, film.version) : null;
+}
+
+async function asset(
+  library: MediaLibrary,
+  request: Request,
+  owner: string,
+  id: string,
+  action: string | undefined,
+  query: URLSearchParams,
+): Promise<Response | null> {
+  const { method } = request;
+  const catalog = await library.snapshot(owner);
+  if (catalog.removed?.includes(id)) throw refused('素材已从本地素材库移除', 404);
+  const stored = own(catalog.assets, id);
+  const reads = method === 'GET' || (method === 'HEAD' && action === 'content');
+  if (action === 'note') return method === 'PUT' ? note(library, request, owner, id) : unsupported();
+  if (reads) {
+    if (!stored) return null;
+    if (!action) return done({ ok: true, asset: dto(stored) });
+    if (action === 'versions') return done({ ok: true, versions: versionsOf(stored).map(dto) });
+    const version = query.has('version') ? Number(query.get('version')) : stored.version;
+    if (stored.cloudOriginal && !versionOf(stored, version)) return null;
+    return content(library, request, owner, stored, version);
+  }
+  if (action) return unsupported();
+  if (method === 'DELETE') return done(await library.removeAssets(owner, [id]));
+  return method === 'PUT' ? save(library, request, owner, id) : unsupported();
+}
+
+/** A change must not act on the list of another account, so it has to say whose list it saw. */
+function requireOwner(request: Request, message: string): void {
+  if (!request.headers.has('x-workspace-owner')) throw refused(message, 409);
+}
+
+async function answer(library: MediaLibrary, request: Request, url: URL, taskId: string | null): Promise<Response | null> {
+  const owner = library.getOwner();
+  library.assertOwner(owner);
+  const named = request.headers.get('x-workspace-owner');
+  if (named !== null && decodeURIComponent(named) !== owner) throw refused('账号已切换', 409);
+
+  const { method } = request;
+  const path = url.pathname;
+  if (path === '/api/desktop-storage/delete') {
+    if (method !== 'POST') return unsupported();
+    requireOwner(request, '请刷新本地文件列表后重试');
+    if (Number(request.headers.get('content-length')) > largestSelection) throw refused('选择的文件过多', 413);
+    return done(await library.trashAssets(owner, objectOf(await request.json())['ids']));
+  }
+  if (path === '/api/library/assets/remove' && method === 'POST') {
+    requireOwner(request, '请刷新素材列表后重试');
+    return done(await library.removeAssets(owner, objectOf(await request.json())['ids']));
+  }
+  if (path === '/api/desktop-storage/status') return method === 'GET' ? done(await info(library)) : unsupported();
+  if (taskId !== null) return taskVideo(library, request, owner, taskId);
+
+  const [matched, id, action] = /^\/api\/library\/assets(?:\/([\w-]+)(?:\/(content|versions|note))?)?$/.exec(path) ?? [];
+  if (matched === undefined) throw refused('素材地址无效', 404);
+  if (id) {
+    if (action === 'note' && method === 'PUT') requireOwner(request, '请刷新个人库后重试');
+    return asset(library, request, owner, id, action, url.searchParams);
+  }
+  if (method === 'GET')
+    return url.searchParams.get('storage') === 'cloud' ? null : list(library, request, owner, url.searchParams);
+  return method === 'POST' ? save(library, request, owner, undefined) : unsupported();
+}
+
+export async function handle(library: MediaLibrary, request: Request): Promise<Response | null> {
+  const url = new URL(request.url);
+  if (url.origin !== library.origin) return null;
+  const film = resourceOf(url, library.origin);
+  const taskId =
+    film?.kind === 'userVideo' ? film.id : film?.kind === 'upscaledVideo' ? `${film.id}-upscale-${film.attempt}` : null;
+  const claimed =
+    taskId !== null ||
+    url.pathname.startsWith('/api/library/assets') ||
+    ['/api/desktop-storage/status', '/api/desktop-storage/delete'].includes(url.pathname);
+  if (!claimed) return null;
+  try {
+    return await answer(library, request, url, taskId);
+  } catch (error) {
+    return refusal(error);
+  }
 }

@@ -1,11 +1,144 @@
-import type { LibraryAsset, PageAsset } from './asset.ts';
-import type { LibraryInfo, MediaLibrary } from './media-library.ts';
-import type { ProjectUse } from './project-references.ts';
+/**
+ * Taking assets out of the library, to the trash, and showing their files. These are the user's own files: each is proven to be
+ * this asset's before it is touched, and none goes while a project still uses it, unless the user has said so.
+ */
+import { lstat } from 'node:fs/promises';
+import { Failure, messageOf } from '../rules/failure.ts';
+import { isObject, objectOf, own } from '../rules/records.ts';
+import type { LibraryAsset } from './asset.ts';
+import { versionsOf } from './commit.ts';
+import type { MediaLibrary } from './media-library.ts';
+import { type ProjectUse, projectReferences, type ReferenceRecords } from './project-references.ts';
+import { isMissing } from './record-file.ts';
+import { isNumberedVideo, jsonFile, key, validId } from './storage.ts';
+
+const refused = (message: string, status = 400) => new Failure(message, { status });
+
+export class AssetInUse extends Failure {
+  constructor(readonly projects: ProjectUse[]) {
+    const names = projects.map(project => project.name).join('”、“');
+    super(`素材仍被“${names}”使用，请先在该项目的资产、分镜或视频队列中移出引用后重试。`, { status: 409, code: 'asset_in_use' });
+  }
+}
+
+export function assertUnused(projects: ProjectUse[]): void {
+  if (projects.length) throw new AssetInUse(projects);
+}
+
+/** Inside the write queue. Where not everything can be read, nobody may conclude that an asset is unused. */
+export async function references(library: MediaLibrary, owner: string, ids: string[]): Promise<Map<string, ProjectUse[]>> {
+  library.assertOwner(owner);
+  const records: ReferenceRecords = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));
+  library.assertOwner(owner);
+  const read = library.options.getProjectReferenceDocuments;
+  let pages: unknown = [];
+  try {
+    if (read) pages = await read(owner);
+  } catch (cause) {
+    library.assertOwner(owner);
+    throw new Failure('暂时无法检查项目引用，请重新打开工作区后重试', { status: 503, cause });
+  }
+  library.assertOwner(owner);
+  if (!Array.isArray(pages)) throw refused('项目引用读取不完整，请重新打开工作区后重试', 503);
+  const catalog = await library.snapshot(owner);
+  library.assertOwner(owner);
+  const documents = pages.filter(isObject).map(({ project, value }) => {
+    const { id, name } = objectOf(project) as Partial<ProjectUse>;
+    const known = id ? own(records.projects ?? {}, id)?.name || own(catalog.projects, id)?.name : '';
+    return { project: { id: id ?? '', name: known || (name ?? '') }, value };
+  });
+  return projectReferences(records, ids, documents, catalog.assets);
+}
+
+export const distinctProjects = (uses: Iterable<ProjectUse[]>): ProjectUse[] => [
+  ...new Map([...uses].flat().map(project => [project.id, project])).values(),
+];
+
+const selection = (ids: unknown, message: string): string[] => {
+  if (!Array.isArray(ids) || !ids.length || ids.length > 1000 || !ids.every(id => validId(id))) throw refused(message);
+  return [...new Set<string>(ids)];
+};
+
+/** Out of the library, not off the disk: the files stay, and a later save can bring the asset back. */
+export async function removeAssets(
+  library: MediaLibrary,
+  owner: string,
+  ids: unknown,
+): Promise<{ ok: true; deleted: string[]; filesKept: true }> {
+  const chosen = selection(ids, '请选择 1–1000 份素材');
+  return library.exclusive(async () => {
+    library.assertOwner(owner);
+    assertUnused(distinctProjects((await references(library, owner, chosen)).values()));
+    const catalog = await library.catalog(owner);
+    const removed = new Set(catalog.removed);
+    for (const id of chosen) {
+      const asset = own(catalog.assets, id);
+      if (asset) asset.inLibrary = false;
+      else removed.add(id);
+    }
+    if (removed.size) catalog.removed = [...removed];
+    await library.writeCatalog(owner, catalog);
+    return { ok: true, deleted: chosen, filesKept: true };
+  });
+}
+
+/** 61: a cut name may have got its "_" in front of a device name after the cut. */
+const managedNames = {
+  flat: /^[\s\S]{1,61}-([0-9a-f]{20})-v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
+  older: /^(?:[^\\/:*?"<>|\x00-\x1f]{1,61}-)?v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
+};
+
+/** The path, or null when an optional file is gone. Anything but this asset's own file, in its own place, is refused. */
+export async function managedFile(
+  library: MediaLibrary,
+  owner: string,
+  asset: LibraryAsset,
+  relative: string,
+  options: { optional?: boolean } = {},
+): Promise<string | null> {
+  const record = asset.versions?.find(version => version.relative === relative) ?? asset;
+  const parts = relative.split(/[\\/]/);
+  const [, category = '', third = '', fourth = ''] = parts;
+  const own = key(asset.id);
+  const managed = record.storageProjectId
+    ? parts.length === 3 &&
+      ['图片', '音频', '视频'].includes(category) &&
+      (managedNames.flat.exec(third)?.[1] === own || (category === '视频' && isNumberedVideo(record, asset, third)))
+    : parts.length === 4 &&
+      ['素材', '图片', '音频', '视频', '剧本'].includes(category) &&
+      third.endsWith(`-${own}`) &&
+      managedNames.older.test(fourth);
+  if (!managed) throw refused('素材路径不属于当前文件，未执行操作', 403);
+  if ((await lstat(library.root)).isSymbolicLink()) throw refused('素材目录包含链接，未执行操作', 403);
+  const path = await library.resolveRecord(owner, record, asset);
+  const entry = await lstat(path).catch(error => {
+    if (!isMissing(error)) throw error;
+    if (options.optional) return null;
+    throw refused('本地文件已移动或删除，请从原文件重新导入', 404);
+  });
+  if (entry && !entry.isFile()) throw refused('只能操作受管的本地素材文件', 403);
+  library.assertOwner(owner);
+  return entry && path;
+}
+
+export async function revealAsset(library: MediaLibrary, owner: string, id: unknown): Promise<{ ok: true }> {
+  if (!validId(id)) throw refused('素材编号无效');
+  return library.exclusive(async () => {
+    library.assertOwner(owner);
+    const asset = own((await library.snapshot(owner)).assets, id);
+    if (!asset?.relative) throw refused('这份素材没有本地文件', 404);
+    const path = await managedFile(library, owner, asset, asset.relative);
+    library.assertOwner(owner);
+    if (path) await library.options.showItemInFolder(path);
+    return { ok: true };
+  });
+}
 
 export interface TrashWarnings {
   ok: true;
   warnings: { id: string; name: string; projects: ProjectUse[] }[];
 }
+
 export interface TrashOutcome {
   ok: true;
   deleted: string[];
@@ -13,48 +146,70 @@ export interface TrashOutcome {
   recycled: true;
 }
 
-export function references(_library: MediaLibrary, _owner: string, _ids: string[]): Promise<Map<string, ProjectUse[]>> {
-  throw new Error('not written yet');
+/** Moves every version's file. What is gone already counts as moved, so that a second try can finish the first. */
+async function trashFiles(library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<void> {
+  const files: string[] = [];
+  for (const relative of storedPaths(asset)) {
+    const path = await managedFile(library, owner, asset, relative, { optional: true });
+    if (path) files.push(path);
+  }
+  for (const path of files) {
+    library.assertOwner(owner);
+    await library.options.trashItem(path);
+  }
 }
-export function assertUnused(_projects: ProjectUse[]): void {
-  throw new Error('not written yet');
-}
-export function removeAssets(
-  _library: MediaLibrary,
-  _owner: string,
-  _ids: unknown,
-): Promise<{ ok: true; deleted: string[]; filesKept: true }> {
-  throw new Error('not written yet');
-}
-export function managedFile(
-  _library: MediaLibrary,
-  _owner: string,
-  _asset: LibraryAsset,
-  _relative: string,
-  _options?: { optional?: boolean },
-): Promise<string | null> {
-  throw new Error('not written yet');
-}
-export function revealAsset(_library: MediaLibrary, _owner: string, _id: unknown): Promise<{ ok: true }> {
-  throw new Error('not written yet');
-}
-export function renameAsset(
-  _library: MediaLibrary,
-  _owner: string,
-  _id: unknown,
-  _name: unknown,
-  _options?: { taskNumberFilename?: boolean },
-): Promise<{ ok: true; asset: PageAsset }> {
-  throw new Error('not written yet');
-}
-export function trashAssets(
-  _library: MediaLibrary,
-  _owner: string,
-  _ids: unknown,
-  _options?: { checkOnly?: boolean; confirmReferenced?: boolean },
+
+export async function trashAssets(
+  library: MediaLibrary,
+  owner: string,
+  ids: unknown,
+  options: { checkOnly?: boolean; confirmReferenced?: boolean } = {},
 ): Promise<TrashWarnings | TrashOutcome> {
-  throw new Error('not written yet');
+  const chosen = selection(ids, '请选择 1–1000 份有效的本地素材');
+  return library.exclusive(async () => {
+    library.assertOwner(owner);
+    let catalog = await library.catalog(owner);
+    const uses = await references(library, owner, chosen);
+    library.assertOwner(owner);
+    const usesOf = (id: string) => uses.get(id) ?? [];
+    if (options.checkOnly) {
+      const used = chosen.filter(id => usesOf(id).length);
+      return {
+        ok: true,
+        warnings: used.map(id => ({ id, name: own(catalog.assets, id)?.name ?? id, projects: usesOf(id) })),
+      };
+    }
+
+    const outcome: TrashOutcome = { ok: true, deleted: [], failed: [], recycled: true };
+    for (const id of chosen) {
+      try {
+        library.assertOwner(owner);
+        if (!options.confirmReferenced) assertUnused(usesOf(id));
+        const asset = own(catalog.assets, id);
+        if (!asset && !catalog.removed?.includes(id)) throw refused('本地素材已变化，请刷新后重试', 404);
+        if (asset) {
+          await trashFiles(library, owner, asset);
+          const { [id]: _gone, ...assets } = catalog.assets;
+          const next = { ...catalog, assets, removed: [...new Set(catalog.removed).add(id)] };
+          await library.writeCatalog(owner, next);
+          catalog = next;
+        }
+        outcome.deleted.push(id);
+      } catch (error) {
+        library.assertOwner(owner);
+        const { status } = objectOf(error);
+        outcome.failed.push({
+          id,
+          error: status ? messageOf(error) : '无法移入回收站，请关闭占用文件的程序后重试',
+          ...(error instanceof AssetInUse && { code: error.code, projects: error.projects }),
+        });
+      }
+    }
+    return outcome;
+  });
 }
-export function relocate(_library: MediaLibrary, _parent: string): Promise<LibraryInfo> {
-  throw new Error('not written yet');
-}
+
+/** Where the asset's files lie, each once: the current one first, then the versions, oldest first. */
+export const storedPaths = (asset: LibraryAsset): string[] => [
+  ...new Set([asset.relative, ...versionsOf(asset).map(version => version.relative)].filter(Boolean)),
+];

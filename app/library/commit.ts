@@ -1,11 +1,258 @@
-import type { LibraryAsset } from './asset.ts';
-import type { AssetInput, MediaLibrary, SavedAsset } from './media-library.ts';
+/**
+ * The one step that makes a saved file, or an edit, part of the library. It runs inside the write queue and is short: media was
+ * fetched, typed and proven before. Either the file stands under its name and the catalog says so, or neither.
+ */
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Failure } from '../rules/failure.ts';
+import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
+import { type SkillPackage, updatePackageContent, validateSkillPackage } from '../rules/skill-package.ts';
+import {
+  type AssetKind,
+  type AssetVersion,
+  assetKinds,
+  type Catalog,
+  dto,
+  inLibrary,
+  isSkillText,
+  type LibraryAsset,
+  type MediaCategory,
+} from './asset.ts';
+import { storedFile } from './content.ts';
+import type { AssetInput, KnownProject, MediaLibrary, SavedAsset } from './media-library.ts';
+import { ensureProjectFolders, projectKey, writeProjectMarker } from './project-folders.ts';
+import { recordText, replaceFile, syncFolder } from './record-file.ts';
+import { type CatalogProject, exists, jsonFile, key, safeName, validId } from './storage.ts';
 
-export function save(
-  _library: MediaLibrary,
-  _owner: string,
-  _input: AssetInput,
-  _old?: LibraryAsset | null,
-): Promise<SavedAsset> {
-  throw new Error('not written yet');
+/** A complete and proven file that waits, under a temporary name, in the folder where it will stay. */
+export interface StagedFile {
+  owner: string;
+  projectId: string;
+  category: MediaCategory;
+  file: string;
+  size: number;
+  mimeType: string;
+  ext: string;
+  contentHash: string;
+  /** Only for a generated video: a removed project still takes the results of its own tasks. */
+  sourceTaskId?: string;
+}
+
+/** What only the main process may ask of a commit. */
+export interface CommitStep {
+  /** Stop before new media is needed, and say where it belongs. */
+  prepare?: true;
+  /** A project of the cloud, looked up before the queue was taken. */
+  projectHint?: KnownProject;
+  staged?: StagedFile;
+}
+
+export interface Prepared {
+  prepared: true;
+  project: CatalogProject;
+  kind: AssetKind;
+  /** The library's root at this moment. */
+  root: string;
+}
+
+const refused = (message: string, status = 400) => new Failure(message, { status });
+const isDataUrl = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
+const repeated = (asset: LibraryAsset): SavedAsset => ({ ok: true, asset: dto(asset), duplicate: true });
+
+/** The reply to an accepted edit was lost, and the page sends it again with the version it knew. */
+function isReplay(input: AssetInput, stored: LibraryAsset): boolean {
+  if (Number(input.version) !== stored.version - 1 || input.dataUrl) return false;
+  const same = (['kind', 'prompt', 'projectId', 'favorite', 'originalName'] as const).every(
+    field => input[field] === undefined || input[field] === stored[field],
+  );
+  const sameName = input.name === undefined || stringOf(input.name).trim() === stored.name;
+  const packages = [input.skillPackage, stored.skillPackage].map(value => JSON.stringify(value ?? null));
+  return same && sameName && (input.skillPackage === undefined || packages[0] === packages[1]);
+}
+
+/** An id that is already stored is answered, not stored again; it may come back into the library if its file is whole. */
+async function repeat(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
+  if (input.inLibrary === true && !inLibrary(asset)) {
+    if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);
+    asset.inLibrary = true;
+    asset.reviewState = 'kept';
+    await library.writeCatalog(owner, catalog);
+  }
+  return repeated(asset);
+}
+
+interface Described {
+  kind: AssetKind;
+  name: string;
+  prompt: string;
+  skillPackage: SkillPackage | null;
+}
+
+function describe(id: string, input: AssetInput, previous: LibraryAsset | undefined): Described {
+  const kind = (input.kind ?? previous?.kind ?? 'reference') as AssetKind;
+  if (!assetKinds.includes(kind)) throw refused('素材类型无效');
+  const name = stringOf(input.name ?? previous?.name).trim();
+  const prompt = stringOf(input.prompt ?? previous?.prompt);
+  const skill = isSkillText(kind, id);
+  if (!name || name.length > 160 || (!skill && prompt.length > 30_000)) throw refused('素材名称或提示词长度无效');
+  if (!skill) {
+    if (input.skillPackage) throw refused('文件包只能保存为 Skill 或模板');
+    return { kind, name, prompt, skillPackage: null };
+  }
+  if (!prompt.trim() || prompt.includes('\0')) throw refused('正文为空或不是有效文本');
+  const brought = input.skillPackage === undefined ? updatePackageContent(previous?.skillPackage, prompt) : input.skillPackage;
+  return { kind, name, prompt, skillPackage: validateSkillPackage(brought, prompt) };
+}
+
+/** The name under which the project's folder is made or found. A project that the user removed never comes back by a save. */
+async function projectName(library: MediaLibrary, owner: string, catalog: Catalog, projectId: string, step: CommitStep) {
+  const entry = own(catalog.projects, projectKey(projectId));
+  if (!projectId) return entry?.name ?? '未分类素材';
+  if (!validId(projectId)) throw refused('项目编号无效');
+  let project = await library.getProject?.(owner, projectId);
+  const { staged } = step;
+  if (!project && staged?.sourceTaskId && staged.owner === owner)
+    project = await library.getResultProject?.(owner, projectId, staged.sourceTaskId);
+  library.assertOwner(owner);
+  if (!project) {
+    const { removed } = objectOf(await jsonFile<unknown>(library.projectsPath(owner), {}));
+    if (Array.isArray(removed) && removed.includes(projectId)) throw refused('项目已删除，请重新选择项目', 404);
+  }
+  const name = entry?.name ?? project?.name ?? step.projectHint?.name;
+  if (name === undefined) throw refused('项目不存在或不属于当前账号', 404);
+  return name;
+}
+
+type FileFields = Pick<AssetVersion, 'relative' | 'size' | 'mimeType' | 'contentHash' | 'storageProjectId'>;
+
+/** Gives a staged file its name for good. */
+async function place(
+  library: MediaLibrary,
+  owner: string,
+  project: CatalogProject,
+  asset: { id: string; name: string; version: number; projectId: string },
+  staged: StagedFile,
+): Promise<{ path: string; fields: FileFields }> {
+  if (staged.owner !== owner || staged.projectId !== asset.projectId) throw refused('保存目标已变化，请重试', 409);
+  let name: string;
+  let path: string;
+  do {
+    name = `${safeName(asset.name)}-${key(asset.id)}-v${asset.version}-${randomUUID().slice(0, 8)}${staged.ext}`;
+    path = await library.resolveProject(owner, project, join(staged.category, name));
+  } while (await exists(path));
+  library.assertOwner(owner);
+  await replaceFile(staged.file, path);
+  await syncFolder(dirname(path));
+  const relative = join(project.folder, staged.category, name);
+  const { size, mimeType, contentHash } = staged;
+  return { path, fields: { relative, size, mimeType, contentHash, storageProjectId: projectKey(asset.projectId) } };
+}
+
+function reviewed(input: AssetInput, previous: LibraryAsset | undefined, finished: boolean) {
+  const kept = input.inLibrary === true;
+  const reviewState = kept
+    ? 'kept'
+    : (previous?.reviewState ?? (input.reviewState === 'pending' || finished ? 'pending' : 'kept'));
+  const member = kept || (previous?.inLibrary ?? (input.inLibrary !== false && reviewState !== 'pending'));
+  return { reviewState, inLibrary: member } as const;
+}
+
+/** Holds the write queue. */
+export async function save(
+  library: MediaLibrary,
+  owner: string,
+  input: AssetInput,
+  old: LibraryAsset | null | undefined,
+  step: CommitStep = {},
+): Promise<SavedAsset | Prepared> {
+  library.assertOwner(owner);
+  const catalog = await library.catalog(owner);
+  const id = old?.id || input.id || randomUUID();
+  if (!validId(id)) throw refused('素材编号无效');
+  if (catalog.removed?.includes(id)) throw refused('此素材已从本地素材库移除，请重新导入后使用', 410);
+  const stored = own(catalog.assets, id);
+  if (!old && stored) return repeat(library, owner, catalog, stored, input);
+  const previous = stored ?? old ?? undefined;
+  if (previous && Number(input.version) !== previous.version) {
+    if (isReplay(input, previous)) return repeated(previous);
+    throw refused('素材已更新，请刷新后重试', 409);
+  }
+
+  const { kind, name, prompt, skillPackage } = describe(id, input, previous);
+  const projectId = stringOf(input.projectId ?? previous?.projectId);
+  const known = recordText(own(catalog.projects, projectKey(projectId)) ?? null);
+  const called = await projectName(library, owner, catalog, projectId, step);
+  const project = await ensureProjectFolders(library, owner, catalog, projectId, called);
+
+  const media = isDataUrl(input.dataUrl) || !previous || input.replaceMedia === true;
+  if (step.prepare && kind !== 'prompt' && media) {
+    if (recordText(project) !== known) await library.writeCatalog(owner, catalog);
+    return { prepared: true, project, kind, root: library.root };
+  }
+
+  const version = (previous?.version ?? (Number(input._cloudVersion) || 0)) + 1;
+  const placed = step.staged && (await place(library, owner, project, { id, name, version, projectId }, step.staged));
+  try {
+    const file: FileFields = placed?.fields ?? {
+      relative: previous?.relative ?? '',
+      size: previous?.size ?? 0,
+      mimeType: previous?.mimeType ?? '',
+      contentHash: previous?.contentHash ?? '',
+      storageProjectId: previous?.storageProjectId,
+    };
+    if (kind !== 'prompt' && !file.relative) throw refused('没有可保存的文件');
+    if (previous && !inLibrary(previous) && input.inLibrary === true && kind !== 'prompt' && !placed)
+      await storedFile(library, owner, previous, previous.version, catalog);
+
+    const now = new Date().toISOString();
+    const taskId = stringOf(input.taskId ?? previous?.taskId);
+    const { storageProjectId, ...fileFields } = file;
+    const record: AssetVersion = {
+      id,
+      name,
+      kind,
+      prompt,
+      projectId,
+      projectName: project.name,
+      version,
+      ...fileFields,
+      cloudOriginal: Boolean(previous?.cloudOriginal || input._cloudVersion || input.cloudSaved === true),
+      originalName: stringOf(input.originalName) || previous?.originalName || name,
+      favorite: Boolean(input.favorite ?? previous?.favorite),
+      sourceImageId: stringOf(input.sourceImageId ?? previous?.sourceImageId),
+      sourceImageOwner: owner,
+      taskId,
+      createdAt: previous?.createdAt ?? now,
+      updatedAt: now,
+      ...(storageProjectId && { storageProjectId }),
+      ...(skillPackage && { skillPackage }),
+      ...(isSkillText(kind, id) &&
+        previous?.skillNoteVersion && {
+          skillNote: previous.skillNote,
+          skillNoteVersion: previous.skillNoteVersion,
+          skillNoteUpdatedAt: previous.skillNoteUpdatedAt,
+        }),
+      ...(previous?.numberedFile && !placed && { numberedFile: previous.numberedFile }),
+      ...reviewed(input, previous, kind === 'video' && taskId !== ''),
+    };
+    const asset: LibraryAsset = { ...record, versions: [...versionsOf(previous), record] };
+    setOwn(catalog.assets, id, asset);
+    library.assertOwner(owner);
+    await writeProjectMarker(library, owner, project);
+    await library.writeCatalog(owner, catalog);
+    return { ok: true, asset: dto(asset) };
+  } catch (error) {
+    // A file that no record names would never be found again.
+    if (placed) await rm(placed.path, { force: true }).catch(() => {});
+    if (step.staged?.sourceTaskId && error instanceof Error) Object.assign(error, { saveStage: 'record_result' });
+    throw error;
+  }
+}
+
+/** Every version so far. The oldest catalogs kept only the asset itself. */
+export function versionsOf(asset: LibraryAsset | undefined): AssetVersion[] {
+  if (!asset) return [];
+  const { versions, ...record } = asset;
+  return versions ?? [record];
 }

@@ -7,12 +7,14 @@ import type { SaveFailure, SaveStage } from '../rules/save-failures.ts';
 import { type Pool, pool } from '../rules/queue.ts';
 import type { Catalog, LibraryAsset, PageAsset } from './asset.ts';
 import * as changes from './asset-changes.ts';
-import * as api from './api.ts';
-import * as commits from './commit.ts';
+import { handle, info } from './api.ts';
+import { content } from './content.ts';
 import type { ProjectReferenceDocument, ProjectUse } from './project-references.ts';
-import { createFolders, type FolderOptions } from './project-folders.ts';
+import { ensureProjectFolders, type FolderOptions } from './project-folders.ts';
 import * as saves from './staged-saves.ts';
 import { type CatalogProject, LibraryStorage, type StorageOptions } from './storage.ts';
+import { relocate } from './relocate.ts';
+import { renameAsset } from './rename.ts';
 import { AssetThumbnails } from './thumbnails.ts';
 import { type TransferBudgets, transferPolicy } from './transfers/policy.ts';
 
@@ -39,8 +41,8 @@ export interface LibraryOptions extends StorageOptions {
   origin: string;
   networkFetch: Fetch;
   /** Moves a file to the system's trash; rejects when it is still there. */
-  trashItem?: (path: string) => Promise<void>;
-  showItemInFolder?: (path: string) => Promise<void> | void;
+  trashItem: (path: string) => Promise<void>;
+  showItemInFolder: (path: string) => Promise<void> | void;
   /** What only the pages know of their projects. It runs while the write queue is held: it must ask the library nothing. */
   getProjectReferenceDocuments?: (owner: string) => Promise<ProjectReferenceDocument[]>;
   resolveProjectLocation?: (owner: string, token: string) => Promise<string> | string;
@@ -158,10 +160,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     } catch {}
   }
 
-  // Commits and project folders: only inside `exclusive`.
-  save(owner: string, input: AssetInput, old?: LibraryAsset | null): Promise<SavedAsset> {
-    return commits.save(this, owner, input, old);
-  }
+  /** Only inside `exclusive`; the caller writes the catalog. */
   ensureProjectFolders(
     owner: string,
     catalog: Catalog,
@@ -169,7 +168,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     name: string,
     options?: FolderOptions,
   ): Promise<CatalogProject> {
-    return createFolders(this, owner, catalog, projectId, name, options);
+    return ensureProjectFolders(this, owner, catalog, projectId, name, options);
   }
 
   // Staged saves: they take the queue themselves.
@@ -218,7 +217,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     name: unknown,
     options?: { taskNumberFilename?: boolean },
   ): Promise<{ ok: true; asset: PageAsset }> {
-    return changes.renameAsset(this, owner, id, name, options);
+    return renameAsset(this, owner, id, name, options);
   }
   trashAssets(owner: string, ids: unknown, options: { checkOnly: true }): Promise<changes.TrashWarnings>;
   trashAssets(owner: string, ids: unknown, options?: { confirmReferenced?: boolean }): Promise<changes.TrashOutcome>;
@@ -230,17 +229,17 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     return changes.trashAssets(this, owner, ids, options);
   }
   relocate(parent: string): Promise<LibraryInfo> {
-    return changes.relocate(this, parent);
+    return relocate(this, parent);
   }
 
   // The local API.
   handle(request: Request): Promise<Response | null> {
-    return api.handle(this, request);
+    return handle(this, request);
   }
   content(request: Request, owner: string, asset: LibraryAsset, version: number = asset.version): Promise<Response> {
-    return api.content(this, request, owner, asset, version);
+    return content(this, request, owner, asset, version);
   }
   info(): Promise<LibraryInfo> {
-    return api.info(this);
+    return info(this);
   }
 }

@@ -1,20 +1,101 @@
-import type { Catalog } from './asset.ts';
+/**
+ * A project's folder belongs to the user: they find it under the project's name, and whatever already stands there is theirs. A
+ * new project therefore reserves a folder by creating it, and never takes over one that exists.
+ */
+import { lstat, mkdir, rmdir } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { Failure } from '../rules/failure.ts';
+import { fileName, type NameRule } from '../rules/file-names.ts';
+import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
+import { type Catalog, categories } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import type { CatalogProject } from './storage.ts';
+import { readState, recordText } from './record-file.ts';
+import { atomicJson, type CatalogProject } from './storage.ts';
+
+export type ProjectMarker = CatalogProject & { owner: string };
 
 export interface FolderOptions {
   /** An absolute folder that the user chose to hold the new project's folder. */
   parent?: string;
-  writeMarker?: (file: string, marker: CatalogProject & { owner: string }) => Promise<void>;
+  writeMarker?: (file: string, marker: ProjectMarker) => Promise<void>;
 }
 
-export function createFolders(
-  _library: MediaLibrary,
-  _owner: string,
-  _catalog: Catalog,
-  _projectId: string,
-  _name: string,
-  _options: FolderOptions = {},
+export const projectKey = (projectId: string): string => projectId || 'unassigned';
+export const markerName = '项目.json';
+
+/** Unlike account folders, these are never looked up by name again: a cut may leave neither half a character nor a last dot. */
+const folderName: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
+const mostNames = 10_000;
+
+async function reserve(library: MediaLibrary, owner: string, base: string, projectName: string): Promise<string> {
+  const name = fileName(projectName, folderName);
+  for (let n = 1; n <= mostNames; n++) {
+    library.assertOwner(owner);
+    const candidate = n === 1 ? name : `${name} (${n})`;
+    try {
+      await mkdir(join(base, candidate));
+      return candidate;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+  throw new Failure('同名项目文件夹过多，请更换名称', { status: 400 });
+}
+
+async function baseFolder(library: MediaLibrary, owner: string, parent: string | undefined): Promise<string> {
+  const base = parent ?? library.accountRoot(owner);
+  if (!isAbsolute(base)) throw new Failure('项目保存位置无效，请重新选择文件夹', { status: 400 });
+  await library.assertOrdinaryPath(base);
+  if (parent === undefined) await mkdir(base, { recursive: true });
+  if (!(await lstat(base)).isDirectory()) throw new Failure('请选择一个可写的普通文件夹', { status: 400 });
+  return base;
+}
+
+/** Finds the project's folders, or creates them. A new entry joins `catalog`; the caller, who holds the write queue, stores it. */
+export async function ensureProjectFolders(
+  library: MediaLibrary,
+  owner: string,
+  catalog: Catalog,
+  projectId: string,
+  name: string,
+  options: FolderOptions = {},
 ): Promise<CatalogProject> {
-  throw new Error('not written yet');
+  library.assertOwner(owner);
+  let project = own(catalog.projects, projectKey(projectId));
+  if (!project) {
+    const base = await baseFolder(library, owner, options.parent);
+    const folder = await reserve(library, owner, base, name);
+    const root = join(base, folder);
+    project = { id: projectId, name, folder, root, layout: 'flat-v1' };
+    const made: string[] = [root];
+    try {
+      for (const category of categories) {
+        await mkdir(join(root, category));
+        made.push(join(root, category));
+      }
+      library.assertOwner(owner);
+      await (options.writeMarker ?? atomicJson)(join(root, markerName), { ...project, owner });
+    } catch (error) {
+      // Only what is still empty goes: a file in it may be the user's.
+      for (const path of made.reverse()) await rmdir(path).catch(() => {});
+      throw error;
+    }
+    setOwn(catalog.projects, projectKey(projectId), project);
+  }
+  project.name = name;
+  project.root ||= await library.resolve(owner, project.folder);
+  for (const category of categories) {
+    const path = await library.resolveProject(owner, project, category);
+    await mkdir(path, { recursive: true });
+  }
+  return project;
+}
+
+/** Brings the marker in the project's folder up to date; what the projects store added to it stays. */
+export async function writeProjectMarker(library: MediaLibrary, owner: string, project: CatalogProject): Promise<void> {
+  const file = await library.resolveProject(owner, project, markerName);
+  const current = objectOf(await readState<unknown>(file, null));
+  const projectKind = stringOf(current['projectKind']);
+  const marker = { ...project, owner, ...(projectKind && { projectKind }) };
+  if (recordText(current) !== recordText(marker)) await atomicJson(file, marker);
 }

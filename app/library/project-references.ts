@@ -1,3 +1,10 @@
+/**
+ * Which projects still use an asset? Drafts answer it, in the fields that are meant to hold references. Free text never
+ * protects a file, even when it happens to contain an id.
+ */
+import { resourceOf } from '../rules/cloud-paths.ts';
+import { isId, isObject, objectOf, own, stringOf } from '../rules/records.ts';
+
 /** One document of a project: a draft, a pending change, a storyboard, a script-asset store or a video queue's run. */
 export interface ProjectReferenceDocument {
   project: { id: string; name: string };
@@ -8,4 +15,118 @@ export interface ProjectReferenceDocument {
 export interface ProjectUse {
   id: string;
   name: string;
+}
+
+/** What the walk reads of the account's project records. */
+export interface ReferenceRecords {
+  projects?: Record<string, { id: string; name: string }>;
+  documents?: Record<string, { value?: unknown }>;
+  removed?: string[];
+}
+
+const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
+/** Every text in them is an id. */
+const idFields = words('assetId libraryId cloudAssetId sourceAssetId sourceImageId taskId referenceId firstFrameId lastFrameId');
+/** Texts in them are ids, and objects in them are references by their own `id`. */
+const collections = words(
+  `assets refs references referenceIds assetIds images saved chosen choices shotChoices characterLooks looks areas effects
+  source relay bindings selectedAssets selectedAssetIds`,
+);
+/** From shot to asset: the names of these fields aren't known before. */
+const choiceMaps = words('choices shotChoices');
+const texts = words('text prompt description script sourceText systemPrompt instructions assetNames');
+const addresses = words('dataUrl url contentUrl mediaUrl imageUrl videoUrl localVideoUrl');
+const passedOver = words('assetAliases excludedAssetIds');
+
+/** The id that an address stands for; only a library asset's own address can be taken out by an exclusion. */
+function addressed(address: string): { id: string; excludable: boolean } | null {
+  if (!/^(?:https?:\/\/|\/)/i.test(address)) return null;
+  const base = 'https://local.invalid';
+  const found = URL.canParse(address, base) ? resourceOf(new URL(address, base), null) : null;
+  if (!found || !isId(found.id)) return null;
+  if (found.kind === 'libraryAsset') return { id: found.id, excludable: true };
+  if (found.kind === 'jobImage') return { id: `${found.id}-${found.index}`, excludable: false };
+  return found.kind === 'userVideo' ? { id: found.id, excludable: false } : null;
+}
+
+/** Calls `visit` for every id that the document refers to. */
+function walkReferences(document: unknown, excluded: ReadonlySet<unknown>, visit: (id: string) => void): void {
+  const mention = (id: string) => {
+    if (!excluded.has(id)) visit(id);
+  };
+  const walk = (value: unknown, reference: boolean, choices: boolean): void => {
+    if (typeof value === 'string') {
+      if (reference) mention(value);
+      return;
+    }
+    if (Array.isArray(value)) {
+      for (const item of value) walk(item, reference, false);
+      return;
+    }
+    if (!isObject(value)) return;
+    const id = value['id'];
+    if (reference && typeof id === 'string') {
+      if (excluded.has(id)) return;
+      visit(id);
+    }
+    for (const [field, inner] of Object.entries(value)) {
+      if (passedOver.has(field) || texts.has(field)) continue;
+      if (choices && typeof inner === 'string') mention(inner);
+      if (idFields.has(field)) walk(inner, true, false);
+      else if (addresses.has(field) && typeof inner === 'string') {
+        const target = addressed(inner);
+        if (target && !(target.excludable && excluded.has(target.id))) visit(target.id);
+      } else if (collections.has(field)) walk(inner, true, choiceMaps.has(field));
+      else if (typeof inner === 'object') walk(inner, false, choices);
+    }
+  };
+  walk(document, false, false);
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : Object.values(objectOf(value)));
+
+const add = (map: Map<string, Set<string>>, from: string, to: string) => {
+  const known = map.get(from);
+  if (known) known.add(to);
+  else map.set(from, new Set([to]));
+};
+
+export function projectReferences(
+  data: ReferenceRecords,
+  ids: readonly string[],
+  additional: readonly ProjectReferenceDocument[],
+  assets: Readonly<Record<string, { sourceImageId?: string; taskId?: string }>>,
+): Map<string, ProjectUse[]> {
+  const uses = new Map(ids.map(id => [id, new Map<string, ProjectUse>()]));
+
+  // What an id leads to: the assets saved from that picture or task, and the assets that an alias stands for.
+  const leads = new Map<string, Set<string>>();
+  for (const id of uses.keys()) {
+    const asset = own(assets, id);
+    for (const source of [asset?.sourceImageId, asset?.taskId]) if (source) add(leads, source, id);
+  }
+  const removed = new Set(data.removed);
+  const drafts = Object.entries(data.projects ?? {}).map(([id, { name }]) => ({
+    project: { id, name },
+    value: own(data.documents ?? {}, `${id}:draft`)?.value,
+  }));
+  const documents = [...drafts, ...additional].filter(({ project, value }) => project?.id && value && !removed.has(project.id));
+  for (const { value } of documents)
+    for (const alias of listOf(objectOf(value)['assetAliases'])) {
+      const { id, cloudAssetId } = objectOf(alias);
+      if (typeof id === 'string' && typeof cloudAssetId === 'string') add(leads, id, cloudAssetId);
+    }
+
+  for (const { project, value } of documents) {
+    const use = { id: project.id, name: stringOf(project.name) || '未命名项目' };
+    const visited = new Set<string>();
+    const visit = (id: string): void => {
+      if (visited.has(id)) return;
+      visited.add(id);
+      uses.get(id)?.set(use.id, use);
+      leads.get(id)?.forEach(visit);
+    };
+    walkReferences(value, new Set(listOf(objectOf(value)['excludedAssetIds'])), visit);
+  }
+  return new Map([...uses].map(([id, projects]) => [id, [...projects.values()]]));
 }

@@ -3,7 +3,6 @@
  * what the disk gives back is hashed again before anybody is told that the work is saved.
  */
 import { createHash, type Hash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { type FileHandle, open, rm } from 'node:fs/promises';
 
 const headSize = 64;
@@ -13,14 +12,36 @@ export interface Proof {
   sha256: string;
 }
 
-export async function hashFile(path: string, signal?: AbortSignal): Promise<Proof> {
+export interface HashOptions {
+  signal?: AbortSignal;
+  /** Called for each piece; throws when nobody waits for the result any more. */
+  active?: () => void;
+}
+
+const pieceBytes = 1 << 20;
+
+/** Hashes one piece while the next is being read, in two buffers whatever the file's size. */
+export async function hashFile(path: string, { signal, active }: HashOptions = {}): Promise<Proof> {
   const hash = createHash('sha256');
+  const file = await open(path, 'r');
   let size = 0;
-  for await (const chunk of createReadStream(path, { highWaterMark: 1 << 20, signal })) {
-    hash.update(chunk);
-    size += chunk.length;
+  let next: ReturnType<typeof file.read<Buffer>> | undefined;
+  try {
+    const buffers = [Buffer.allocUnsafeSlow(pieceBytes), Buffer.allocUnsafeSlow(pieceBytes)];
+    next = file.read(buffers[0]!, 0, pieceBytes, 0);
+    for (let turn = 1; ; turn ^= 1) {
+      const { bytesRead, buffer } = await next;
+      if (!bytesRead) return { size, sha256: hash.digest('hex') };
+      size += bytesRead;
+      next = file.read(buffers[turn]!, 0, pieceBytes, size);
+      signal?.throwIfAborted();
+      active?.();
+      hash.update(buffer.subarray(0, bytesRead));
+    }
+  } finally {
+    await next?.catch(() => {});
+    await file.close();
   }
-  return { size, sha256: hash.digest('hex') };
 }
 
 export class ProvedFile {
@@ -69,7 +90,7 @@ export class ProvedFile {
 
   /** Whether the disk gives back what was received. */
   async verify(signal?: AbortSignal): Promise<boolean> {
-    const [received, stored] = [await this.close(), await hashFile(this.path, signal)];
+    const [received, stored] = [await this.close(), await hashFile(this.path, { signal })];
     return received.size === stored.size && received.sha256 === stored.sha256;
   }
 

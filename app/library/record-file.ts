@@ -71,7 +71,7 @@ export async function replaceFile(from: string, to: string): Promise<void> {
 }
 
 /** A rename is safe from a power cut only when the folder's own entry has reached the disk. Windows has no such call. */
-async function syncFolder(folder: string): Promise<void> {
+export async function syncFolder(folder: string): Promise<void> {
   if (process.platform === 'win32') return;
   const handle = await open(folder, 'r').catch(() => undefined);
   await handle?.sync().catch(() => {});

@@ -1,25 +1,434 @@
-import type { LibraryAsset } from './asset.ts';
-import type { AssetInput, MediaLibrary, ResultInput, SavedAsset, TransferProgress } from './media-library.ts';
+/**
+ * How media reaches the library. It is read into a partial file in the folder where it will stay, typed, flushed, checked and
+ * hashed twice, all outside the write queue; only what is proven is committed. What is being read already is joined, never read
+ * a second time.
+ */
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { deadline } from '../rules/deadline.ts';
+import { Failure } from '../rules/failure.ts';
+import { objectOf, own, stringOf } from '../rules/records.ts';
+import { type SaveStage, saveFailure } from '../rules/save-failures.ts';
+import { cloudRequest } from './api.ts';
+import { categoryOf, dto, format, type LibraryAsset, type MediaCategory } from './asset.ts';
+import { type CommitStep, type Prepared, save } from './commit.ts';
+import { storedFile } from './content.ts';
+import {
+  type AssetInput,
+  type KnownProject,
+  type MediaLibrary,
+  pair,
+  type ResultInput,
+  type ResultTransfer,
+  type SavedAsset,
+  type TransferProgress,
+  type VideoSaveEvent,
+} from './media-library.ts';
+import { validateMp4File } from './mp4.ts';
+import { ensureProjectFolders, projectKey } from './project-folders.ts';
+import { hashFile } from './proved-file.ts';
+import { recordText } from './record-file.ts';
+import { type CatalogProject, validId } from './storage.ts';
+import { readImageResult } from './transfers/image-reader.ts';
+import { readRemoteJson, stageMedia } from './transfers/policy.ts';
+import { readVideoResult } from './transfers/video-reader.ts';
 
-export function saveAsset(
-  _library: MediaLibrary,
-  _owner: string,
-  _input: AssetInput,
-  _old: LibraryAsset | null | undefined,
-  _request: Request,
-  _options?: { migration?: boolean },
-): Promise<SavedAsset> {
-  throw new Error('not written yet');
+const refused = (message: string, status = 400) => new Failure(message, { status });
+const moved = () => refused('项目保存位置已变化，请重试', 409);
+
+/** Gives `use` a new path in the project's folder. Whatever is left there afterwards goes; a commit has renamed it. */
+async function withPartialFile<T>(
+  library: MediaLibrary,
+  owner: string,
+  project: CatalogProject,
+  category: MediaCategory,
+  use: (path: string) => Promise<T>,
+): Promise<T> {
+  const path = await library.resolveProject(owner, project, join(category, `.保存中-${randomUUID()}.part`));
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    return await use(path);
+  } finally {
+    await rm(path, { force: true }).catch(() => {});
+  }
 }
-export function saveResult(
-  _library: MediaLibrary,
-  _owner: string,
-  _input: ResultInput,
-  _request: Request,
-  _options?: { onProgress?: (progress: TransferProgress) => void },
+
+async function commit(
+  library: MediaLibrary,
+  owner: string,
+  input: AssetInput,
+  old: LibraryAsset | null | undefined,
+  step: CommitStep = {},
 ): Promise<SavedAsset> {
-  throw new Error('not written yet');
+  const saved = await save(library, owner, input, old, step);
+  if ('prepared' in saved) throw refused('没有可保存的文件');
+  return saved;
 }
-export function saveImage(_library: MediaLibrary, _owner: string, _input: AssetInput, _request: Request): Promise<SavedAsset> {
-  throw new Error('not written yet');
+
+/** Looks a project up before the queue is taken: the cloud may take its time. */
+async function findProject(library: MediaLibrary, owner: string, id: string, signal: AbortSignal): Promise<KnownProject> {
+  const local = await library.getProject?.(owner, id);
+  library.assertOwner(owner);
+  if (local) return local;
+  const request = cloudRequest(library, owner, '/api/library/projects', signal);
+  const reply = await readRemoteJson(library.networkFetch, request, library.transferPolicy.statusMs).catch(cause => {
+    signal.throwIfAborted();
+    throw new Failure('无法确认项目，请联网后重试', { status: 503, cause });
+  });
+  library.assertOwner(owner);
+  const { projects } = objectOf(reply);
+  const found = (Array.isArray(projects) ? projects : []).map(objectOf).find(project => project['id'] === id);
+  if (!found) throw refused('项目不存在或不属于当前账号', 404);
+  return { id, name: stringOf(found['name']) };
+}
+
+// Assets of the pages
+
+async function transferAsset(
+  library: MediaLibrary,
+  owner: string,
+  input: AssetInput,
+  old: LibraryAsset | null | undefined,
+  request: Request,
+  migration: boolean,
+): Promise<SavedAsset> {
+  const active = () => {
+    library.assertOwner(owner);
+    request.signal.throwIfAborted();
+  };
+  const projectId = stringOf(input.projectId ?? old?.projectId);
+  if (projectId && !validId(projectId)) throw refused('项目编号无效');
+  const known = !projectId || own((await library.snapshot(owner)).projects, projectId);
+  const projectHint = known ? undefined : await findProject(library, owner, projectId, request.signal);
+
+  const prepared = await library.exclusive(() => save(library, owner, input, old, { prepare: true, projectHint }));
+  if (!('prepared' in prepared)) return prepared;
+  const { project, kind, root } = prepared satisfies Prepared;
+  const category = categoryOf(kind);
+  const inline = typeof input.dataUrl === 'string' && input.dataUrl.startsWith('data:');
+  const lane = library.transferPools[inline ? 'local' : migration ? 'migration' : 'library'];
+  return lane.run(request.signal, () =>
+    withPartialFile(library, owner, project, category, async file => {
+      const staged = await stageMedia({
+        file,
+        input: { dataUrl: stringOf(input.dataUrl), taskId: stringOf(input.taskId), _expectedHash: input._expectedHash },
+        kind,
+        request: cloudRequest(library, owner, '/', request.signal),
+        fetch: library.networkFetch,
+        assertActive: active,
+        format,
+        policy: library.transferPolicy,
+      });
+      return library.exclusive(async () => {
+        active();
+        const entry = own((await library.snapshot(owner)).projects, projectKey(projectId));
+        if (library.root !== root || entry?.root !== project.root) throw moved();
+        return commit(library, owner, input, old, { projectHint, staged: { ...staged, owner, projectId, category } });
+      });
+    }),
+  );
+}
+
+export async function saveAsset(
+  library: MediaLibrary,
+  owner: string,
+  input: AssetInput,
+  old: LibraryAsset | null | undefined,
+  request: Request,
+  options: { migration?: boolean } = {},
+): Promise<SavedAsset> {
+  library.assertOwner(owner);
+  const id = old?.id || input.id || randomUUID();
+  if (!validId(id)) throw refused('素材编号无效');
+  const fields: AssetInput = { ...input, id };
+  const inline = typeof input.dataUrl === 'string' && input.dataUrl.startsWith('data:');
+  const source = old || inline ? null : pair(owner, id);
+  const { projectId, dataUrl, taskId, kind = 'reference', _cloudVersion = 0, _expectedHash = '' } = input;
+  const signature = JSON.stringify([projectId, dataUrl, taskId, kind, _cloudVersion, _expectedHash]);
+
+  const running = source && library.assetSources.get(source);
+  if (running) {
+    if (running.signature !== signature) throw refused('素材编号已用于其他来源，请刷新后重试', 409);
+    await running.operation;
+    return library.exclusive(async () => {
+      library.assertOwner(owner);
+      request.signal.throwIfAborted();
+      if (!own((await library.snapshot(owner)).assets, id)) throw refused('素材记录已变化，请重试', 409);
+      return commit(library, owner, fields, null);
+    });
+  }
+
+  const token = Symbol(id);
+  const operation = transferAsset(library, owner, fields, old, request, options.migration === true);
+  library.assetTransfers.set(token, { operation });
+  if (source) library.assetSources.set(source, { signature, operation });
+  try {
+    return await operation;
+  } finally {
+    library.assetTransfers.delete(token);
+    if (source && library.assetSources.get(source)?.operation === operation) library.assetSources.delete(source);
+  }
+}
+
+// Generated videos
+
+interface VideoHooks {
+  onProgress?: (progress: TransferProgress) => void;
+  onEvent?: (event: Omit<VideoSaveEvent, 'taskId'>) => void;
+}
+
+function checkResult({ id, projectId, taskId, _upscaleSourceTaskId: source, _optionalUpscaleId: optional }: ResultInput): void {
+  if (![id, projectId, taskId].every(value => validId(value))) throw refused('自动保存任务或项目无效');
+  if (optional && (!source || !/^up-[0-9a-f-]{36}$/.test(optional))) throw refused('视频超分任务编号无效');
+  if (!source) return;
+  const upscale = `${optional || source}-upscale-`;
+  if (!validId(source) || !taskId.startsWith(upscale) || !/^[1-9]\d*$/.test(taskId.slice(upscale.length)))
+    throw refused('视频超分任务来源无效');
+}
+
+/** What is stored already, or null when the film has to be read. A film that the user put in the trash stays there. */
+async function savedResult(library: MediaLibrary, owner: string, input: ResultInput) {
+  const catalog = await library.snapshot(owner);
+  if (catalog.removed?.includes(input.id)) throw refused('文件已移入回收站，不会重新保存', 410);
+  const stored = own(catalog.assets, input.id);
+  if (!stored) return { catalog, stored, whole: null };
+  if (stored.taskId !== input.taskId || stored.projectId !== input.projectId)
+    throw refused('保存任务编号已用于其他项目或任务', 409);
+  try {
+    await storedFile(library, owner, stored, stored.version, catalog);
+  } catch (error) {
+    // Moved away or cut short: it is read again, as the next version.
+    if (![404, 409].includes(Number(objectOf(error)['status']))) throw error;
+    return { catalog, stored, whole: null };
+  }
+  return { catalog, stored, whole: { ok: true, asset: dto(stored), duplicate: true } satisfies SavedAsset };
+}
+
+export async function saveResultFile(
+  library: MediaLibrary,
+  owner: string,
+  input: ResultInput,
+  request: Request,
+  hooks: VideoHooks,
+): Promise<SavedAsset> {
+  library.assertOwner(owner);
+  checkResult(input);
+  const { projectId, taskId, _upscaleSourceTaskId, _optionalUpscaleId, ...fields } = input;
+  const sourceTaskId = _upscaleSourceTaskId || taskId;
+  let stage: SaveStage = 'prepare_file';
+  const active = () => {
+    library.assertOwner(owner);
+    request.signal.throwIfAborted();
+  };
+  const projectStands = async () => {
+    active();
+    const project =
+      (await library.getResultProject?.(owner, projectId, sourceTaskId)) ?? (await library.getProject?.(owner, projectId));
+    active();
+    if (!project) throw refused('项目已删除或不属于当前账号', 404);
+  };
+
+  const transfer = async (project: CatalogProject) =>
+    withPartialFile(library, owner, project, '视频', async file => {
+      let handle: FileHandle | undefined = await open(file, 'wx+');
+      try {
+        stage = 'read_body';
+        const { size, head, contentHash } = await readVideoResult({
+          fetch: library.resultNetworkFetch ?? library.networkFetch,
+          request: cloudRequest(library, owner, `/api/user/tasks/${encodeURIComponent(taskId)}/content`, request.signal),
+          handle,
+          assertActive: active,
+          onProgress: hooks.onProgress,
+          onEvent: hooks.onEvent,
+        });
+        stage = 'validate_file';
+        const { mimeType, ext } = format(head);
+        if (!mimeType.startsWith('video/')) throw refused('成片内容不是视频，未确认保存', 422);
+        stage = 'flush_file';
+        await handle.sync();
+        await handle.close();
+        handle = undefined;
+        stage = 'validate_file';
+        if (mimeType === 'video/mp4') await validateMp4File(file, size);
+        stage = 'verify_file';
+        if (input._expectedHash && input._expectedHash !== contentHash) throw refused('成片校验不一致，请重试保存', 502);
+        const stored = await hashFile(file, { signal: request.signal, active });
+        if (stored.sha256 !== contentHash) throw refused('本地文件写入校验失败，请重试', 500);
+
+        stage = 'publish_file';
+        await projectStands();
+        return await library.exclusive(async () => {
+          await projectStands();
+          const now = await savedResult(library, owner, input);
+          if (now.whole) return now.whole;
+          if (own(now.catalog.projects, projectId)?.root !== project.root) throw moved();
+          const staged = { owner, projectId, category: '视频', file, size, mimeType, ext, contentHash, sourceTaskId } as const;
+          const video = { ...fields, projectId, taskId, kind: 'video', reviewState: 'pending', inLibrary: false };
+          return commit(library, owner, { ...video, version: now.stored?.version }, now.stored, { staged });
+        });
+      } finally {
+        await handle?.close().catch(() => {});
+      }
+    });
+
+  try {
+    await projectStands();
+    const { catalog, whole } = await savedResult(library, owner, input);
+    if (whole) return whole;
+    const project = own(catalog.projects, projectId);
+    if (!project) throw refused('项目保存目录尚未建立', 409);
+    return await transfer(project);
+  } catch (error) {
+    if (error instanceof Error && !objectOf(error)['saveStage']) Object.assign(error, { saveStage: stage });
+    throw error;
+  }
+}
+
+export async function saveResult(
+  library: MediaLibrary,
+  owner: string,
+  input: ResultInput,
+  request: Request,
+  options: { onProgress?: (progress: TransferProgress) => void } = {},
+): Promise<SavedAsset> {
+  library.assertOwner(owner);
+  const { taskId } = input;
+  const name = pair(owner, taskId);
+  const running = library.resultTransfers.get(name);
+  if (running) return running.operation;
+
+  const began = Date.now();
+  const report = (event: Omit<VideoSaveEvent, 'taskId'>) => library.reportVideoSave({ taskId, ...event });
+  const onProgress = (now: TransferProgress) => {
+    Object.assign(transfer, now);
+    options.onProgress?.(now);
+  };
+  const figures = () => ({
+    downloadedBytes: transfer.downloadedBytes,
+    totalBytes: transfer.totalBytes,
+    elapsedMs: Date.now() - began,
+  });
+  const run = async (): Promise<SavedAsset> => {
+    try {
+      const saved = await saveResultFile(library, owner, input, request, { onProgress, onEvent: report });
+      report({ stage: 'publish_file', outcome: 'saved', ...figures() });
+      return saved;
+    } catch (error) {
+      if (!request.signal.aborted && library.getOwner() === owner)
+        report({ outcome: 'failed', ...saveFailure(error, 'prepare_file'), ...figures() });
+      throw error;
+    } finally {
+      if (library.resultTransfers.get(name) === transfer) library.resultTransfers.delete(name);
+    }
+  };
+  const transfer: ResultTransfer = { downloadedBytes: 0, totalBytes: 0, operation: Promise.resolve().then(run) };
+  library.resultTransfers.set(name, transfer);
+  return transfer.operation;
+}
+
+// Generated images
+
+const otherImage = () => refused('图片编号已用于其他图片或项目', 409);
+
+async function saveImageFile(
+  library: MediaLibrary,
+  owner: string,
+  input: AssetInput & { id: string; projectId: string },
+  request: Request,
+): Promise<SavedAsset> {
+  const { id, projectId } = input;
+  const stop = new AbortController();
+  const limit = deadline(request.signal, { totalMs: library.transferPolicy.imageTotalMs });
+  const signal = AbortSignal.any([limit.signal, stop.signal]);
+  const active = () => {
+    library.assertOwner(owner);
+    signal.throwIfAborted();
+  };
+  const projectStands = async (): Promise<KnownProject> => {
+    active();
+    const project = await library.getProject?.(owner, projectId);
+    active();
+    if (!project) throw refused('项目已删除或不属于当前账号', 404);
+    return project;
+  };
+  const prepare = async () => {
+    const { name } = await projectStands();
+    const catalog = await library.catalog(owner);
+    if (catalog.removed?.includes(id)) throw refused('此素材已从本地素材库移除，请重新导入后使用', 410);
+    const stored = own(catalog.assets, id);
+    if (stored) {
+      if (stored.projectId !== projectId || stored.sourceImageId !== stringOf(input.sourceImageId)) throw otherImage();
+      return commit(library, owner, input, null);
+    }
+    const known = recordText(own(catalog.projects, projectId) ?? null);
+    const project = await ensureProjectFolders(library, owner, catalog, projectId, name);
+    if (recordText(project) !== known) await library.writeCatalog(owner, catalog);
+    return project;
+  };
+
+  try {
+    const project = await library.exclusive(prepare);
+    if ('ok' in project) return project;
+    const { root } = library;
+    return await withPartialFile(library, owner, project, '图片', async file => {
+      let handle: FileHandle | undefined = await open(file, 'wx+');
+      try {
+        const { size, head, contentHash } = await readImageResult({
+          fetch: library.networkFetch,
+          request: cloudRequest(library, owner, stringOf(input.dataUrl), signal),
+          handle,
+          assertActive: active,
+          policy: library.transferPolicy,
+        });
+        const { mimeType, ext } = format(head);
+        if (!mimeType.startsWith('image/')) throw refused('返回内容不是图片，未确认保存', 422);
+        await handle.sync();
+        await handle.close();
+        handle = undefined;
+        const stored = await hashFile(file, { signal, active });
+        if (stored.sha256 !== contentHash || (input._expectedHash && input._expectedHash !== contentHash))
+          throw refused('图片写入校验失败，请重试保存', 500);
+        return await library.exclusive(async () => {
+          await projectStands();
+          const entry = own((await library.snapshot(owner)).projects, projectId);
+          if (library.root !== root || entry?.root !== project.root) throw moved();
+          const staged = { owner, projectId, category: '图片', file, size, mimeType, ext, contentHash } as const;
+          return commit(library, owner, input, null, { staged });
+        });
+      } finally {
+        await handle?.close().catch(() => {});
+      }
+    });
+  } finally {
+    limit.close();
+    stop.abort();
+  }
+}
+
+export async function saveImage(library: MediaLibrary, owner: string, input: AssetInput, request: Request): Promise<SavedAsset> {
+  library.assertOwner(owner);
+  const { id, projectId } = input;
+  if (!validId(id) || !validId(projectId)) throw refused('图片或项目编号无效');
+  const name = stringOf(input.name).trim();
+  if (!name || name.length > 160 || stringOf(input.prompt).length > 30_000) throw refused('素材名称或提示词长度无效');
+
+  const signature = JSON.stringify([projectId, input.dataUrl]);
+  const running = library.imageTransfers.get(pair(owner, id));
+  if (running) {
+    if (running.signature !== signature) throw otherImage();
+    await running.operation;
+    request.signal.throwIfAborted();
+    return library.exclusive(() => commit(library, owner, input, null));
+  }
+  const operation = library.transferPools.image.run(request.signal, () =>
+    saveImageFile(library, owner, { ...input, id, projectId }, request),
+  );
+  const transfer = { signature, operation };
+  library.imageTransfers.set(pair(owner, id), transfer);
+  try {
+    return await operation;
+  } finally {
+    if (library.imageTransfers.get(pair(owner, id)) === transfer) library.imageTransfers.delete(pair(owner, id));
+  }
 }

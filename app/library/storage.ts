@@ -3,14 +3,14 @@
  * No path that comes from a record, a page or the cloud leads out of the account's folder or through a link.
  */
 import { createHash } from 'node:crypto';
-import { lstat, mkdir } from 'node:fs/promises';
+import { lstat, mkdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
-import { isId, own } from '../rules/records.ts';
+import { isId, isObject, objectOf, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, preserveJournalSnapshots } from './journal-backups.ts';
-import { isMissing, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
+import { isMissing, LocalIndexFailure, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
 
 /** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
@@ -72,7 +72,7 @@ export interface StorageOptions {
 /** Numbered videos carry the number the user knows instead of a key; the record must name this very file. */
 const numberedName = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?(?:-版本\d{1,5})?\.[A-Za-z0-9]+$/;
 
-function isNumberedVideo(record: StoredVersion, asset: StoredAsset, name: string): boolean {
+export function isNumberedVideo(record: StoredVersion, asset: StoredAsset, name: string): boolean {
   const mark = record.numberedFile;
   return (
     asset.kind === 'video' && Boolean(asset.taskId) && mark?.assetId === asset.id && mark.name === name && numberedName.test(name)
@@ -93,6 +93,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   readonly configFile: string;
   readonly getOwner: () => string;
   private readonly queue = serial();
+  private read?: { stamp: string; catalog: LibraryCatalog<Asset> };
 
   constructor(options: StorageOptions) {
     this.root = options.root;
@@ -103,8 +104,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
 
   /** Chooses the root: the recorded one, else an older library that already stands, else the folder on the desktop. */
   async init(): Promise<void> {
-    const settings = await readRecord<{ root?: string }>(this.configFile, {});
-    if (settings.root) this.root = settings.root;
+    const { root } = objectOf(await readRecord<unknown>(this.configFile, {}));
+    if (typeof root === 'string' && root) this.root = root;
     else if (this.legacyRoot && !(await exists(this.root)) && (await exists(this.legacyRoot))) {
       this.root = this.legacyRoot;
       await writeRecord(this.configFile, { root: this.root });
@@ -128,41 +129,75 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return join(this.accountRoot(owner), '素材索引.json');
   }
 
+  /** The account's projects and their documents. */
+  projectsPath(owner: string): string {
+    return join(this.accountRoot(owner), '项目与草稿.json');
+  }
+
   /** The catalog as it stands on disk: a fresh copy each time, to be changed and written back inside `exclusive`. */
-  catalog(owner: string): Promise<LibraryCatalog<Asset>> {
-    return readRecord<LibraryCatalog<Asset>>(this.indexPath(owner), { version: 1, projects: {}, assets: {} });
+  async catalog(owner: string): Promise<LibraryCatalog<Asset>> {
+    const found = await readRecord<Partial<LibraryCatalog<Asset>>>(this.indexPath(owner), {});
+    const whole = isObject(found) && [found.projects, found.assets].every(part => part === undefined || isObject(part));
+    if (!whole) throw new LocalIndexFailure('invalid_json', new Error('Invalid catalog structure'));
+    return { ...found, version: 1, projects: found.projects ?? {}, assets: found.assets ?? {} };
+  }
+
+  async writeCatalog(owner: string, catalog: LibraryCatalog<Asset>): Promise<void> {
+    this.assertOwner(owner);
+    this.read = undefined;
+    await atomicJson(this.indexPath(owner), catalog);
+  }
+
+  /**
+   * The catalog for those who only read: one copy serves all of them until the file changes, so that showing thousands of
+   * pictures doesn't parse thousands of records thousands of times. Never change it.
+   */
+  async snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
+    const file = this.indexPath(owner);
+    const entry = await stat(file, { bigint: true }).catch(() => null);
+    if (!entry) return this.catalog(owner);
+    // Taken before reading: what is read may be newer than its stamp, never older.
+    const stamp = [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
+    if (this.read?.stamp === stamp) return this.read.catalog;
+    const catalog = await this.catalog(owner);
+    this.read = { stamp, catalog };
+    return catalog;
   }
 
   assertOwner(owner: string): void {
     if (!owner || owner !== this.getOwner()) throw new Failure('登录账号已变化，请重新打开本地文件', { status: 401 });
   }
 
-  async resolve(owner: string, relative: string): Promise<string> {
+  async resolve(owner: string, relative: string, seen?: Set<string>): Promise<string> {
     const full = inside(this.accountRoot(owner), relative, '素材路径无效');
-    await this.assertOrdinaryPath(full);
+    await this.assertOrdinaryPath(full, seen);
     return full;
   }
 
-  async resolveProject(owner: string, project: CatalogProject, relative: string): Promise<string> {
+  async resolveProject(owner: string, project: CatalogProject, relative: string, seen?: Set<string>): Promise<string> {
     this.assertOwner(owner);
-    const base = project.root || (await this.resolve(owner, project.folder));
+    const base = project.root || (await this.resolve(owner, project.folder, seen));
     const full = inside(base, relative, '项目路径无效');
-    await this.assertOrdinaryPath(full);
+    await this.assertOrdinaryPath(full, seen);
     this.assertOwner(owner);
     return full;
   }
 
-  /** Finds the file of one stored version, and refuses a record that points anywhere but to this asset's own file. */
+  /**
+   * Finds the file of one stored version, and refuses a record that points anywhere but to this asset's own file. Listings pass
+   * the catalog they have read and one `seen` for all their files.
+   */
   async resolveRecord(
     owner: string,
     record: StoredVersion,
     asset: StoredAsset,
-    snapshot?: LibraryCatalog<Asset>,
+    snapshot?: Readonly<LibraryCatalog<Asset>>,
+    seen?: Set<string>,
   ): Promise<string> {
     this.assertOwner(owner);
     const relative = record.relative ?? '';
-    if (!record.storageProjectId) return this.resolve(owner, relative);
-    const catalog = snapshot ?? (await this.catalog(owner));
+    if (!record.storageProjectId) return this.resolve(owner, relative, seen);
+    const catalog = snapshot ?? (await this.snapshot(owner));
     const project = own(catalog.projects, record.storageProjectId);
     const [folder, category, name, ...more] = relative.split(/[\\/]/);
     const belongs =
@@ -173,13 +208,17 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       more.length === 0 &&
       (name.includes(`-${key(asset.id)}-v`) || (category === '视频' && isNumberedVideo(record, asset, name)));
     if (!belongs) throw new Failure('素材路径不属于当前项目', { status: 403 });
-    return this.resolveProject(owner, project, join(category!, name));
+    return this.resolveProject(owner, project, join(category!, name), seen);
   }
 
-  /** A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. */
-  async assertOrdinaryPath(path: string): Promise<void> {
+  /**
+   * A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. `seen` remembers the
+   * folders that this very listing has examined.
+   */
+  async assertOrdinaryPath(path: string, seen?: Set<string>): Promise<void> {
+    const full = resolvePath(path);
     const steps: string[] = [];
-    for (let step = resolvePath(path); step !== parse(step).root; step = dirname(step)) steps.unshift(step);
+    for (let step = full; step !== parse(step).root && !seen?.has(step); step = dirname(step)) steps.unshift(step);
     for (const step of steps) {
       const entry = await lstat(step).catch(error => {
         if (isMissing(error)) return undefined;
@@ -187,6 +226,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       });
       if (!entry) return;
       if (entry.isSymbolicLink()) throw new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
+      if (step !== full) seen?.add(step);
     }
   }
 }

@@ -1,5 +1,108 @@
+/**
+ * Small pictures of images and films, made here so that no page decodes originals. They live in memory alone, within a budget,
+ * and can be made again at any time.
+ */
+import { spawn } from 'node:child_process';
+import { Failure } from '../rules/failure.ts';
+import { pool, shared } from '../rules/queue.ts';
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+const limits = { running: 2, entries: 256, bytes: 32 << 20, onePreview: 2 << 20, edge: 320, frameBytes: 1 << 20, frameMs: 8000 };
+
+/** Loaded with the first preview: the program starts, and saves, without it. */
+const pictures = async () => {
+  const { default: sharp } = await import('sharp');
+  sharp.cache(false); // it would keep files open, and Windows can't move an open file
+  return sharp;
+};
+
+const installed = async (): Promise<string> => {
+  try {
+    return (await import('@ffmpeg-installer/ffmpeg')).default.path;
+  } catch {
+    return 'ffmpeg';
+  }
+};
+
+const frameArguments = (file: string): string[] => [
+  ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-protocol_whitelist', 'file,pipe', '-threads', '1', '-ss', '0'],
+  ...['-i', file, '-frames:v', '1', '-vf', `scale=${limits.edge}:${limits.edge}:force_original_aspect_ratio=decrease`],
+  ...['-threads', '1', '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1'],
+];
+
+export interface ThumbnailOptions {
+  /** The FFmpeg program. */
+  program?: () => Promise<string>;
+  frameMs?: number;
+}
+
 export class AssetThumbnails {
-  get(_key: string, _file: string, _video: boolean): Promise<Uint8Array<ArrayBuffer>> {
-    throw new Error('not written yet');
+  private readonly cache = new Map<string, Bytes>();
+  private cachedBytes = 0;
+  private readonly jobs = pool(limits.running);
+  private readonly join = shared<Bytes>();
+
+  constructor(private readonly options: ThumbnailOptions = {}) {}
+
+  /** PNG of an image, JPEG of a film. `key` must change whenever the file does. */
+  async get(key: string, file: string, video: boolean): Promise<Bytes> {
+    const cached = this.cache.get(key);
+    if (!cached) return this.join(key, () => this.jobs.run(undefined, () => this.make(key, file, video)));
+    this.cache.delete(key);
+    this.cache.set(key, cached);
+    return cached;
+  }
+
+  private async make(key: string, file: string, video: boolean): Promise<Bytes> {
+    const source = video ? await this.videoFrame(file) : file;
+    const sharp = await pictures();
+    const { edge } = limits;
+    const small = sharp(source).rotate().resize({ width: edge, height: edge, fit: 'inside', withoutEnlargement: true });
+    const encoded = video ? small.jpeg({ quality: 72 }) : small.png();
+    const bytes = await encoded.toBuffer().catch(cause => {
+      throw new Failure('无法生成图片预览', { cause });
+    });
+    if (bytes.length > limits.onePreview) throw new Failure('图片预览过大');
+    const preview = new Uint8Array(bytes);
+    this.keep(key, preview);
+    return preview;
+  }
+
+  private keep(key: string, preview: Bytes): void {
+    this.cache.set(key, preview);
+    this.cachedBytes += preview.length;
+    for (const [oldest, bytes] of this.cache) {
+      if (this.cache.size <= limits.entries && this.cachedBytes <= limits.bytes) return;
+      this.cache.delete(oldest);
+      this.cachedBytes -= bytes.length;
+    }
+  }
+
+  /** The first frame as JPEG. The program may read local files only. */
+  async videoFrame(file: string): Promise<Uint8Array> {
+    const program = await (this.options.program ?? installed)();
+    return new Promise((resolve, reject) => {
+      const child = spawn(program, frameArguments(file), { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] });
+      const parts: Buffer[] = [];
+      let size = 0;
+      const fail = (message: string) => {
+        clearTimeout(timer);
+        child.kill('SIGKILL');
+        reject(new Failure(message));
+      };
+      const timer = setTimeout(() => fail('视频封面读取超时'), this.options.frameMs ?? limits.frameMs);
+      child.stdout.on('data', (part: Buffer) => {
+        parts.push(part);
+        size += part.length;
+        if (size > limits.frameBytes) fail('视频封面过大');
+      });
+      child.on('error', () => fail('视频封面组件不可用'));
+      child.on('close', code => {
+        if (code !== 0 || !size) return fail('无法读取视频封面');
+        clearTimeout(timer);
+        resolve(Buffer.concat(parts));
+      });
+    });
   }
 }

@@ -1,0 +1,96 @@
+/** Serves the stored bytes of one version, or a small picture of it, to players, pages and the program's own savers. */
+import { lstat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { fileBody } from '../road/file-body.ts';
+import { Failure } from '../rules/failure.ts';
+import { readRange } from '../rules/http-range.ts';
+import type { AssetVersion, Catalog, LibraryAsset } from './asset.ts';
+import type { MediaLibrary } from './media-library.ts';
+import { isMissing } from './record-file.ts';
+import { safeName } from './storage.ts';
+
+export interface StoredFile {
+  path: string;
+  record: AssetVersion;
+  modifiedMs: number;
+}
+
+export const versionOf = (asset: LibraryAsset, version: number): AssetVersion | undefined =>
+  asset.version === version ? asset : asset.versions?.find(record => record.version === version);
+
+/** Proves that a version's file is where the record says and has its full length. */
+export async function storedFile(
+  library: MediaLibrary,
+  owner: string,
+  asset: LibraryAsset,
+  version: number = asset.version,
+  catalog?: Readonly<Catalog>,
+): Promise<StoredFile> {
+  const record = versionOf(asset, version);
+  if (!record?.relative) throw new Failure('该版本没有文件', { status: 404 });
+  const path = await library.resolveRecord(owner, record, asset, catalog ?? (await library.snapshot(owner)));
+  const entry = await lstat(path).catch(error => {
+    if (!isMissing(error)) throw error;
+    throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 404 });
+  });
+  if (!entry.isFile() || entry.size !== record.size) throw new Failure('本地文件不完整，请从原文件重新导入', { status: 409 });
+  return { path, record, modifiedMs: entry.mtimeMs };
+}
+
+async function thumbnail(library: MediaLibrary, request: Request, owner: string, file: StoredFile): Promise<Response> {
+  const { path, record, modifiedMs } = file;
+  const video = record.mimeType.startsWith('video/');
+  if (!video && !record.mimeType.startsWith('image/')) throw new Failure('此素材没有图片预览', { status: 415 });
+  const key = JSON.stringify([owner, path, record.contentHash, record.size, modifiedMs]);
+  const picture = await library.thumbnails.get(key, path, video);
+  library.assertOwner(owner);
+  return new Response(request.method === 'HEAD' ? null : picture, {
+    headers: {
+      'Content-Type': picture[0] === 0xff ? 'image/jpeg' : 'image/png',
+      'Content-Length': String(picture.length),
+      'Cache-Control': 'no-store',
+      'X-Davedu-Storage': 'local-thumbnail',
+    },
+  });
+}
+
+/** A half character has no percent-encoding. */
+const headerName = (name: string) => encodeURIComponent(name.replace(/\p{Surrogate}/gu, ''));
+
+export async function content(
+  library: MediaLibrary,
+  request: Request,
+  owner: string,
+  asset: LibraryAsset,
+  version: number,
+): Promise<Response> {
+  const file = await storedFile(library, owner, asset, version);
+  const query = new URL(request.url).searchParams;
+  if (query.get('thumbnail') === '1') return thumbnail(library, request, owner, file);
+
+  const { size, mimeType, contentHash } = file.record;
+  // Whoever reads in parts must notice when another version took the file's place.
+  const tag = contentHash ? `"${contentHash}"` : '';
+  const condition = request.headers.get('if-range');
+  const changed = condition !== null && condition !== tag;
+  const range = readRange(changed ? null : request.headers.get('range'), size);
+  if (range === 'unsatisfiable')
+    return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${size}`, 'Cache-Control': 'no-store' } });
+
+  const { start, end } = range === 'whole' ? { start: 0, end: size - 1 } : range;
+  const headers = new Headers({
+    'Content-Type': mimeType,
+    'Content-Length': String(end - start + 1),
+    'Accept-Ranges': 'bytes',
+    'Cache-Control': 'no-store',
+    'X-Content-Type-Options': 'nosniff',
+    'X-Davedu-Storage': 'local',
+  });
+  if (tag) headers.set('ETag', tag);
+  if (range !== 'whole') headers.set('Content-Range', `bytes ${start}-${end}/${size}`);
+  if (query.get('download') === '1')
+    headers.set('Content-Disposition', `attachment; filename*=UTF-8''${headerName(safeName(asset.name) + extname(file.path))}`);
+  library.assertOwner(owner);
+  const body = request.method === 'HEAD' || !size ? null : fileBody(file.path, start, end);
+  return new Response(body, { status: range === 'whole' ? 200 : 206, headers });
+}

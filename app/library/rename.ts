@@ -1,0 +1,208 @@
+/**
+ * Renaming an asset renames the user's files. Each file first gets its new name beside the old one, then the catalog changes, and
+ * only then the old names go: whenever the program is stopped in between, the catalog names files that exist.
+ */
+import { randomUUID } from 'node:crypto';
+import { constants, copyFile, link, lstat, open, rename, rm, unlink } from 'node:fs/promises';
+import { basename, dirname, extname, join } from 'node:path';
+import { Failure } from '../rules/failure.ts';
+import { own, setOwn, stringOf } from '../rules/records.ts';
+import { type AssetVersion, dto, type LibraryAsset, type PageAsset } from './asset.ts';
+import { managedFile, storedPaths } from './asset-changes.ts';
+import { versionsOf } from './commit.ts';
+import type { MediaLibrary } from './media-library.ts';
+import { isMissing, replaceFile, syncFolder } from './record-file.ts';
+import { isNumberedVideo, key, type StoredVersion, safeName, validId } from './storage.ts';
+
+const refused = (message: string, status = 400) => new Failure(message, { status });
+
+const workNumber = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
+const optionalUpscale = /^up-[0-9a-f-]{36}-upscale-\d+$/;
+const keyedTail = /v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
+const mostVersions = 10_000;
+
+interface Move {
+  from: string;
+  to: string;
+  /** As the catalog will tell it. */
+  record: StoredVersion & { relative: string };
+}
+
+async function present(path: string, file: string): Promise<'free' | 'taken' | 'same'> {
+  const [there, here] = await Promise.all(
+    [path, file].map(name =>
+      lstat(name, { bigint: true }).catch(error => {
+        if (!isMissing(error)) throw error;
+        return null;
+      }),
+    ),
+  );
+  if (!there) return 'free';
+  return here && there.ino && there.ino === here.ino && there.dev === here.dev ? 'same' : 'taken';
+}
+
+/** The same name in other letters, on a disk that takes both for one. */
+const onlyLetters = ({ from, to }: Move): boolean => from !== to && from.toLowerCase() === to.toLowerCase();
+
+/** A second name for a file. Where the disk has no links it is a copy, which takes its name only when it is whole. */
+async function addName(from: string, to: string): Promise<void> {
+  try {
+    return await link(from, to);
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (!['EXDEV', 'ENOTSUP', 'ENOSYS', 'EPERM', 'EACCES', 'EMLINK'].includes(code)) throw error;
+  }
+  const partial = join(dirname(to), `.保存中-${randomUUID()}.part`);
+  try {
+    await copyFile(from, partial, constants.COPYFILE_EXCL);
+    const copy = await open(partial, 'r+');
+    await copy.sync().finally(() => copy.close());
+    await (await open(to, 'wx')).close(); // takes the name: fails when somebody else has it
+    await replaceFile(partial, to).catch(async error => {
+      await rm(to, { force: true });
+      throw error;
+    });
+  } finally {
+    await rm(partial, { force: true });
+  }
+}
+
+async function plan(
+  library: MediaLibrary,
+  owner: string,
+  asset: LibraryAsset,
+  name: string,
+  numbered: boolean,
+): Promise<Map<string, Move>> {
+  const moves = new Map<string, Move>();
+  const taken = new Set<string>();
+  for (const relative of storedPaths(asset)) {
+    const from = await managedFile(library, owner, asset, relative);
+    if (!from) continue;
+    const version = versionsOf(asset).find(record => record.relative === relative) ?? asset;
+    const { storageProjectId } = version;
+    const target = async (file: string, numberedFile?: StoredVersion['numberedFile']): Promise<Move> => {
+      const record = { relative: join(dirname(relative), file), storageProjectId, numberedFile };
+      return { from, to: await library.resolveRecord(owner, record, asset), record };
+    };
+
+    let move: Move | undefined;
+    if (numbered) {
+      const extension = extname(from);
+      for (let n = 1; n <= mostVersions && !move; n++) {
+        const file = `${name}${n === 1 ? '' : `-版本${n}`}${extension}`;
+        const candidate = await target(file, { assetId: asset.id, name: file });
+        if (taken.has(candidate.to)) continue;
+        if (candidate.to === from || (await present(candidate.to, from)) !== 'taken') move = candidate;
+      }
+      if (!move) throw refused('同编号视频版本过多，请整理后重试');
+    } else {
+      const tail = keyedTail.exec(basename(from))?.[0] ?? `v${version.version}-${randomUUID().slice(0, 8)}${extname(from)}`;
+      move = await target(`${safeName(name)}-${storageProjectId ? `${key(asset.id)}-` : ''}${tail}`);
+      if (move.to !== from && (await present(move.to, from)) === 'taken') throw refused('同名文件已存在，请使用其他名称', 409);
+    }
+    taken.add(move.to);
+    moves.set(relative, move);
+  }
+  return moves;
+}
+
+/** Carries out the moves around `record`, which writes the catalog. All of it happens, or nothing. */
+async function carryOut(
+  library: MediaLibrary,
+  owner: string,
+  moves: Move[],
+  record: () => Promise<void>,
+  undo: () => Promise<void>,
+) {
+  const relettered: Move[] = [];
+  const added: Move[] = [];
+  const dropped: Move[] = [];
+  let recorded = false;
+  try {
+    for (const move of moves) {
+      library.assertOwner(owner);
+      // Another name of this very file is what a stopped rename left: it is taken up.
+      const same = (await present(move.to, move.from)) === 'same';
+      if (same && onlyLetters(move)) {
+        await rename(move.from, move.to);
+        relettered.push(move);
+      } else {
+        if (!same) await addName(move.from, move.to);
+        added.push(move);
+      }
+    }
+    for (const folder of new Set(moves.map(move => dirname(move.to)))) await syncFolder(folder);
+    await record();
+    recorded = true;
+    for (const move of added) {
+      await unlink(move.from);
+      dropped.push(move);
+    }
+  } catch (error) {
+    try {
+      for (const move of dropped) await addName(move.to, move.from);
+      if (recorded) await undo();
+      for (const move of added.reverse()) await unlink(move.to);
+      for (const move of relettered) await rename(move.to, move.from);
+    } catch (cause) {
+      throw new Failure('重命名未完成，原文件已保留，请勿移动文件并重试', { status: 500, cause });
+    }
+    throw error;
+  }
+}
+
+const renamed = (record: AssetVersion, moves: ReadonlyMap<string, Move>): AssetVersion => {
+  const move = moves.get(record.relative);
+  if (!move) return record;
+  const { numberedFile: _old, ...rest } = record;
+  const { relative, numberedFile } = move.record;
+  return { ...rest, relative, ...(numberedFile && { numberedFile }) };
+};
+
+/** `taskNumberFilename`: the file is called by the number that the user knows their work by, and nothing else. */
+export async function renameAsset(
+  library: MediaLibrary,
+  owner: string,
+  id: unknown,
+  to: unknown,
+  options: { taskNumberFilename?: boolean } = {},
+): Promise<{ ok: true; asset: PageAsset }> {
+  const name = stringOf(to).trim();
+  if (!validId(id) || !name || name.length > 160 || /[\\/:*?"<>|\x00-\x1f]|[. ]$/.test(name))
+    throw refused('请填写 1–160 个字符的名称，不含文件名禁用符号');
+  return library.exclusive(async () => {
+    library.assertOwner(owner);
+    const catalog = await library.catalog(owner);
+    const asset = own(catalog.assets, id);
+    if (!asset) throw refused('本地文件已变化，请刷新后重试', 404);
+    const numbered = options.taskNumberFilename === true;
+    const numberable =
+      asset.kind === 'video' &&
+      asset.taskId &&
+      asset.storageProjectId &&
+      workNumber.test(name) &&
+      (!name.startsWith('超分') || optionalUpscale.test(asset.taskId));
+    if (numbered && !numberable) throw refused('仅支持按已绑定的视频任务编号命名');
+    const file = asset.relative.split(/[\\/]/).at(-1) ?? '';
+    if (name === asset.name && (!numbered || isNumberedVideo(asset, asset, file))) return { ok: true, asset: dto(asset) };
+
+    const moves = await plan(library, owner, asset, name, numbered);
+    const { versions: _versions, ...current } = renamed(asset, moves) as LibraryAsset;
+    const record: AssetVersion = { ...current, name, version: asset.version + 1, updatedAt: new Date().toISOString() };
+    const versions = [...versionsOf(asset).map(version => renamed(version, moves)), record];
+    const changed: LibraryAsset = { ...record, versions };
+    const write = (value: LibraryAsset) => {
+      setOwn(catalog.assets, id, value);
+      return library.writeCatalog(owner, catalog);
+    };
+    await carryOut(
+      library,
+      owner,
+      [...moves.values()].filter(move => move.from !== move.to),
+      () => write(changed),
+      () => write(asset),
+    );
+    return { ok: true, asset: dto(changed) };
+  });
+}
