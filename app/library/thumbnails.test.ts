@@ -1,0 +1,80 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import ffmpeg from '@ffmpeg-installer/ffmpeg';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { AssetThumbnails } from './thumbnails.ts';
+
+let folder: string;
+const picture = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: '#369' } })
+    .png()
+    .toBuffer();
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'thumbnails-'));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+test('pictures become small, films show their first frame', async () => {
+  const thumbnails = new AssetThumbnails();
+  for (const [width, height, small] of [
+    [1280, 640, [320, 160]],
+    [40, 20, [40, 20]],
+  ] as const) {
+    const file = join(folder, `${width}.png`);
+    await writeFile(file, await picture(width, height));
+    const { format, ...size } = await sharp(await thumbnails.get(file, file, false)).metadata();
+    expect([format, size.width, size.height]).toEqual(['png', ...small]);
+  }
+  const film = join(folder, 'film.mp4');
+  const { execFileSync } = await import('node:child_process');
+  execFileSync(ffmpeg.path, ['-f', 'lavfi', '-i', 'color=red:s=640x360:d=0.2', '-pix_fmt', 'yuv420p', film], { stdio: 'ignore' });
+  const frame = await thumbnails.get('film', film, true);
+  expect(await sharp(frame).metadata()).toMatchObject({ format: 'jpeg', width: 320, height: 180 });
+});
+
+test('one preview serves all who ask, until 256 newer ones came', async () => {
+  const thumbnails = new AssetThumbnails();
+  const file = join(folder, 'one.png');
+  const asked = thumbnails.get('1', file, false);
+  await expect(asked).rejects.toThrow('无法生成图片预览');
+  await writeFile(file, await picture(8, 8));
+  const [first, second] = await Promise.all([thumbnails.get('1', file, false), thumbnails.get('1', file, false)]);
+  expect(second).toBe(first);
+  await thumbnails.get('2', file, false);
+  await thumbnails.get('1', file, false);
+  for (let n = 3; n <= 257; n++) await thumbnails.get(String(n), file, false);
+  await rm(file);
+  expect(await thumbnails.get('1', file, false)).toBe(first);
+  await expect(thumbnails.get('2', file, false)).rejects.toThrow();
+});
+
+test('a frame program that hangs, floods or fails is ended', async () => {
+  const cases = [
+    ['exec sleep 60', '视频封面读取超时'],
+    ['exec cat /dev/zero', '视频封面过大'],
+    ['exit 1', '无法读取视频封面'],
+    ['exit 0', '无法读取视频封面'],
+  ] as const;
+  for (const [number, [script, message]] of cases.entries()) {
+    const program = join(folder, `program-${number}`);
+    const pid = join(folder, `pid-${number}`);
+    await writeFile(program, `#!/bin/sh\necho $$ > ${pid}\n${script}\n`);
+    await chmod(program, 0o755);
+    const thumbnails = new AssetThumbnails({ program: async () => program, frameMs: 400 });
+    await expect(thumbnails.videoFrame('film.mp4')).rejects.toThrow(message);
+    const ended = Number(await readFile(pid, 'utf8'));
+    await expect
+      .poll(() => {
+        try {
+          return process.kill(ended, 0);
+        } catch {
+          return false;
+        }
+      })
+      .toBe(false);
+  }
+  const missing = new AssetThumbnails({ program: async () => join(folder, 'none') });
+  await expect(missing.videoFrame('film.mp4')).rejects.toThrow('视频封面组件不可用');
+});
