@@ -1,0 +1,111 @@
+// What every page gives its user before its own code runs: questions that the keyboard alone can answer, one theme, and
+// motion that rests when it should.
+import assert from 'node:assert/strict';
+import type { Page } from 'puppeteer-core';
+import type { ConfirmOptions } from '../../app/ui/kit/contracts.ts';
+import type { Journey } from '../journey.ts';
+import { showPage } from '../shown-page.ts';
+
+const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
+const text = (page: Page, selector: string) => page.$eval(selector, element => element.textContent ?? '');
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent || '');
+
+/** Asks, and keeps the answer in `answer`. */
+async function ask(page: Page, request: string | (ConfirmOptions & { prompt?: boolean })): Promise<void> {
+  await page.evaluate(asked => {
+    const answer = window.siteConfirm?.(asked as string);
+    Object.assign(window, { answer });
+    return Promise.race([answer, new Promise(resolve => setTimeout(resolve, 50))]);
+  }, request);
+}
+const answer = (page: Page) => page.evaluate(() => (window as unknown as { answer: Promise<unknown> }).answer);
+
+export default {
+  title: 'Questions, names and the theme can be used by keyboard alone',
+  async run() {
+    const body = '<button id="before">删除</button>';
+    const { page, close } = await showPage({ code: '', body, reducedMotion: true });
+    try {
+      // Texts: what a bare text means, and what is never asked.
+      const texts: [request: string | ConfirmOptions, variant: string, title: string, accept: string, note: string][] = [
+        ['删除这个任务？', 'danger', '确认删除？', '确认删除', ''],
+        ['继续上传？', 'notice', '确认操作？', '确认继续', ''],
+        [{ variant: 'nonsense' }, 'danger', '确认删除？', '确认删除', '删除后无法恢复，请确认后再继续。'],
+        [{ variant: 'image', title: null, note: '不退款' }, 'image', '重新生成这张图片？', '重新生成', '不退款'],
+      ];
+      for (const [request, variant, title, accept, note] of texts) {
+        await ask(page, request);
+        assert.equal(await page.$eval('#siteConfirmDialog', dialog => dialog.getAttribute('data-variant')), variant);
+        assert.equal(await text(page, '#siteConfirmTitle'), title);
+        assert.equal(await text(page, '[data-answer="accept"]'), accept);
+        assert.equal(await text(page, '#siteConfirmNote'), note);
+        await page.keyboard.press('Escape');
+        assert.equal(await answer(page), false);
+        await settled(page);
+      }
+      for (const externalUrl of ['https://user:pass@shop.test/', 'ftp://shop.test/', 'shop']) {
+        await ask(page, { variant: 'external', externalUrl });
+        assert.equal(await answer(page), false);
+        assert.equal(await page.$('dialog[open]'), null);
+      }
+
+      // The keyboard: focus starts where nothing is lost, stays inside, and returns.
+      await page.focus('#before');
+      await ask(page, { variant: 'external', externalUrl: 'https://shop.test/pay?order=1' });
+      assert.equal(await text(page, '.going b'), 'shop.test');
+      assert.equal(await focused(page), '取消');
+      const stops: string[] = [];
+      for (let stop = 0; stop < 5; stop++) {
+        await page.keyboard.press('Tab');
+        stops.push(await focused(page));
+      }
+      assert.deepEqual(stops, ['打开浏览器', '', '查看完整链接', '取消', '打开浏览器']);
+      const second = await page.evaluate(async () => [await window.siteConfirm?.('继续？'), await window.sitePrompt?.('名称')]);
+      assert.deepEqual(second, [false, null], 'a second question is declined and leaves the first untouched');
+      await page.keyboard.press('Enter');
+      assert.equal(await answer(page), true);
+      await settled(page);
+      assert.equal(await focused(page), 'before');
+
+      // A name: selected, sent by Enter, forgotten afterwards.
+      await ask(page, { prompt: true, title: '重命名', defaultValue: '旧名称' });
+      await page.keyboard.type('新名称');
+      await page.keyboard.press('Enter');
+      assert.equal(await answer(page), '新名称');
+      assert.equal(await page.$eval('#siteConfirmInput', input => (input as HTMLInputElement).value), '');
+      await ask(page, { prompt: true, defaultValue: 'x' });
+      await page.keyboard.press('Escape');
+      assert.equal(await answer(page), null);
+
+      // The backdrop: only a press that begins there counts.
+      await ask(page, '继续？');
+      const box = await (await page.$('#siteConfirmTitle'))?.boundingBox();
+      assert(box);
+      await page.mouse.move(box.x + 5, box.y + 5);
+      await page.mouse.down();
+      await page.mouse.move(5, 5);
+      await page.mouse.up();
+      assert.notEqual(await page.$('dialog[open]'), null);
+      await page.mouse.click(5, 5);
+      assert.equal(await answer(page), false);
+
+      // The theme: chosen once, for every page, also for those that are open.
+      const theme = () => page.evaluate(() => document.documentElement.dataset['theme']);
+      assert.equal(await theme(), 'mono');
+      await page.focus('#workspaceThemeToggle');
+      await page.keyboard.press('Enter');
+      assert.equal(await theme(), 'light');
+      assert.equal(await page.evaluate(() => localStorage.getItem('rozudovu-theme')), 'light');
+      const other = await page.browser().newPage();
+      await other.goto(page.url());
+      assert.equal(await other.evaluate(() => document.documentElement.dataset['theme']), 'light');
+      await other.evaluate(() => localStorage.clear());
+      await page.waitForFunction(() => document.documentElement.dataset['theme'] === 'mono');
+      await other.evaluate(() => localStorage.setItem('rozudovu-theme', 'soft-pink'));
+      await page.waitForFunction(() => document.documentElement.dataset['theme'] === 'light');
+      await other.close();
+    } finally {
+      await close();
+    }
+  },
+} satisfies Journey;

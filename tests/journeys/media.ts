@@ -1,0 +1,135 @@
+// Media that the browser can't play is made playable on the user's machine, by the real conversion library in a real worker.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import ffmpeg from '@ffmpeg-installer/ffmpeg';
+import ffprobe from '@ffprobe-installer/ffprobe';
+import type { Journey } from '../journey.ts';
+import { showPage } from '../shown-page.ts';
+
+const make = async (folder: string, name: string, args: string): Promise<Uint8Array> => {
+  execFileSync(ffmpeg.path, [...args.split(' '), '-y', join(folder, name)], { stdio: 'ignore' });
+  return readFile(join(folder, name));
+};
+/** What the file really is, as another program sees it. */
+const facts = async (folder: string, name: string, base64: string): Promise<Record<string, string>> => {
+  await writeFile(join(folder, name), Buffer.from(base64, 'base64'));
+  const args = ['-v', 'error', '-show_streams', '-select_streams', '0', '-of', 'json', join(folder, name)];
+  return JSON.parse(execFileSync(ffprobe.path, args, { encoding: 'utf8' })).streams[0];
+};
+
+/** What the page offers this test, from the program's own modules. */
+const code = `
+  import { RozudovuMedia } from './app/ui/kit/media-compat.ts';
+  import { convert } from './app/ui/kit/convert.ts';
+  import { normalizeReferenceAudio } from './app/ui/video/submit/reference-audio.ts';
+  const text = blob => new Promise(resolve => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result.slice(reader.result.indexOf(',') + 1));
+    reader.readAsDataURL(blob);
+  });
+  const load = async path => (await fetch(path)).arrayBuffer();
+  const plays = async blob => {
+    const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(blob), muted: true });
+    await video.play();
+    return [video.videoWidth, video.videoHeight];
+  };
+  window.test = {
+    clear: RozudovuMedia.clear,
+    async prepare(path) {
+      const status = [];
+      const blob = await RozudovuMedia.prepare(path, { onStatus: line => status.push(line) });
+      return { status, size: await plays(blob), file: await text(blob) };
+    },
+    async poster(path) {
+      const blob = await RozudovuMedia.poster(path);
+      const { width, height } = await createImageBitmap(blob);
+      return [blob.type, width, height];
+    },
+    begin(path) {
+      return new Promise(started => {
+        const run = RozudovuMedia.prepare(path, { onStatus: line => line.includes('请稍候') && started() });
+        window.test.ending = run.then(() => 'finished', error => error.message);
+      });
+    },
+    async original(path) {
+      return text(await convert({ id: 1, kind: 'video', quality: 'editing-original', frameRate: 30, bytes: await load(path) }, { ms: 60000 }));
+    },
+    async sound(path) {
+      return text(await normalizeReferenceAudio(new File([await load(path)], 'voice.wav')));
+    },
+    async broken(path, kind) {
+      return convert({ id: 2, kind, bytes: await load(path) }, { ms: 60000 }).then(() => 'converted', error => error.message);
+    },
+  };`;
+
+interface Offered {
+  clear(): void;
+  prepare(path: string): Promise<{ status: string[]; size: number[]; file: string }>;
+  poster(path: string): Promise<[type: string, width: number, height: number]>;
+  begin(path: string): Promise<void>;
+  ending: Promise<string>;
+  original(path: string): Promise<string>;
+  sound(path: string): Promise<string>;
+  broken(path: string, kind: string): Promise<string>;
+}
+
+export default {
+  title: 'A clip that the browser can not play becomes a playable one on this machine',
+  async run() {
+    const folder = await mkdtemp(join(tmpdir(), 'davedu-media-'));
+    let shown: Awaited<ReturnType<typeof showPage>> | undefined;
+    try {
+      const hevc = '-c:v libx265 -preset ultrafast -pix_fmt yuv420p -tag:v hvc1';
+      const files = {
+        '/hevc.mp4': await make(folder, 'hevc.mp4', `-f lavfi -i testsrc2=s=1920x1080:r=10:d=0.6 ${hevc}`),
+        '/small.mp4': await make(folder, 'small.mp4', `-f lavfi -i testsrc2=s=320x180:r=10:d=0.5 ${hevc}`),
+        '/mono.wav': await make(folder, 'mono.wav', '-f lavfi -i sine=440:r=48000:d=1 -ac 1'),
+      };
+      shown = await showPage({ code, files });
+      const { page } = shown;
+      const { test } = {
+        test: <T>(call: (offered: Offered) => T | Promise<T>) => page.evaluate(`(${call})(window.test)`) as Promise<T>,
+      };
+
+      const playable = await test(page => page.prepare('/hevc.mp4'));
+      assert.deepEqual(playable.size, [1920, 1080]);
+      assert(
+        playable.status.some(line => /^正在兼容处理 \d+%…$/.test(line)),
+        'the progress is told',
+      );
+      const video = await facts(folder, 'video.mp4', playable.file);
+      assert.equal(`${video['codec_name']} ${video['pix_fmt']}`, 'h264 yuv420p');
+
+      await test(page => page.clear());
+      assert.deepEqual(await test(page => page.poster('/hevc.mp4')), ['image/jpeg', 480, 270]);
+
+      await test(page => page.begin('/hevc.mp4?again'));
+      assert.equal(page.workers().length, 1);
+      await test(page => page.clear());
+      assert.equal(await test(page => page.ending), '登录状态已改变');
+      // The browser lets a busy worker finish its step before it takes it away.
+      for (let wait = 0; page.workers().length && wait < 100; wait++) await new Promise(resolve => setTimeout(resolve, 100));
+      assert.equal(page.workers().length, 0);
+
+      // What is exported must play on phones and in system players, which refuse the lossless profile.
+      const exported = await facts(folder, 'exported.mp4', await test(page => page.original('/small.mp4')));
+      assert.equal(exported['pix_fmt'], 'yuv420p');
+      assert.equal(exported['r_frame_rate'], '30/1');
+      assert.doesNotMatch(String(exported['profile']), /4:4:4/);
+
+      const sound = await facts(folder, 'sound.mp3', await test(page => page.sound('/mono.wav')));
+      const { codec_name, sample_rate, channels, bit_rate } = sound;
+      assert.deepEqual([codec_name, sample_rate, channels, bit_rate], ['mp3', '44100', 2, '192000']);
+
+      const silent = await test(page => page.broken('/small.mp4', 'audio'));
+      assert.equal(silent, '所选文件没有可读取的音轨，请选择包含声音的音乐文件。');
+      assert.equal(await test(page => page.broken('/mono.wav', 'video')), '视频兼容处理失败，请重试或联系管理员。');
+    } finally {
+      await shown?.close();
+      await rm(folder, { recursive: true, force: true });
+    }
+  },
+} satisfies Journey;
