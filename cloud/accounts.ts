@@ -250,7 +250,7 @@ export function userOf(service: Accounts, account: Account): Json {
     credits,
     ...(account.role === 'studio' ? { wallet: credits } : {}),
     unlimitedCredits: account.role === 'admin',
-    rechargeVisible: account.role !== 'admin' && !account.studio,
+    rechargeVisible: !account.studio,
     apiAccessEnabled: account.apiAccess,
   };
 }

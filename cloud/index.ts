@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { createHash } from 'node:crypto';
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Fetch } from '../app/road/fetch.ts';
 import { headerNames, isCloudRoute } from '../app/rules/cloud-paths.ts';
@@ -100,6 +100,8 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const { scenarios, take } = createScenarios();
   const logFile = o.folder && join(o.folder, 'requests.jsonl');
   if (o.folder) mkdirSync(o.folder, { recursive: true });
+  // The log of many starts must not fill the disk.
+  if (logFile && (statSync(logFile, { throwIfNoEntry: false })?.size ?? 0) > 32 << 20) renameSync(logFile, `${logFile}.old`);
   const { log, begin, finish } = createLog(20_000, entry => logFile && appendFileSync(logFile, `${JSON.stringify(entry)}\n`));
   const during = new AsyncLocalStorage<LogEntry>();
 

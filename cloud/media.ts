@@ -1,9 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { appendFile, copyFile, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, copyFile, type FileHandle, open, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
 import { readRange, strongTag } from '../app/rules/http-range.ts';
 import { pool, shared } from '../app/rules/queue.ts';
 import { encodeClip, frameSize } from './clips.ts';
@@ -177,5 +176,25 @@ export function serveFile(
   return new Response(body, { status: range === 'whole' ? 200 : 206, headers });
 }
 
-const read = (path: string, start: number, end: number) =>
-  Readable.toWeb(createReadStream(path, { start, end, highWaterMark: 1 << 18 })) as ReadableStream<Uint8Array>;
+/** A part of a file, read as fast as it is taken. The file is opened with the first piece, so a reply nobody reads holds none. */
+function read(path: string, start: number, end: number): ReadableStream<Uint8Array> {
+  let file: FileHandle | undefined;
+  let at = start;
+  return new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        file ??= await open(path);
+        const piece = new Uint8Array(Math.min(pieceSize, end + 1 - at));
+        const { bytesRead } = await file.read(piece, 0, piece.length, at);
+        at += bytesRead;
+        if (bytesRead) controller.enqueue(piece.subarray(0, bytesRead));
+        if (bytesRead && at <= end) return;
+        controller.close();
+        await file.close();
+      },
+      cancel: () => file?.close(),
+    },
+    { highWaterMark: 0 },
+  );
+}
+const pieceSize = 1 << 18;

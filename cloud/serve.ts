@@ -10,7 +10,7 @@ import { parseArgs } from 'node:util';
 import type { Fetch } from '../app/road/fetch.ts';
 import { type CloudOptions, createCloud, type SimulatedCloud } from './index.ts';
 import { answerOver } from './remote.ts';
-import { samplePassword } from './sample.ts';
+import { sampleAccounts, samplePassword } from './sample.ts';
 
 export interface ServeOptions extends Omit<CloudOptions, 'hosts' | 'pages'> {
   /** 0 takes any free one. */
@@ -79,6 +79,7 @@ if (process.argv[1] === import.meta.filename) {
     pages: values.pages,
     ...(tls ? { tls } : {}),
   });
-  console.log(`Simulated cloud: ${origin}\nAccounts: demo, studio, owner and others; password ${samplePassword}`);
+  const accounts = sampleAccounts.map(({ username, shows }) => `  ${username.padEnd(9)}${shows}`).join('\n');
+  console.log(`Simulated cloud: ${origin}\nAccounts, all with the password ${samplePassword}:\n${accounts}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close().finally(() => process.exit()));
 }
