@@ -99,16 +99,6 @@ const models: Omit<Model, 'order'>[] = [
   },
 ];
 
-/** For the terminal and the README: who is there, and what each account is good for. */
-export const sampleAccounts = [
-  { username: 'demo', shows: 'a user with 500 balance, finished and failed videos, an old cloud project' },
-  { username: 'lowfund', shows: 'a user with too little balance' },
-  { username: 'studio', shows: 'the owner of a team with 2000 balance; studio01 and studio02 are its employees' },
-  { username: 'heavy', shows: 'a user with 2000 videos' },
-  { username: 'operator', shows: 'an administrator' },
-  { username: 'owner', shows: 'the super administrator' },
-] as const;
-
 const people: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance: number })[] = [
   { username: 'demo', role: 'user', balance: 500, apiAccess: true },
   { username: 'lowfund', role: 'user', balance: 0.5 },

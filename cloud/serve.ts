@@ -79,7 +79,9 @@ if (process.argv[1] === import.meta.filename) {
     pages: values.pages,
     ...(tls ? { tls } : {}),
   });
-  const accounts = sampleAccounts.map(({ username, shows }) => `  ${username.padEnd(9)}${shows}`).join('\n');
+  const accounts = sampleAccounts
+    .map(({ username, role, balance }) => `  ${username.padEnd(10)}${role.padEnd(8)}${balance}`)
+    .join('\n');
   console.log(`Simulated cloud: ${origin}\nAccounts, all with the password ${samplePassword}:\n${accounts}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close().finally(() => process.exit()));
 }
