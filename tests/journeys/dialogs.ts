@@ -20,11 +20,31 @@ async function ask(page: Page, request: string | (ConfirmOptions & { prompt?: bo
 }
 const answer = (page: Page) => page.evaluate(() => (window as unknown as { answer: Promise<unknown> }).answer);
 
+/** What the page offers this test: a page's own dialog and menu. */
+const code = `
+  import { openDialog } from './app/ui/kit/design/dialog.tsx';
+  import { openMenu } from './app/ui/kit/design/menu.tsx';
+  const settings = {
+    busy: true,
+    unsaved: false,
+    open() {
+      openDialog({ id: 'settings', label: '设置', body: <button>保存</button>, busy: () => settings.busy, unsaved: () => settings.unsaved });
+    },
+  };
+  const choose = () => {};
+  const items = [{ label: '详情', choose }, { label: '重命名', disabled: true, choose }, 'line', { label: '删除', choose }];
+  Object.assign(window, { settings, menu: () => openMenu(document.getElementById('before'), items) });`;
+interface Offered {
+  settings: { busy: boolean; unsaved: boolean; open(): void };
+  menu(): void;
+}
+const offered = (page: Page, call: (offered: Offered) => void) => page.evaluate(`void (${call})(window)`);
+
 export default {
   title: 'Questions, names and the theme can be used by keyboard alone',
   async run() {
     const body = '<button id="before">删除</button>';
-    const { page, close } = await showPage({ code: '', body, reducedMotion: true });
+    const { page, close } = await showPage({ code, body, reducedMotion: true });
     try {
       // Texts: what a bare text means, and what is never asked.
       const texts: [request: string | ConfirmOptions, variant: string, title: string, accept: string, note: string][] = [
@@ -88,6 +108,35 @@ export default {
       assert.notEqual(await page.$('dialog[open]'), null);
       await page.mouse.click(5, 5);
       assert.equal(await answer(page), false);
+
+      // A page's own dialog: it stays while work is under way, and asks before it drops what was typed.
+      await page.focus('#before');
+      await offered(page, ({ settings }) => settings.open());
+      for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
+      await page.mouse.click(5, 5);
+      assert.notEqual(await page.$('#settings[open]'), null, 'a busy dialog stays');
+      await offered(page, ({ settings }) => Object.assign(settings, { busy: false, unsaved: true }));
+      await page.keyboard.press('Escape');
+      await page.waitForSelector('#siteConfirmDialog[open]');
+      await page.keyboard.press('Escape');
+      await page.waitForSelector('#siteConfirmDialog:not([open])');
+      assert.notEqual(await page.$('#settings[open]'), null, 'what was typed stays');
+      await page.keyboard.press('Escape');
+      await page.waitForSelector('#siteConfirmDialog[open]');
+      await page.click('[data-answer="accept"]');
+      await page.waitForFunction(() => !document.getElementById('settings'));
+      assert.equal(await focused(page), 'before');
+
+      await offered(page, ({ menu }) => menu());
+      const menu = [await focused(page)];
+      for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp'] as const) {
+        await page.keyboard.press(key);
+        menu.push(await focused(page));
+      }
+      assert.deepEqual(menu, ['详情', '删除', '详情', '删除']);
+      await page.keyboard.press('Escape');
+      await page.waitForFunction(() => !document.querySelector('[role="menu"]'));
+      assert.equal(await focused(page), 'before');
 
       // The theme: chosen once, for every page, also for those that are open.
       const theme = () => page.evaluate(() => document.documentElement.dataset['theme']);
