@@ -34,9 +34,14 @@ const folder = ['media', '../cloud/media']
 const fileOf = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.jpg`);
 
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
-  const portrait = stills && portraits.find(one => one.words.test(prompt));
+  // Portraits fill a square at most; in a wide picture they would lose their heads.
+  const portrait = stills && ratio < 1.2 && portraits.find(one => one.words.test(prompt));
   if (portrait) return { file: fileOf(portrait.name), drift: 'rising' };
-  const counts = scenes.map(scene => prompt.match(scene.words)?.length ?? 0);
+  // The scene with the most words wins, among equals the one that is named first.
+  const counts = scenes.map(scene => {
+    const found = [...prompt.matchAll(scene.words)];
+    return found.length && found.length - found[0]!.index / (prompt.length + 1);
+  });
   const most = Math.max(...counts);
   const scene = scenes[most ? counts.indexOf(most) : createHash('sha256').update(prompt).digest()[0]! % scenes.length]!;
   return { file: fileOf('tall' in scene && ratio < 0.9 ? `${scene.name}-tall` : scene.name), drift: scene.drift };
