@@ -1,4 +1,5 @@
 import { skillDigest, type SkillRecord } from '../app/rules/skill-record.ts';
+import { defaultConfig } from '../app/rules/workflow-core.ts';
 import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from './http.ts';
 import type { Cloud } from './index.ts';
 import { type MediaFile, serveFile } from './media.ts';
@@ -79,7 +80,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
     access: 'account',
     answer(call) {
       const { documents } = ownProject(call);
-      return documents?.[kind] ?? { revision: 0, mutationId: '', value: null };
+      return documents?.[kind] ?? { revision: 0, mutationId: '', value: kind === 'config' ? defaultConfig() : null };
     },
   });
   const skillsOf = (call: Call): Skills => skills.get(call.account.username) ?? { revision: 0, records: {} };
