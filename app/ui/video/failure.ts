@@ -36,11 +36,13 @@ export class VideoFailure extends Failure {
 export const factsOf = (error: unknown): VideoFailureFields =>
   typeof error === 'object' && error !== null ? (error as VideoFailureFields) : {};
 
-export const NOT_SUBMITTED = '；视频尚未提交';
+const NOT_SUBMITTED = '视频尚未提交';
+
+export const saysNothingWasSent = (text: string): boolean => text.includes(NOT_SUBMITTED);
 
 /** A refusal before anything was sent: the task ends as not submitted and nothing is charged. */
 export const refusal = (text: string, code?: string, more: VideoFailureFields = {}): VideoFailure =>
-  new VideoFailure(text.includes(NOT_SUBMITTED) ? text : text + NOT_SUBMITTED, {
+  new VideoFailure(saysNothingWasSent(text) ? text : `${text}；${NOT_SUBMITTED}`, {
     ...more,
     ...(code ? { code } : {}),
     videoSubmitted: false,

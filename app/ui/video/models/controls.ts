@@ -2,6 +2,7 @@
 // now. Whatever stands in the way is said in a line beside the button, because a disabled button can't explain itself.
 import { moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
+import { stored } from '../../kit/stored.ts';
 import { $, authState, state, storageGet, storageSet } from '../state.ts';
 import { hasUnlimitedCredits, hasUploadingImages } from '../tasks/order.ts';
 import {
@@ -45,8 +46,13 @@ export function bindVideoChannel(): void {
     applyModelResolution();
     syncGenerateButtonState();
   });
+  const refresh = $<HTMLButtonElement>('#refreshDerodoModelsBtn');
+  refresh?.addEventListener('click', () => void loadDerodoModels());
   applyModelResolution();
-  if (authState.authenticated) void loadDerodoModels({ silent: true });
+  const load = () => void (authState.authenticated && loadDerodoModels({ silent: true }));
+  // The console has put the models into another order.
+  stored(storedKeys.modelOrderUpdated).onChange(load);
+  load();
 }
 
 const ratioText = (ratio: string) => (ratio === 'auto' || ratio === 'adaptive' ? '自适应' : ratio);

@@ -95,7 +95,7 @@ export async function generate(): Promise<void> {
   const media = state.referenceMedia.filter(item => item.status === 'ok');
   const model = selectedDerodoModel();
   const count = chosenCount();
-  const reason = reasonAgainst(requestPrompt, model, images.length, count);
+  const reason = reasonAgainst(requestPrompt, model, images.length);
   if (reason) return setStatus(reason, true);
   const options: TaskOptions = {
     model,
@@ -109,6 +109,8 @@ export async function generate(): Promise<void> {
   } catch (error) {
     return setStatus(messageOf(error), true);
   }
+  const missing = missingBalance(generationPriceFor(model, count));
+  if (missing) return setStatus(missing, true);
 
   const first = state.nextTaskNo + 1;
   state.nextTaskNo += count;
@@ -132,7 +134,7 @@ export async function generate(): Promise<void> {
   enqueueTasks(tasks, { clearInputs: true, statusText: `已加入任务队列：${count} 条，正在并行提交` });
 }
 
-function reasonAgainst(requestPrompt: string, model: string, images: number, count: number): string {
+function reasonAgainst(requestPrompt: string, model: string, images: number): string {
   if (state.taskClearInFlight) return '任务正在清空并同步服务器，请稍后再提交';
   if (hasUploadingImages()) return '图片上传中，请等待上传完成后再提交任务';
   if (!requestPrompt) return '请输入提示词';
@@ -141,7 +143,10 @@ function reasonAgainst(requestPrompt: string, model: string, images: number, cou
   if (limit !== null && images > limit) {
     return `当前模型最多支持 ${limit} 张参考图片，本次选择了 ${images} 张；请减少参考图片后重试。本次未扣余额`;
   }
-  const price = generationPriceFor(model, count);
+  return '';
+}
+
+function missingBalance(price: number): string {
   const balance = authState.user?.credits;
   if (hasUnlimitedCredits() || typeof balance !== 'number' || !Number.isFinite(balance) || balance >= price) return '';
   return `余额不足：本次需要 ${moneyText(price)} 余额，当前剩余 ${Math.max(0, money(balance))} 余额`;
@@ -293,12 +298,13 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
 
   const isActive = () => taskIsActive(task, generation);
   try {
-    const result = await submitDerodoTaskWithRecovery(task);
-    task.capacityRetries = 0;
+    // Whatever goes wrong while an answer is put on the card must not make an accepted task look refused.
+    const outcome = await submitDerodoTaskWithRecovery(task).then(
+      result => () => applyResult(task, result, no),
+      (error: unknown) => () => applyFailure(task, error, no, isActive),
+    );
     // The cloud keeps what it recorded; a card that is gone gets no result.
-    if (isActive()) applyResult(task, result, no);
-  } catch (error) {
-    if (isActive()) applyFailure(task, error, no, isActive);
+    if (isActive()) outcome();
   } finally {
     clearTimeout(slow);
     refreshLoginStatus().catch(() => {});
@@ -312,6 +318,7 @@ const isSettled = (task: VideoTaskRecord) =>
 
 function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string): void {
   const settled = isSettled(task) && task.parentTaskId === result.id;
+  task.capacityRetries = 0;
   attachSubmittedTaskIdentity(task, result.id);
   // The stored list names the accepted task by the cloud's id before anything else happens.
   persistSubmittedTaskId(task);

@@ -7,7 +7,7 @@ import { isId } from '../../../rules/records.ts';
 import { referenceTokens } from '../../../rules/references.ts';
 import { optimizeImageForUpload } from '../assets/upload-image.ts';
 import { assetToFile, loadAssets } from '../drawing.ts';
-import { factsOf, NOT_SUBMITTED, refusal, type VideoFailure } from '../failure.ts';
+import { factsOf, refusal, saysNothingWasSent, type VideoFailure } from '../failure.ts';
 import { api } from '../request.ts';
 import { state } from '../state.ts';
 import {
@@ -75,7 +75,7 @@ export async function prepareTaskReferenceMedia(task: VideoTaskRecord): Promise<
 
 function asRefusal(error: unknown, { item, index }: TaskReference, label: string): VideoFailure {
   const facts = factsOf(error);
-  if (facts.preSubmitValidation && messageOf(error).includes(NOT_SUBMITTED)) return error as VideoFailure;
+  if (facts.preSubmitValidation && saysNothingWasSent(messageOf(error))) return error as VideoFailure;
   const { referenceReadStage, referenceReadAttempts, referenceReadBytes } = facts;
   const detail = isReadTimeout(error)
     ? `读取超时${STAGES[referenceReadStage ?? ''] ?? ''}${referenceReadAttempts ? `，已尝试 ${referenceReadAttempts} 次` : ''}，请稍后重试`

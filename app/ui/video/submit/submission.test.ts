@@ -22,7 +22,8 @@ async function start(account?: string): Promise<[World, Page]> {
 /** Lets the replies of a path take ten seconds. */
 function slow(world: World, path: string) {
   const quick = world.person.fetch;
-  world.person.fetch = async request => {
+  world.person.fetch = async (...args) => {
+    const request = new Request(...args);
     const reply = await quick(request);
     if (new URL(request.url).pathname === path) await world.cloud.clock.sleep(10_000);
     return reply;
@@ -108,7 +109,8 @@ function withLibrary(world: World) {
   );
   const reads: string[] = [];
   const cloudFetch = world.person.fetch;
-  world.person.fetch = async request => {
+  world.person.fetch = async (...args) => {
+    const request = new Request(...args);
     const { pathname, search } = new URL(request.url);
     if (!pathname.startsWith('/api/library/assets/')) return cloudFetch(request);
     reads.push(pathname + search);

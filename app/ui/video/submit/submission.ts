@@ -127,7 +127,7 @@ const ratioOf = (task: VideoTaskRecord) => task.options.video_aspect_ratio || '1
 const validateReady = (task: VideoTaskRecord, model: string): void =>
   validateTaskMedia(
     model,
-    task.images.filter(image => (image.status ?? 'ok') === 'ok'),
+    task.images.filter(image => (image.status || 'ok') === 'ok'),
     task.media.filter(item => item.status === 'ok'),
     ratioOf(task),
   );
