@@ -1,0 +1,1 @@
+export { type PreSubmitFailure, preparationFailure, preparationStep } from './preparation.ts';

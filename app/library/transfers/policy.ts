@@ -1,0 +1,33 @@
+/**
+ * How much of the machine and the line the program's own transfers may take: how many at once, how long a read may stall, how
+ * long a whole transfer may last. A limit only ends work that runs too long; none delays its start.
+ */
+
+const budgets = {
+  /** Image results saved at once. */
+  imageConcurrency: [2, 1, 4],
+  /** Assets imported from the cloud at once; as many again from inline data. */
+  libraryConcurrency: [2, 1, 4],
+  migrationConcurrency: [2, 1, 4],
+  videoConcurrency: [2, 1, 4],
+  statusConcurrency: [1, 1, 2],
+  backgroundConcurrency: [3, 1, 4],
+  /** Longest wait of a read without progress. */
+  idleMs: [30_000, 50, 120_000],
+  imageTotalMs: [150_000, 100, 1_800_000],
+  mediaTotalMs: [600_000, 100, 3_600_000],
+  statusMs: [30_000, 100, 120_000],
+  /** Between two runs of the result saver. */
+  pollMs: [10_000, 100, 60_000],
+} as const satisfies Record<string, readonly [usual: number, least: number, most: number]>;
+
+export type TransferBudgets = Record<keyof typeof budgets, number>;
+
+/** Takes finite numbers within their limits; everything else gets the usual value. */
+export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly<TransferBudgets> {
+  const entries = Object.entries(budgets).map(([name, [usual, least, most]]) => {
+    const value = options[name as keyof TransferBudgets];
+    return [name, Number.isFinite(value) ? Math.min(Math.max(Math.floor(value!), least), most) : usual];
+  });
+  return Object.freeze(Object.fromEntries(entries) as TransferBudgets);
+}
