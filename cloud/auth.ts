@@ -43,6 +43,13 @@ export const authRoutes = (cloud: Cloud): Route[] => {
   };
   const email = (call: Call) => text(call.body.email, 254).toLowerCase();
 
+  /** An installed invitation counts only with the proof that its installer carried; a typed code counts as it is. */
+  const inviter = (call: Call): string => {
+    const [code = '', proof] = text(call.body.installationInvitation, 100).split('.');
+    if (!code) return text(call.body.referral, 64);
+    return proof === cloud.deliveries.sign(`invitation:${code}`) ? code : '';
+  };
+
   const changePassword = (call: Call) => {
     if (call.scenario('auth.wrong-password') || !accounts.checkPassword(call.account, raw(call.body.currentPassword)))
       throw new Refusal(400, '当前密码错误', { code: 'wrong_password' });
@@ -109,7 +116,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
             createdAt: clock.now(),
             apiAccess: false,
           });
-          cloud.rewards.invite(name, text(call.body.referral, 64));
+          cloud.rewards.invite(name, inviter(call));
           return signedIn(account, accounts.openSession(name));
         });
       },

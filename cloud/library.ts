@@ -1,4 +1,4 @@
-import { skillDigest, type SkillRecord } from '../app/rules/skill-record.ts';
+import { personalSkillDigest, type PersonalSkillRecord } from '../app/rules/skill-record.ts';
 import { defaultConfig } from '../app/rules/workflow-core.ts';
 import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from './http.ts';
 import type { Cloud } from './index.ts';
@@ -32,7 +32,7 @@ export interface CloudAsset {
 
 interface Skills {
   revision: number;
-  records: Record<string, SkillRecord>;
+  records: Record<string, PersonalSkillRecord>;
 }
 
 const time = (ms: number) => new Date(ms).toISOString();
@@ -198,7 +198,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
       async answer(call) {
         const { revision, records } = skillsOf(call);
         const entries = await Promise.all(
-          Object.values(records).map(async record => ({ id: record.id, digest: await skillDigest(record) })),
+          Object.values(records).map(async record => ({ id: record.id, digest: await personalSkillDigest(record) })),
         );
         return { protocol: 2, revision, entries, incremental: true };
       },
@@ -220,7 +220,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
           const kept = listOf(body.ids);
           next = Object.fromEntries(Object.entries(records).filter(([id]) => kept.includes(id)));
         } else {
-          const record = body.asset as SkillRecord;
+          const record = body.asset as PersonalSkillRecord;
           if (body.mode !== 'upsert' || !isJson(record) || !/^(?:skill|template)-[\w-]{1,180}$/.test(text(record.id)))
             throw new Refusal(400, '技能内容无效', { code: 'invalid_skill' });
           if (JSON.stringify(record).length > largestSkill)

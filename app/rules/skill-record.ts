@@ -1,7 +1,7 @@
 import { sha256 } from './bytes.ts';
 
 /** An entry of a personal Skill library as it is copied to the cloud. Both sides compute its digest, so its form is fixed. */
-export interface SkillRecord {
+export interface PersonalSkillRecord {
   id: string;
   name: string;
   prompt: string;
@@ -13,7 +13,7 @@ export interface SkillRecord {
 }
 
 /** Equal digests say that the cloud holds exactly this entry. */
-export function skillDigest(record: SkillRecord): Promise<string> {
+export function personalSkillDigest(record: PersonalSkillRecord): Promise<string> {
   const { id, name, prompt, version, skillPackage, skillNote, source, siteSkill } = record;
   return sha256(JSON.stringify({ id, name, prompt, version, skillPackage, skillNote, source, siteSkill }));
 }
