@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { configuredServerList, derodoRequest, pageConfiguration, requestJson } from './request.ts';
+import { api, configuredServerList, derodoRequest, pageConfiguration, requestJson } from './request.ts';
 import { authState } from './state.ts';
 import { isDerodoSubmissionTimeout } from './submit/submission.ts';
+
+// The conversion itself needs a real browser.
+vi.mock('./submit/reference-audio.ts', () => ({
+  prepareReferenceAudioUpload: async (form: FormData) => ({ form, profile: 'converted' }),
+}));
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -110,4 +115,28 @@ test('a general request names the installation and sends JSON without asking fir
     '{"a":1}',
     'text/plain;charset=UTF-8',
   ]);
+});
+
+test('an upload counts only once its public address serves the file', async () => {
+  const upload = (url: string, ...probe: Response[]) => {
+    const replies = [Response.json({ media: { url, type: 'audio' } }), ...probe];
+    answer(() => replies.shift() ?? new Response());
+    const form = new FormData();
+    form.set('mediaType', 'audio');
+    return api('/api/upload-media', { method: 'POST', body: form });
+  };
+  const sound = new Response('x', { headers: { 'Content-Type': 'audio/mpeg' } });
+  expect(await upload('https://cloud.test/api/uploaded-media/uploads%2Fa.mp3', sound)).toMatchObject({
+    media: { url: 'https://cloud.test/api/uploaded-media/uploads/a.mp3', audioNormalization: 'converted' },
+  });
+  await expect(upload('https://cloud.test/api/uploaded-media/a.mp3', new Response('', { status: 404 }))).rejects.toThrow(
+    'HTTP 404',
+  );
+  for (const url of [
+    'https://other.test/api/uploaded-media/a.mp3',
+    'https://cloud.test/api/uploaded-media/..%2F..%2Fauth/me',
+    '/a.mp3',
+  ]) {
+    await expect(upload(url)).rejects.toThrow('上传未返回可公开下载的素材链接');
+  }
 });
