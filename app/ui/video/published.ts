@@ -3,6 +3,7 @@ import type { DaveduProjectTasks } from '../kit/contracts.ts';
 import { publish } from '../../rules/globals.ts';
 import { renderTasks } from './drawing.ts';
 import { removeSingleProjectTask } from './list/deletion.ts';
+import { DaveduVideoModelChoices, DaveduVideoModelPicker } from './models/picker.tsx';
 import { authState, state } from './state.ts';
 import { persistTaskList } from './tasks/entries.ts';
 import { currentProjectTasks } from './tasks/order.ts';
@@ -46,4 +47,6 @@ export function publishVideoPage(): void {
   publish('authState', authState);
   publish('DaveduTaskRecordStore', DaveduTaskRecordStore);
   publish('DaveduProjectTasks', projectTasks);
+  publish('DaveduVideoModelChoices', DaveduVideoModelChoices);
+  publish('DaveduVideoModelPicker', DaveduVideoModelPicker);
 }
