@@ -99,11 +99,12 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     let request = await invitations.prepare(incoming);
     const local = (await options.eyeMaskPreview(request)) ?? (await options.eyeMaskSettings(request));
     if (local) return local;
-    if (!library) return forward(request);
-    const answered = await library.handle(request);
+    // Without a library the demo's cloud answers everything.
+    if (demo && !library) return forward(request);
+    const answered = await library?.handle(request);
     if (answered) return answered;
     try {
-      request = await library.prepare(request);
+      if (library) request = await library.prepare(request);
     } catch (error) {
       if (request.signal.aborted || !inClass(request, 'paidSubmission')) throw error;
       const body = diagnostics.recordPreparation(request, error);

@@ -4,7 +4,6 @@
  */
 import type { Readable } from 'node:stream';
 import { Duplex } from 'node:stream';
-import type { ReadableWritablePair } from 'node:stream/web';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import type { Dispatcher } from 'undici';
 import { Failure } from '../rules/failure.ts';
@@ -148,7 +147,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
                 new ByteLengthQueuingStrategy({ highWaterMark: bodyAhead }),
               );
               if (decoder) {
-                stream = stream.pipeThrough(Duplex.toWeb(decoder()) as ReadableWritablePair<Uint8Array, Uint8Array>);
+                stream = stream.pipeThrough(Duplex.toWeb(decoder()) as unknown as TransformStream<Uint8Array, Uint8Array>);
                 headers.delete('content-encoding');
                 headers.delete('content-length');
               }
