@@ -71,7 +71,8 @@ const slots = [
 
 function place(control: HTMLElement): boolean {
   const titlebar = document.getElementById('desktopTitlebar');
-  const slot = titlebar ?? document.querySelector(slots);
+  // The home bar stands hidden in the host, whose title bar may come a moment later.
+  const slot = titlebar ?? [...document.querySelectorAll(slots)].find(area => !area.closest('[hidden]'));
   control.classList.toggle('theme-switch-floating', !slot);
   if (!slot) {
     if (!control.isConnected) document.body.append(control);
