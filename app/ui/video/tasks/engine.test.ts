@@ -1,0 +1,74 @@
+// @vitest-environment node
+import { expect, test } from 'vitest';
+import type { ScenarioName, ScenarioOptions } from '../../../../cloud/scenarios.ts';
+import { createWorld, generate, type Page, type World } from '../../../../tests/boxed-page.ts';
+
+const MINUTE = 60_000;
+const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
+
+/** A page that has read the account's tasks and models. */
+async function openPage(world: World): Promise<Page> {
+  const page = await world.open();
+  await page.pass(100);
+  return page;
+}
+
+/** However the click ended: one task and one charge at most, nothing sent twice, and the user's card tells the truth. */
+function expectOneTask(world: World, page: Page, key: string) {
+  const posts = world.cloud.log.find({ ...POST, key });
+  const made = [...world.cloud.inside.tasks.tasks.values()].filter(task => task.key === key);
+  const charges = [...world.cloud.inside.accounts.entries.values()].filter(entry => entry.kind === 'consume');
+  const cards = page.state.state.tasks.filter(task => task.idempotencyKey === key);
+  const told = `${posts.map(post => `${post.status} ${post.code ?? ''}`)} → ${cards.map(card => `${card.status} ${card.error}`)}`;
+
+  expect(made.length, told).toBeLessThanOrEqual(1);
+  expect(charges.length, told).toBe(made.length);
+  expect(
+    posts.slice(0, -1).every(post => post.code === 'submission_capacity'),
+    told,
+  ).toBe(true);
+  if (made[0])
+    expect(
+      cards.map(card => [card.parentTaskId, card.status]),
+      told,
+    ).toEqual([[made[0].id, 'succeed']]);
+  else if (posts.length || cards.length)
+    expect(
+      cards.map(card => card.status),
+      told,
+    ).toEqual(['submit_failed']);
+}
+
+test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>([
+  ['nothing else happens'],
+  ['the answer is lost', 'drop-after'],
+  ['the request is lost', 'drop-before'],
+  ['the answer is cut off', 'cut-body'],
+  ['the service is full', 'video.capacity', { times: 2 }],
+  ['the outcome is open and the task exists', 'video.uncertain'],
+  ['the outcome is open and there is no task', 'video.uncertain', { created: false }],
+  ['the cloud has to confirm the task', 'video.reconcile', { ms: 40_000 }],
+  ['the cloud has to confirm a task that it doesn’t name', 'video.reconcile', { ms: 40_000, noId: true }],
+  ['the session has expired', 'signed-out'],
+])('one click makes one task wherever the page dies, when %s', async (_trouble, scenario, options) => {
+  // Every moment of the plain click, and a third of them with each trouble: the moments are nearly the same.
+  for (let touches = 1, survived = false; !survived; touches += scenario ? 3 : 1) {
+    const world = await createWorld();
+    const first = await openPage(world);
+    if (scenario) world.cloud.arm(scenario, { match: POST, ...options });
+    const [task] = generate(first);
+    first.dieIn(touches, { loseWrites: touches % 2 === 0 });
+    await first.pass(MINUTE);
+    survived = !first.dead;
+
+    // The next one dies too, somewhere on its way.
+    await world.signIn();
+    const second = await world.open();
+    second.dieIn(1 + ((touches * 7) % 23), { loseWrites: touches % 3 === 0 });
+    await second.pass(20_000);
+
+    const last = await world.open();
+    await last.pass(2 * MINUTE);
+    expectOneTask(world, last, task!.idempotencyKey);
+  }
+});

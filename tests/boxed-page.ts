@@ -1,0 +1,339 @@
+// The video page's own code in a box: no window, but real storage, the simulated cloud and a clock that tests move. A page can
+// be killed at any moment when it touches the world outside, like a process that dies, and the next one finds what was stored.
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { IDBFactory } from 'fake-indexeddb';
+import { JSDOM } from 'jsdom';
+import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
+import { samplePassword } from '../cloud/sample.ts';
+import { type Client, client } from '../cloud/test-client.ts';
+import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
+
+// Every browser that shows the pages has it; Node.js 20 hasn't.
+(Promise as { withResolvers?: unknown }).withResolvers ??= <T>() => {
+  let resolve!: (value: T | PromiseLike<T>) => void;
+  let reject!: (reason?: unknown) => void;
+  const promise = new Promise<T>((yes, no) => {
+    resolve = yes;
+    reject = no;
+  });
+  return { promise, resolve, reject };
+};
+
+const folder = join(import.meta.dirname, '../app/ui/video');
+const modules = {
+  state: 'state.ts',
+  drawing: 'drawing.ts',
+  models: 'models/catalog.ts',
+  queue: 'submit/queue.ts',
+  deletion: 'list/deletion.ts',
+  entries: 'tasks/entries.ts',
+  historySync: 'tasks/history-sync.ts',
+  order: 'tasks/order.ts',
+  polling: 'tasks/polling.ts',
+  record: 'tasks/record.ts',
+  recovery: 'tasks/recovery.ts',
+  restore: 'tasks/restore.ts',
+  selection: 'tasks/selection.ts',
+} as const;
+
+export interface PageModules {
+  state: typeof import('../app/ui/video/state.ts');
+  drawing: typeof import('../app/ui/video/drawing.ts');
+  models: typeof import('../app/ui/video/models/catalog.ts');
+  queue: typeof import('../app/ui/video/submit/queue.ts');
+  deletion: typeof import('../app/ui/video/list/deletion.ts');
+  entries: typeof import('../app/ui/video/tasks/entries.ts');
+  historySync: typeof import('../app/ui/video/tasks/history-sync.ts');
+  order: typeof import('../app/ui/video/tasks/order.ts');
+  polling: typeof import('../app/ui/video/tasks/polling.ts');
+  record: typeof import('../app/ui/video/tasks/record.ts');
+  recovery: typeof import('../app/ui/video/tasks/recovery.ts');
+  restore: typeof import('../app/ui/video/tasks/restore.ts');
+  selection: typeof import('../app/ui/video/tasks/selection.ts');
+}
+
+/** What a page may touch; each name hides the real one from the page's code. */
+type Box = Record<string, unknown>;
+let compiled: Promise<(box: Box) => PageModules> | undefined;
+
+async function compile() {
+  const contents = Object.entries(modules)
+    .map(([name, file]) => `export * as ${name} from './${file}';`)
+    .join('\n');
+  const { outputFiles } = await build({
+    stdin: { contents, resolveDir: folder, loader: 'ts' },
+    bundle: true,
+    write: false,
+    outdir: '/',
+    format: 'iife',
+    globalName: 'boxed',
+    jsx: 'automatic',
+    jsxImportSource: 'preact',
+    loader: { '.svg': 'text', '.css': 'empty' },
+    logLevel: 'error',
+  });
+  const code = `${outputFiles[0]!.text}\nreturn boxed;`;
+  return (box: Box) => new Function(...Object.keys(box), code)(...Object.values(box)) as PageModules;
+}
+
+/** Time stands still until a test lets it pass. */
+class Time {
+  now = Date.UTC(2026, 0, 5, 8);
+  private next = 1;
+  private timers = new Map<number, { due: number; run: () => void }>();
+
+  set(run: () => void, ms = 0): number {
+    this.timers.set(this.next, { due: this.now + Math.max(0, Number(ms) || 0), run });
+    return this.next++;
+  }
+  clear(id: number): void {
+    this.timers.delete(id);
+  }
+  /** Fires the earliest timer that is due by then. */
+  step(until: number): boolean {
+    let first: [id: number, due: number, run: () => void] | undefined;
+    for (const [id, { due, run }] of this.timers) if (due <= until && (!first || due < first[1])) first = [id, due, run];
+    if (!first) return false;
+    this.timers.delete(first[0]);
+    this.now = Math.max(this.now, first[1]);
+    first[2]();
+    return true;
+  }
+}
+
+const dom = new JSDOM();
+
+const immediate = () => new Promise<void>(resolve => setImmediate(resolve));
+const never = () => new Promise<never>(() => {});
+
+export interface Page extends PageModules {
+  readonly dead: boolean;
+  /** How often the list was drawn. */
+  drawn: number;
+  window: Record<string, unknown>;
+  /** Lets time pass and everything happen that is due. Ends at once when the page dies. */
+  pass(ms: number): Promise<void>;
+  /**
+   * Kills the page when it touches the world outside for the n-th time from now: before a request leaves, before its reply
+   * arrives, while a write is under way, or when it has reached the disk. In between, a dead process leaves nothing behind.
+   */
+  dieIn(touches: number, options?: { loseWrites?: boolean }): void;
+}
+
+export interface World {
+  cloud: SimulatedCloud;
+  person: Client;
+  time: Time;
+  /** Starts a page as the program does, for the person who is signed in. */
+  open(): Promise<Page>;
+  signIn(): Promise<void>;
+}
+
+export async function createWorld(account = 'demo'): Promise<World> {
+  const time = new Time();
+  let sleeping = 0;
+  const clock = {
+    speed: 1,
+    now: () => time.now,
+    advance: (ms: number) => void (time.now += ms),
+    async sleep(ms: number) {
+      if (ms <= 0) return;
+      sleeping++;
+      await new Promise<void>(resolve => time.set(resolve, ms));
+      sleeping--;
+    },
+  };
+  const cloud = createCloud({ clock });
+  const person = await client(cloud, account);
+  const disk = new IDBFactory();
+  const storage = new Map<string, string>();
+  compiled ??= compile();
+  const start = await compiled;
+
+  const open = async (): Promise<Page> => {
+    let dead = false;
+    let touchesLeft = Number.POSITIVE_INFINITY;
+    let loseWrites = false;
+    let fetching = 0;
+    let opening = 0;
+    const connections: IDBDatabase[] = [];
+    const writing = new Set<IDBTransaction>();
+
+    const kill = () => {
+      if (dead) return;
+      dead = true;
+      for (const tx of writing) {
+        try {
+          if (loseWrites) tx.abort();
+        } catch {}
+      }
+      for (const db of connections) db.close();
+    };
+    const touch = () => {
+      if (!dead && --touchesLeft <= 0) kill();
+    };
+
+    const boxedFetch = async (input: string | Request, init?: RequestInit): Promise<Response> => {
+      const request = new Request(input instanceof Request ? input : new URL(input, cloud.hosts.cloud), init);
+      touch();
+      if (dead) return never();
+      fetching++;
+      try {
+        const { signal } = request;
+        const aborted = new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+        const reply = await Promise.race([person.fetch(request), aborted]);
+        // The body, too, is there before anybody can be killed between the two.
+        const whole = new Response(await reply.arrayBuffer(), { status: reply.status, headers: reply.headers });
+        touch();
+        return dead ? await never() : whole;
+      } finally {
+        fetching--;
+      }
+    };
+
+    const boxedDisk = {
+      open(name: string, version?: number) {
+        if (dead) throw new Error('dead');
+        opening++;
+        const request = disk.open(name, version);
+        request.addEventListener('error', () => opening--);
+        request.addEventListener('success', () => {
+          opening--;
+          const db = request.result;
+          if (dead) return db.close();
+          connections.push(db);
+          const begin = db.transaction.bind(db);
+          db.transaction = (...args: Parameters<IDBDatabase['transaction']>) => {
+            const tx = begin(...args);
+            writing.add(tx);
+            tx.addEventListener('abort', () => writing.delete(tx));
+            tx.addEventListener('complete', () => {
+              writing.delete(tx);
+              touch();
+            });
+            touch();
+            return tx;
+          };
+        });
+        return request;
+      },
+    };
+
+    const { Event: DomEvent, Option } = dom.window;
+    const document = dom.window.document.implementation.createHTMLDocument();
+    document.body.innerHTML = '<select id="derodoModel"></select><p id="statusLine"></p>';
+    const events = new dom.window.EventTarget();
+    const window: Record<string, unknown> = {
+      innerWidth: 1440,
+      innerHeight: 940,
+      crypto,
+      addEventListener: events.addEventListener.bind(events),
+      removeEventListener: events.removeEventListener.bind(events),
+      dispatchEvent: events.dispatchEvent.bind(events),
+    };
+    const after = (run: () => void, ms?: number) => time.set(() => dead || run(), ms);
+    const box: Box = {
+      window,
+      globalThis: window,
+      document,
+      Event: DomEvent,
+      Option,
+      location: new URL(cloud.hosts.cloud),
+      navigator: { onLine: true },
+      localStorage: {
+        getItem: (key: string) => storage.get(key) ?? null,
+        setItem: (key: string, value: string) => void (dead || storage.set(key, String(value))),
+        removeItem: (key: string) => void (dead || storage.delete(key)),
+      },
+      indexedDB: boxedDisk,
+      fetch: boxedFetch,
+      setTimeout: after,
+      clearTimeout: (id: number) => time.clear(id),
+      Date: class extends Date {
+        constructor(...args: [] | [string | number]) {
+          super(...((args.length ? args : [time.now]) as [number]));
+        }
+        static override now = () => time.now;
+      },
+    };
+
+    const quiet = async () => {
+      for (let calm = 0; calm < 4; ) {
+        await immediate();
+        calm = writing.size || opening || fetching > sleeping ? 0 : calm + 1;
+        if (dead) return;
+      }
+    };
+    const page: Page = {
+      ...start(box),
+      window,
+      drawn: 0,
+      get dead() {
+        return dead;
+      },
+      async pass(ms) {
+        const end = time.now + ms;
+        do await quiet();
+        while (!dead && time.step(end));
+        if (!dead) time.now = end;
+      },
+      dieIn(touches, options = {}) {
+        touchesLeft = touches;
+        loseWrites = options.loseWrites ?? false;
+      },
+    };
+    page.drawing.drawWith({ renderTasks: () => void page.drawn++ });
+
+    const { body } = await person.get('/auth/me');
+    Object.assign(page.state.authState, { authenticated: body.authenticated, user: body.user ?? null });
+    void page.restore.switchTaskStateForAuth();
+    void page.models.loadDerodoModels({ silent: true });
+    const sync = () => {
+      page.historySync.syncVisibleTaskHistory();
+      after(sync, 15_000);
+    };
+    after(sync, 15_000);
+    return page;
+  };
+
+  return {
+    cloud,
+    person,
+    time,
+    open,
+    async signIn() {
+      await person.post('/auth/login', { username: account, password: samplePassword });
+    },
+  };
+}
+
+/** What a click on "开始生成" does once the composer has been read. */
+export function generate(
+  page: Page,
+  options: { model?: string; prompt?: string; resolution?: string; count?: number; images?: ReferenceImageItem[] } = {},
+) {
+  const { state, record, queue, models } = page;
+  const model = options.model ?? Object.keys(state.state.modelCapabilities)[0] ?? '';
+  const [seconds = 5] = state.state.modelDurations[model] ?? [];
+  const tasks = Array.from({ length: options.count ?? 1 }, (_, index) =>
+    record.makeGenerationTask({
+      taskNo: (state.state.nextTaskNo += 1),
+      prompt: options.prompt ?? '雨夜，一盏灯慢慢亮起。',
+      fixedPrompt: '',
+      requestPrompt: options.prompt ?? '雨夜，一盏灯慢慢亮起。',
+      images: options.images ?? [],
+      media: [],
+      requestIndex: index + 1,
+      options: {
+        model,
+        resolution: options.resolution ?? state.state.modelVariants[model]?.[0]?.resolution,
+        video_aspect_ratio: '16:9',
+        duration_ms: seconds * 1000,
+        modelName: models.modelDisplayName(model),
+      },
+    }),
+  );
+  queue.enqueueTasks(tasks);
+  return tasks;
+}
