@@ -70,7 +70,8 @@ const elsewhere = ['#generate', '#models', '#api', '#assets', '#services'];
 export function installHomeBar(): void {
   const { body, documentElement: root } = document;
   body.classList.add('unified-home-navigation');
-  if (outerHasBar()) return;
+  // The rail takes the row's place.
+  if (outerHasBar() || root.classList.contains('creative-trial-host')) return;
   const hosts = body.hasAttribute('data-workspace-host');
   const video = body.id === 'studioRoot';
 
@@ -85,8 +86,7 @@ export function installHomeBar(): void {
     const home = hosts
       ? (videoPaths as readonly string[]).includes(location.pathname) && !elsewhere.includes(location.hash)
       : video && body.dataset.studioView === 'home';
-    // The rail takes the row's place.
-    bar.hidden = home || root.classList.contains('creative-trial-host');
+    bar.hidden = home;
     root.classList.toggle('home-navigation-visible', !bar.hidden);
   };
 
@@ -103,8 +103,6 @@ export function installHomeBar(): void {
 
   onPageEvent(window, 'workspace:navigation', synchronise);
   for (const name of ['hashchange', 'popstate']) window.addEventListener(name, synchronise);
-  const watch = new MutationObserver(synchronise);
-  watch.observe(body, { attributeFilter: ['data-studio-view'] });
-  watch.observe(root, { attributeFilter: ['class'] });
+  new MutationObserver(synchronise).observe(body, { attributeFilter: ['data-studio-view'] });
   synchronise();
 }

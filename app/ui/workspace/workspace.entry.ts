@@ -18,5 +18,5 @@ startHost({
   retry: byId<HTMLButtonElement>('workspaceRetry'),
   back: byId<HTMLButtonElement>('workspaceReturn'),
 });
-installHomeBar();
 startRail();
+installHomeBar();
