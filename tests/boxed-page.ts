@@ -6,6 +6,7 @@ import { IDBFactory } from 'fake-indexeddb';
 import { JSDOM } from 'jsdom';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { samplePassword } from '../cloud/sample.ts';
+import type { Pace } from '../cloud/tasks.ts';
 import { type Client, client } from '../cloud/test-client.ts';
 import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
 
@@ -109,8 +110,10 @@ const never = () => new Promise<never>(() => {});
 
 export interface Page extends PageModules {
   readonly dead: boolean;
-  /** How often the list was drawn. */
+  /** How often the list was drawn, and how many writes have reached the disk. */
   drawn: number;
+  written: number;
+  diskFull: boolean;
   window: Record<string, unknown>;
   /** Lets time pass and everything happen that is due. Ends at once when the page dies. */
   pass(ms: number): Promise<void>;
@@ -124,13 +127,15 @@ export interface Page extends PageModules {
 export interface World {
   cloud: SimulatedCloud;
   person: Client;
+  /** `now` may be moved: the machine has slept. */
   time: Time;
   /** Starts a page as the program does, for the person who is signed in. */
   open(): Promise<Page>;
-  signIn(): Promise<void>;
+  /** In the browser's session; the pages that are open don't know of it yet. */
+  signIn(username?: string): Promise<void>;
 }
 
-export async function createWorld(account = 'demo'): Promise<World> {
+export async function createWorld({ account = 'demo', pace }: { account?: string; pace?: Pace } = {}): Promise<World> {
   const time = new Time();
   let sleeping = 0;
   const clock = {
@@ -144,7 +149,7 @@ export async function createWorld(account = 'demo'): Promise<World> {
       sleeping--;
     },
   };
-  const cloud = createCloud({ clock });
+  const cloud = createCloud({ clock, pace });
   const person = await client(cloud, account);
   const disk = new IDBFactory();
   const storage = new Map<string, string>();
@@ -205,11 +210,13 @@ export async function createWorld(account = 'demo'): Promise<World> {
           connections.push(db);
           const begin = db.transaction.bind(db);
           db.transaction = (...args: Parameters<IDBDatabase['transaction']>) => {
+            if (page.diskFull) throw Object.assign(new Error('full'), { name: 'QuotaExceededError' });
             const tx = begin(...args);
             writing.add(tx);
             tx.addEventListener('abort', () => writing.delete(tx));
             tx.addEventListener('complete', () => {
               writing.delete(tx);
+              page.written++;
               touch();
             });
             touch();
@@ -258,17 +265,20 @@ export async function createWorld(account = 'demo'): Promise<World> {
       },
     };
 
+    /** Nothing more happens unless time passes, or a test lets a reply go that it holds back. */
     const quiet = async () => {
-      for (let calm = 0; calm < 4; ) {
+      for (let calm = 0, turns = 0; calm < 4 && !dead; turns++) {
         await immediate();
-        calm = writing.size || opening || fetching > sleeping ? 0 : calm + 1;
-        if (dead) return;
+        const asking = fetching > sleeping && turns < 500;
+        calm = writing.size || opening || asking ? 0 : calm + 1;
       }
     };
     const page: Page = {
       ...start(box),
       window,
       drawn: 0,
+      written: 0,
+      diskFull: false,
       get dead() {
         return dead;
       },
@@ -302,8 +312,8 @@ export async function createWorld(account = 'demo'): Promise<World> {
     person,
     time,
     open,
-    async signIn() {
-      await person.post('/auth/login', { username: account, password: samplePassword });
+    async signIn(username = account) {
+      await person.post('/auth/login', { username, password: samplePassword });
     },
   };
 }

@@ -1,0 +1,186 @@
+// @vitest-environment node
+import { beforeEach, expect, test } from 'vitest';
+import { createWorld, generate, type Page, type World } from '../../../../tests/boxed-page.ts';
+import type { VideoTaskRecord } from './record.ts';
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+
+let world: World;
+let page: Page;
+beforeEach(async () => {
+  world = await createWorld({ pace: 'staged' });
+  page = await world.open();
+  await page.pass(100);
+});
+
+const queries = (task: VideoTaskRecord) =>
+  world.cloud.log.find({ method: 'GET', path: `/api/derodo/v1/videos/${task.parentTaskId}` });
+const cards = () => page.state.state.tasks;
+
+async function finishedTask(): Promise<VideoTaskRecord> {
+  const [task] = generate(page);
+  await page.pass(40 * SECOND);
+  expect(task!.status).toBe('succeed');
+  return task!;
+}
+
+/** An accepted task whose video takes its time. */
+async function runningTask(): Promise<VideoTaskRecord> {
+  const [task] = generate(page);
+  await page.pass(SECOND);
+  expect(task!.status).toBe('processing');
+  const { tasks } = world.cloud.inside;
+  const later = world.time.now + 10 * HOUR;
+  tasks.change(tasks.tasks.get(task!.parentTaskId!)!, { preparedAt: later, endsAt: later });
+  return task!;
+}
+
+test('a regenerated old video whose receipt is lost is settled by the age of its own key', async () => {
+  const source = await finishedTask();
+  world.time.now += 48 * HOUR;
+  world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
+  expect(page.recovery.regenerateTask(source)).toBe(true);
+  const madeAt = world.time.now;
+  const [task] = cards();
+  expect(task).toMatchObject({ time: source.time, taskNoLabel: source.taskNoLabel });
+
+  await page.pass(29 * SECOND);
+  const closings = () => world.cloud.log.find({ path: '/api/user/video-submission/close' });
+  expect([closings().length, task!.status]).toEqual([0, 'reconciliation_required']);
+  await page.pass(MINUTE);
+  expect(closings().map(entry => entry.body)).toEqual([expect.objectContaining({ requestTime: madeAt })]);
+  expect(task!.status).toBe('submit_failed');
+});
+
+test('an archived video stays finished, though the history names no address for it', async () => {
+  const task = await finishedTask();
+  world.cloud.arm('video.archived', { withoutAddress: true, times: Number.POSITIVE_INFINITY });
+  await page.restore.restoreTaskDetailsOnce(task);
+  world.time.now += 30 * HOUR;
+  await page.restore.restoreTaskDetailsOnce(task);
+  expect(task).toMatchObject({ status: 'succeed', historyArchived: true, mediaExpired: true });
+  const asked = queries(task).length;
+  await page.pass(MINUTE);
+  expect([task.status, queries(task).length]).toEqual(['succeed', asked]);
+});
+
+test('thousands of tasks come from the history once, and a sync that changes nothing draws and stores nothing', async () => {
+  const { accounts, tasks } = world.cloud.inside;
+  const { parentTaskId } = await finishedTask();
+  const { id: _id, number: _number, ...sample } = tasks.tasks.get(parentTaskId!)!;
+  for (let n = 2; n <= 2000; n++) {
+    const createdAt = sample.createdAt + n;
+    tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: `web:old${n}`, taskNo: String(n), amount: 0, createdAt });
+  }
+  await page.pass(20 * SECOND);
+  expect(cards().map(task => task.taskNoLabel)).toEqual(Array.from({ length: 2000 }, (_, n) => String(2000 - n)));
+
+  const reads = () => world.cloud.log.find({ path: '/api/user/tasks' }).length;
+  const before = { reads: reads(), drawn: page.drawn, written: page.written };
+  await page.pass(30 * SECOND);
+  expect(reads()).toBeGreaterThanOrEqual(before.reads + 20);
+  expect({ drawn: page.drawn, written: page.written }).toEqual({ drawn: before.drawn, written: before.written });
+});
+
+test('queries back off while the cloud is out of reach, and the task is never given up', async () => {
+  const task = await runningTask();
+  const outage = world.cloud.arm('refuse', { status: 503, times: 5, match: { task: task.parentTaskId } });
+  const told = new Set<string>();
+  while (outage.used < 5) {
+    await page.pass(SECOND);
+    if (task.error) told.add(/\d+ 秒/.exec(task.error)?.[0] ?? task.error);
+  }
+  expect([...told]).toEqual(['20 秒', '40 秒', '60 秒']);
+  await page.pass(MINUTE);
+  expect(task).toMatchObject({ status: 'processing', error: '', pollFailureCount: 0 });
+});
+
+test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, after: Partial<VideoTaskRecord>]>([
+  [
+    'answers that can’t be read end in a pause',
+    'not-json',
+    {},
+    { status: 'retry', error: expect.stringMatching(/^连续 6 次收到异常响应，已暂停自动查询/) },
+  ],
+  [
+    'a missing task that the history shows goes on',
+    'refuse',
+    { status: 404 },
+    { status: 'processing', error: '云端记录显示任务仍在处理中，稍后自动核对；请勿重复生成' },
+  ],
+])('%s', async (_answer, scenario, options, after) => {
+  const task = await runningTask();
+  // The periodic sync would settle the card too.
+  page.window.RozudovuWorkspace = { isActive: () => false };
+  const fault = world.cloud.arm(scenario, { ...options, times: 1000, match: { task: task.parentTaskId } });
+  await page.pass(MINUTE);
+  expect(task).toMatchObject(after);
+
+  const asked = queries(task).length;
+  fault.disarm();
+  void page.polling.restartTaskPolling(task);
+  void page.polling.restartTaskPolling(task);
+  await page.pass(SECOND);
+  expect(queries(task).length).toBe(asked + 1);
+  expect(task).toMatchObject({ status: 'processing', error: '' });
+});
+
+test('a task that the cloud and the history refuse to show waits for the user, who is told not to pay again', async () => {
+  const task = await runningTask();
+  world.cloud.arm('signed-out');
+  await page.pass(2 * MINUTE);
+  expect(task).toMatchObject({
+    status: 'retry',
+    error: '任务已提交，暂时无权读取状态；请确认登录后重新查询，请勿重复生成',
+  });
+});
+
+test('deleted tasks leave the list for good, whoever deletes them', async () => {
+  const [here, there] = [await finishedTask(), await runningTask()];
+  await page.deletion.clearSelectedTasks([here]);
+  await world.person.send('DELETE', '/api/user/tasks', { taskIds: [there.parentTaskId], requestKeys: [] });
+  await page.pass(MINUTE);
+  expect(cards()).toEqual([]);
+  page = await world.open();
+  await page.pass(MINUTE);
+  expect(cards()).toEqual([]);
+});
+
+test('a disk that is full stops the submission before anything is sent', async () => {
+  page.diskFull = true;
+  const [task] = generate(page);
+  await page.pass(MINUTE);
+  expect(world.cloud.log.posts(task!.idempotencyKey)).toBe(0);
+  expect(task).toMatchObject({
+    status: 'submit_failed',
+    error: '本机任务记录保存失败：本地存储空间或额度不足，请保留当前窗口并联系管理员处理；视频尚未提交',
+  });
+});
+
+test('a start brings back what needs work, and finished tasks only when the list is scrolled to them', async () => {
+  const entry = (id: number, status: string) => ({ parent_task_id: `gone-${id}`, status, task_no: `${id}`, request_time: id });
+  const stored = Array.from({ length: 12 }, (_, n) => entry(n + 1, n < 5 ? 'succeed' : 'processing'));
+  page.entries.writeStoredTaskEntries(stored as never);
+  await page.entries.flushTaskPersistence();
+  page = await world.open();
+  await page.pass(10 * SECOND);
+  expect(cards().map(task => task.taskNo)).toEqual(['12', '11', '10', '9', '8', '7', '6', '5', '4', '3']);
+  // The rest survives every write that is made without it.
+  expect(page.entries.readStoredTaskEntries()).toHaveLength(12);
+});
+
+test('an answer for the account before changes nothing, and its loop ends', async () => {
+  const task = await runningTask();
+  const path = `/api/derodo/v1/videos/${task.parentTaskId}`;
+  const late = world.cloud.arm('hold', { match: { path } });
+  await page.pass(10 * SECOND);
+  await world.signIn('studio');
+  page.state.authState.user = { username: 'studio', role: 'studio' };
+  void page.restore.switchTaskStateForAuth();
+  world.cloud.inside.tasks.change(world.cloud.inside.tasks.tasks.get(task.parentTaskId!)!, { endsAt: world.time.now });
+  late.release();
+  await page.pass(MINUTE);
+  expect([task.status, cards(), page.state.pollingTaskIds.size]).toEqual(['processing', [], 0]);
+});
