@@ -4,7 +4,7 @@
  * that holds the file for a moment.
  */
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pause } from '../rules/waits.ts';
 
@@ -51,6 +51,24 @@ export async function readRecord<T>(file: string, missing: T): Promise<T> {
     throw new LocalIndexFailure('read_failed', error);
   }
   return parseRecord(bytes) as T;
+}
+
+/**
+ * One parsed copy for all who only read, until the file changes: whoever shows thousands of things must not parse thousands of
+ * records thousands of times. What it gives may never be changed.
+ */
+export function parsedOnce<T>(): (file: string, read: () => Promise<T>) => Promise<T> {
+  let kept: { stamp: string; value: T } | undefined;
+  return async (file, read) => {
+    const entry = await stat(file, { bigint: true }).catch(() => null);
+    if (!entry) return read();
+    // Taken before reading: what is read may be newer than its stamp, never older.
+    const stamp = [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
+    if (kept?.stamp === stamp) return kept.value;
+    const value = await read();
+    kept = { stamp, value };
+    return value;
+  };
 }
 
 /** For settings that may be lost without harm: a damaged file counts as a missing one. */

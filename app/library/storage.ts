@@ -3,14 +3,14 @@
  * No path that comes from a record, a page or the cloud leads out of the account's folder or through a link.
  */
 import { createHash } from 'node:crypto';
-import { lstat, mkdir, stat } from 'node:fs/promises';
+import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
 import { isId, isObject, objectOf, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, preserveJournalSnapshots } from './journal-backups.ts';
-import { isMissing, LocalIndexFailure, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
+import { isMissing, LocalIndexFailure, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
 
 /** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
@@ -93,7 +93,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   readonly configFile: string;
   readonly getOwner: () => string;
   private readonly queue = serial();
-  private read?: { stamp: string; catalog: LibraryCatalog<Asset> };
+  private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
 
   constructor(options: StorageOptions) {
     this.root = options.root;
@@ -144,24 +144,12 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
 
   async writeCatalog(owner: string, catalog: LibraryCatalog<Asset>): Promise<void> {
     this.assertOwner(owner);
-    this.read = undefined;
     await atomicJson(this.indexPath(owner), catalog);
   }
 
-  /**
-   * The catalog for those who only read: one copy serves all of them until the file changes, so that showing thousands of
-   * pictures doesn't parse thousands of records thousands of times. Never change it.
-   */
-  async snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
-    const file = this.indexPath(owner);
-    const entry = await stat(file, { bigint: true }).catch(() => null);
-    if (!entry) return this.catalog(owner);
-    // Taken before reading: what is read may be newer than its stamp, never older.
-    const stamp = [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
-    if (this.read?.stamp === stamp) return this.read.catalog;
-    const catalog = await this.catalog(owner);
-    this.read = { stamp, catalog };
-    return catalog;
+  /** The catalog for those who only read. Never change it. */
+  snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
+    return this.parsed(this.indexPath(owner), () => this.catalog(owner));
   }
 
   assertOwner(owner: string): void {

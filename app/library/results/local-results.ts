@@ -7,6 +7,8 @@ export interface LocalResultsOptions {
   library: MediaLibrary;
   /** The main process's own way to the cloud, below every local answer. */
   networkFetch: Fetch;
+  /** Whether saved videos may be acknowledged to the cloud; a development preview must not. */
+  allowReceipts?: boolean;
 }
 
 export class LocalResults {

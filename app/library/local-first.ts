@@ -1,0 +1,149 @@
+/**
+ * The one object through which the program reaches everything that is kept on this computer: it answers what can be answered here,
+ * and makes ready what must go to the cloud.
+ */
+import type { Fetch } from '../road/fetch.ts';
+import { matchesOwner } from '../road/owner-guard.ts';
+import { inClass } from '../rules/cloud-paths.ts';
+import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { objectOf, own } from '../rules/records.ts';
+import { cloudRequest } from './api.ts';
+import { type LibraryOptions, MediaLibrary } from './media-library.ts';
+import { type LocalProject, LocalProjects } from './projects.ts';
+import { readJournal } from './results/journal.ts';
+import { LocalResults } from './results/local-results.ts';
+import { validId } from './storage.ts';
+import { createSubmission, type Submission } from './submission.ts';
+import { readRemoteJson } from './transfers/policy.ts';
+
+export interface LocalFirstOptions extends LibraryOptions {
+  /** Whether saved videos may be acknowledged to the cloud; a preview must not. */
+  allowReceipts?: boolean;
+}
+
+export interface LocalFirst extends Pick<Submission, 'prepare'> {
+  readonly library: MediaLibrary;
+  readonly projects: LocalProjects;
+  readonly results: LocalResults;
+  /** Null when nothing here answers. */
+  handle(request: Request): Promise<Response | null>;
+  /** Has to end before the first request. */
+  init(): Promise<void>;
+  close(): void;
+}
+
+const refused = (message: string, status = 400) => new Failure(message, { status });
+const largestMigration = 50;
+
+export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
+  const { origin, networkFetch, allowReceipts = false } = options;
+  const library = new MediaLibrary(options);
+  const projects = new LocalProjects({ library, networkFetch });
+  const results = new LocalResults({ library, networkFetch, allowReceipts });
+
+  const getProject = async (owner: string, id: string): Promise<LocalProject | undefined> =>
+    own((await projects.snapshot(owner)).projects, id);
+
+  /** Also finds a removed project for a task that was bound to it before: what was paid for still arrives. */
+  const getResultProject = async (owner: string, id: string, taskId: string): Promise<LocalProject | null> => {
+    library.assertOwner(owner);
+    const records = await projects.snapshot(owner);
+    const active = own(records.projects, id);
+    if (active) return active;
+    const retired = own(records.retiredProjects ?? {}, id);
+    if (!taskId || !retired) return null;
+    const { data } = await readJournal(library, owner);
+    library.assertOwner(owner);
+    const bound = Object.values(data.results).some(row => row.protocol === 2 && row.projectId === id && row.taskId === taskId);
+    return bound ? retired : null;
+  };
+
+  /** For the library's own reads: media that lies on this computer is copied here and not fetched again. */
+  const localFirstFetch: Fetch = async request => {
+    if (new URL(request.url).origin === origin && inClass(request, 'localFirst')) {
+      const answered = (await results.handle(request)) ?? (await library.handle(request));
+      if (answered) return answered;
+    }
+    return networkFetch(request);
+  };
+
+  library.networkFetch = localFirstFetch;
+  library.resultNetworkFetch = networkFetch;
+  library.getProject = getProject;
+  library.getResultProject = getResultProject;
+  const { prepare, registerCloudProject } = createSubmission({ library, getProject, results, networkFetch });
+
+  const signedIn = (request: Request): string => {
+    const owner = library.getOwner();
+    library.assertOwner(owner);
+    if (!matchesOwner(request, owner, true)) throw refused('账号已切换');
+    return owner;
+  };
+
+  /** An asset that is to live in the cloud alone: nothing is written here. */
+  async function createInCloud(request: Request): Promise<Response> {
+    const owner = signedIn(request);
+    const { projectId } = objectOf(await request.clone().json());
+    await registerCloudProject(owner, projectId, request.signal);
+    return networkFetch(request);
+  }
+
+  /** Copies older assets of the cloud's library to this computer; the cloud's own stay as they are. */
+  async function migrate(request: Request): Promise<Response> {
+    const owner = signedIn(request);
+    const { ids } = objectOf(await request.json());
+    if (!Array.isArray(ids) || ids.length < 1 || ids.length > largestMigration || !ids.every(id => validId(id)))
+      throw refused('每次可迁移 1–50 份素材');
+    const outcomes = new Map<string, string | true>(ids.map(id => [id, '迁移未完成']));
+    const waiting = [...outcomes.keys()];
+    const copy = async (id: string): Promise<void> => {
+      library.assertOwner(owner);
+      request.signal.throwIfAborted();
+      const record = cloudRequest(library, owner, `/api/library/assets/${id}`, request.signal);
+      const asset = objectOf(objectOf(await readRemoteJson(networkFetch, record, library.transferPolicy.statusMs))['asset']);
+      if (asset['id'] !== id) throw new Failure('云端素材读取失败');
+      const { contentHash, version } = asset;
+      const proof = typeof contentHash === 'string' ? { _expectedHash: contentHash } : {};
+      const input = { ...asset, ...proof, _cloudVersion: Math.max(0, (Number(version) || 0) - 1) };
+      await library.saveAsset(owner, input, null, request, { migration: true });
+    };
+    const work = async () => {
+      for (let id = waiting.shift(); id !== undefined; id = waiting.shift()) {
+        const outcome = await copy(id).then(
+          () => true as const,
+          error => messageOf(error, '迁移未完成'),
+        );
+        outcomes.set(id, outcome);
+      }
+    };
+    await Promise.all(Array.from({ length: library.transferPolicy.migrationConcurrency }, work));
+    const entries = [...outcomes];
+    return Response.json({
+      ok: true,
+      saved: entries.filter(([, outcome]) => outcome === true).map(([id]) => id),
+      failed: entries.filter(([, outcome]) => outcome !== true).map(([id, error]) => ({ id, error })),
+      cloudOriginalsKept: true,
+    });
+  }
+
+  const answering = async (request: Request, answer: (request: Request) => Promise<Response>): Promise<Response> => {
+    try {
+      return await answer(request);
+    } catch (error) {
+      const { status } = objectOf({ ...(error as object) });
+      const known = typeof status === 'number' && status >= 400 && status <= 599;
+      return refuse(known ? status : 400, messageOf(error, String(error)));
+    }
+  };
+
+  async function handle(request: Request): Promise<Response | null> {
+    const url = new URL(request.url);
+    const posted = request.method === 'POST' && url.origin === origin ? url.pathname : '';
+    if (posted === '/api/library/assets' && url.searchParams.get('storage') === 'cloud') return answering(request, createInCloud);
+    const answered = (await results.handle(request)) ?? (await projects.handle(request));
+    if (answered) return answered;
+    return posted === '/api/desktop-local/migrate' ? answering(request, migrate) : library.handle(request);
+  }
+
+  return { library, projects, results, handle, prepare, init: () => library.init(), close: () => results.close() };
+}

@@ -1,0 +1,185 @@
+/**
+ * Where a project lies on the disk: its folder, the marker by which the folder is known, its script as files, and its entry in the
+ * catalog. Every step says which folder it was busy with, so that a refusal of the disk tells the user where to look.
+ */
+import { randomUUID } from 'node:crypto';
+import { lstat, readdir, readFile, rm, rmdir, unlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '../rules/failure.ts';
+import { objectOf, own, stringOf } from '../rules/records.ts';
+import { tries } from '../rules/waits.ts';
+import { categories } from './asset.ts';
+import type { MediaLibrary } from './media-library.ts';
+import { markerName, type ProjectMarker } from './project-folders.ts';
+import type { LocalProject, ProjectDocumentRecord } from './projects.ts';
+import { recordText } from './record-file.ts';
+import { atomicJson, atomicText, type CatalogProject } from './storage.ts';
+
+/** True for the steps that concern the account's records: another folder for the project doesn't help there. */
+const stages = {
+  project_records_read: true,
+  asset_index_read: true,
+  account_write_check: true,
+  project_folders: false,
+  project_files_write: false,
+  asset_index_write: true,
+  project_records_write: true,
+} as const;
+
+export type StorageStage = keyof typeof stages;
+
+export interface LocalFailure {
+  stage: StorageStage;
+  folder: string;
+  /** The system's code, or empty. */
+  code: string;
+}
+
+const lockedCodes = ['EACCES', 'EPERM', 'EBUSY'];
+const codeOf = (error: unknown): string => stringOf((error as NodeJS.ErrnoException | null | undefined)?.code);
+const failureOf = (error: unknown) => (error as { localFailure?: LocalFailure } | null | undefined)?.localFailure;
+
+/** Runs one step; a program that holds a file for a moment doesn't spoil it, unless the step may not be repeated. */
+export async function storageStep<T>(
+  library: MediaLibrary,
+  owner: string,
+  stage: StorageStage,
+  folder: string,
+  action: () => Promise<T>,
+  retry = true,
+): Promise<T> {
+  const again = (error: unknown) => lockedCodes.includes(codeOf(error));
+  return tries({ count: retry ? 3 : 1, pauseMs: n => (n === 1 ? 120 : 300), again }, async () => {
+    library.assertOwner(owner);
+    try {
+      return await action();
+    } catch (error) {
+      // The innermost step knows best where it failed.
+      if (error instanceof Error && !failureOf(error)) {
+        const code = codeOf(error);
+        const localFailure: LocalFailure = { stage, folder, code: /^[A-Z][A-Z0-9_]{1,40}$/.test(code) ? code : '' };
+        Object.assign(error, { localFailure });
+      }
+      throw error;
+    }
+  });
+}
+
+/** What the user reads, and what the page shows below it. */
+export function describeFailure(error: unknown): { message: string; localFailure?: LocalFailure } {
+  const localFailure = failureOf(error);
+  const stage = localFailure?.stage ?? 'project_files_write';
+  const account = stages[stage];
+  const code = codeOf(error);
+  const text = () => {
+    if ([...lockedCodes, 'EROFS'].includes(code)) {
+      const target = account ? '账号记录目录' : '项目目录';
+      const reason = code === 'EROFS' ? '只读' : code === 'EBUSY' ? '文件被占用' : '访问被拒绝或文件被占用';
+      const advice = account
+        ? '请检查下方目录的访问权限或文件占用；更换项目目录不能解决账号记录问题。'
+        : '请检查目录权限或文件占用，也可重新选择项目保存位置。';
+      return `${target}${stage.endsWith('_read') ? '无法读取' : '无法写入'}（${reason}）。${advice}`;
+    }
+    if (code === 'ENOTDIR') return `${account ? '账号记录位置' : '项目保存位置'}不是文件夹，请检查下方路径。`;
+    if (code === 'ENOSPC') return `${account ? '账号记录所在磁盘' : '项目所在磁盘'}空间不足，请释放空间后重试。`;
+    return messageOf(error, String(error));
+  };
+  return { message: text(), localFailure };
+}
+
+/** Finds out, before a folder is made for nothing, whether the account's records can be written. */
+export function checkAccountWrite(library: MediaLibrary, owner: string): Promise<void> {
+  const folder = library.accountRoot(owner);
+  return storageStep(library, owner, 'account_write_check', folder, async () => {
+    await library.assertOrdinaryPath(folder);
+    const probe = join(folder, `.project-write-${randomUUID()}.tmp`);
+    try {
+      await atomicText(probe, 'project write check');
+    } finally {
+      await rm(probe, { force: true }).catch(() => {});
+    }
+  });
+}
+
+/**
+ * Takes back the folder of a creation that failed. It never fails, never removes anything that could be the user's, and leaves the
+ * folder at any doubt.
+ */
+export async function discardEmptyCreation(
+  library: MediaLibrary,
+  owner: string,
+  folder: string,
+  marker: ProjectMarker,
+): Promise<void> {
+  const file = join(folder, markerName);
+  const unchanged = async () => (await lstat(file)).isFile() && (await readFile(file, 'utf8')) === recordText(marker);
+  const isEmptyFolder = async (path: string) => (await lstat(path)).isDirectory() && !(await readdir(path)).length;
+  try {
+    library.assertOwner(owner);
+    await library.assertOrdinaryPath(folder);
+    const ours: readonly string[] = [...categories, markerName];
+    if (!(await readdir(folder)).every(name => ours.includes(name)) || !(await unchanged())) return;
+    const inner = categories.map(category => join(folder, category));
+    for (const path of inner) if (!(await isEmptyFolder(path))) return;
+    for (const path of inner) await rmdir(path);
+    library.assertOwner(owner);
+    if (!(await unchanged())) return;
+    await unlink(file);
+    await rmdir(folder);
+  } catch {
+    // What is left is harmless.
+  }
+}
+
+/** Autosaves come often and change one thing: what already stands on the disk isn't written again. */
+async function writeIfChanged(file: string, text: string): Promise<void> {
+  const current = await readFile(file, 'utf8').catch(() => undefined);
+  if (current !== text) await atomicText(file, text);
+}
+
+/** Runs inside the write queue. The caller writes the project records afterwards: only what has a folder is listed. */
+export async function writeProject(
+  library: MediaLibrary,
+  owner: string,
+  project: LocalProject,
+  draft: ProjectDocumentRecord | undefined,
+  parent?: string,
+): Promise<void> {
+  const step = <T>(stage: StorageStage, folder: string, action: () => Promise<T>, retry?: boolean) =>
+    storageStep(library, owner, stage, folder, action, retry);
+  const account = library.accountRoot(owner);
+  const catalog = await step('asset_index_read', account, async () => {
+    const snapshot = await library.snapshot(owner);
+    return { ...snapshot, projects: structuredClone(snapshot.projects) };
+  });
+  const known = own(catalog.projects, project.id);
+  const before = JSON.stringify(known);
+  if (!known) await checkAccountWrite(library, owner);
+
+  let marker: ProjectMarker | undefined;
+  const writeMarker = async (file: string, next: ProjectMarker) => {
+    await step('project_files_write', next.root ?? account, () => atomicJson(file, next));
+    marker = next;
+  };
+  const make = () =>
+    library.ensureProjectFolders(owner, catalog, project.id, project.name, { ...(parent && { parent }), writeMarker });
+  const entry: CatalogProject = await step('project_folders', known?.root ?? parent ?? account, make, false);
+  const folder = entry.root ?? (await library.resolve(owner, entry.folder));
+  project.localFolder = folder;
+  try {
+    await step('project_files_write', folder, async () => {
+      const { text } = objectOf(draft?.value);
+      if (typeof text === 'string') {
+        await writeIfChanged(await library.resolveProject(owner, entry, join('剧本', '剧本草稿.json')), recordText(draft));
+        await writeIfChanged(await library.resolveProject(owner, entry, join('剧本', '剧本.txt')), text);
+      }
+      const whole = { ...entry, owner, projectKind: project.projectKind ?? 'studio' };
+      await writeIfChanged(await library.resolveProject(owner, entry, markerName), recordText(whole));
+      marker = whole;
+    });
+    if (JSON.stringify(entry) !== before) await step('asset_index_write', account, () => library.writeCatalog(owner, catalog));
+  } catch (error) {
+    if (!known && marker) await discardEmptyCreation(library, owner, folder, marker);
+    throw error;
+  }
+}

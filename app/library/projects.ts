@@ -1,0 +1,352 @@
+/**
+ * The account's projects and their documents, answered on the paths that the cloud once answered. Projects that only the cloud
+ * knows are listed beside the local ones and copied when they are first used; the cloud's own stay as they are.
+ */
+import { randomUUID } from 'node:crypto';
+import { isAbsolute } from 'node:path';
+import type { Fetch } from '../road/fetch.ts';
+import { matchesOwner } from '../road/owner-guard.ts';
+import { Failure, refuse } from '../rules/failure.ts';
+import { isId, isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
+import { defaultConfig, validatePromptConfig } from '../rules/workflow-core.ts';
+import { cloudRequest } from './api.ts';
+import type { MediaLibrary } from './media-library.ts';
+import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
+import { type ProjectRemoved, removeProject } from './project-removal.ts';
+import { LocalIndexFailure, parsedOnce, readRecord } from './record-file.ts';
+import { atomicJson } from './storage.ts';
+import { readRemoteJson } from './transfers/policy.ts';
+
+export type ProjectKind = 'studio' | 'canvas';
+
+export interface LocalProject {
+  id: string;
+  name: string;
+  /** Absent counts as "studio". */
+  projectKind?: ProjectKind;
+  createdAt?: string;
+  /** Changes on rename and on each new revision of a document. */
+  updatedAt?: string;
+  /** Absolute. */
+  localFolder?: string;
+  /** Copied from the cloud's list; the fields that the cloud gave stay. */
+  cloudOriginal?: true;
+}
+
+export interface ProjectDocumentRecord {
+  revision: number;
+  /** Of the change that made this revision, so that its repetition is known. */
+  mutationId: string;
+  value: unknown;
+}
+
+/** The account's file "项目与草稿.json". */
+export interface ProjectRecords {
+  version: 1;
+  projects: Record<string, LocalProject>;
+  /** By "<project id>:config" and "<project id>:draft". */
+  documents: Record<string, ProjectDocumentRecord>;
+  /** Ids that are never used again. */
+  removed: string[];
+  /** Hidden by a confirmed removal; results bound to them still arrive. */
+  retiredProjects?: Record<string, LocalProject & { deletedAt: string }>;
+}
+
+const refused = (message: string, status: number) => new Failure(message, { status });
+const done = (fields: object) =>
+  Response.json({ ok: true, storage: 'local', ...fields }, { headers: { 'Cache-Control': 'no-store' } });
+const projectId = (value: unknown): value is string => isId(value, 100);
+const trimmed = (value: unknown) => stringOf(value).trim();
+const goodName = (name: string) => name.length >= 1 && name.length <= 120;
+
+/** A page never names a folder: it passes on what the user chose in the system's own dialog, as a token. */
+const folderFields = ['folder', 'root', 'parent', 'path', 'localFolder', 'directory', 'projectRoot', 'storageRoot'];
+
+const documentKinds = ['config', 'draft'] as const;
+type DocumentKind = (typeof documentKinds)[number];
+const isDocumentKind = (value: unknown): value is DocumentKind => documentKinds.includes(value as DocumentKind);
+
+function checkDraft(value: unknown): JsonObject {
+  const { version, text, assets } = objectOf(value);
+  const good =
+    isObject(value) &&
+    version === 1 &&
+    typeof text === 'string' &&
+    text.length <= 200_000 &&
+    Array.isArray(assets) &&
+    assets.length <= 5000 &&
+    JSON.stringify(value).length <= 4_000_000;
+  if (!good) throw refused('项目草稿格式无效或过大', 400);
+  return value;
+}
+
+/** One request, taken apart before anything waits. */
+interface Asked {
+  request: Request;
+  owner: string;
+  area: string;
+  id?: string;
+  kind?: string;
+  rest: string[];
+  /** The page wants what is on this computer, whatever the cloud holds. */
+  fromDisk: boolean;
+}
+
+/** What was read of the cloud before the write queue was taken. */
+interface CloudCopy {
+  project?: JsonObject;
+  document?: JsonObject;
+}
+
+export interface LocalProjectsOptions {
+  library: MediaLibrary;
+  /** The main process's own way to the cloud, below every local answer. */
+  networkFetch: Fetch;
+}
+
+export class LocalProjects {
+  private readonly library: MediaLibrary;
+  private readonly networkFetch: Fetch;
+  private readonly parsed = parsedOnce<ProjectRecords>();
+
+  constructor({ library, networkFetch }: LocalProjectsOptions) {
+    this.library = library;
+    this.networkFetch = networkFetch;
+  }
+
+  /** The records as they stand on disk: a fresh copy, to be changed and committed inside the write queue. */
+  async read(owner: string): Promise<{ file: string; data: ProjectRecords }> {
+    const file = this.library.projectsPath(owner);
+    const data = await this.step(owner, 'project_records_read', async () => {
+      const found = await readRecord<Partial<ProjectRecords>>(file, {});
+      const { projects = {}, documents = {}, removed = [] } = objectOf(found) as Partial<ProjectRecords>;
+      if (!isObject(found) || !isObject(projects) || !isObject(documents) || !Array.isArray(removed))
+        throw new LocalIndexFailure('invalid_json', new Error('Invalid project records'));
+      return { ...found, version: 1 as const, projects, documents, removed };
+    });
+    return { file, data };
+  }
+
+  /** The same for those who only look something up, as every save and every poll does. Never change it. */
+  snapshot(owner: string): Promise<Readonly<ProjectRecords>> {
+    return this.parsed(this.library.projectsPath(owner), async () => (await this.read(owner)).data);
+  }
+
+  /** Writes a project's folder, files and catalog entry, if one is named, and then the records. */
+  async commit(
+    owner: string,
+    file: string,
+    data: ProjectRecords,
+    projectId?: string,
+    location: { parent?: string } = {},
+  ): Promise<void> {
+    this.library.assertOwner(owner);
+    const project = projectId === undefined ? undefined : own(data.projects, projectId);
+    if (project) await writeProject(this.library, owner, project, own(data.documents, `${project.id}:draft`), location.parent);
+    await this.step(owner, 'project_records_write', () => atomicJson(file, data));
+  }
+
+  /** Inside the write queue, with the records as read there. */
+  remove(owner: string, id: string, file: string, data: ProjectRecords, keepPendingResults: boolean): Promise<ProjectRemoved> {
+    return removeProject(this.library, owner, id, file, data, keepPendingResults);
+  }
+
+  async handle(request: Request): Promise<Response | null> {
+    const url = new URL(request.url);
+    if (url.origin !== this.library.origin || !url.pathname.startsWith('/api/library/')) return null;
+    const [area = '', id, kind, ...rest] = url.pathname.slice('/api/library/'.length).split('/');
+    if (!['projects', 'workflow'].includes(area) || (area === 'workflow' && id === 'templates' && kind !== undefined))
+      return null;
+    try {
+      const owner = this.library.getOwner();
+      this.library.assertOwner(owner);
+      if (!matchesOwner(request, owner, false)) throw refused('账号已切换，请重新打开项目', 409);
+      const fromDisk = request.method === 'GET' && url.searchParams.get('storage') === 'local';
+      const asked: Asked = { request, owner, area, id, kind, rest, fromDisk };
+      const lists = request.method === 'GET' && area === 'projects' && id === undefined;
+      return done(await (lists ? this.list(asked) : this.answer(asked)));
+    } catch (error) {
+      const { message, localFailure } = describeFailure(error);
+      const { status } = objectOf({ ...(error as object) });
+      const known = typeof status === 'number' && status >= 400 && status <= 599;
+      return refuse(known ? status : 500, message, localFailure && { localFailure });
+    }
+  }
+
+  private step<T>(owner: string, stage: StorageStage, action: () => Promise<T>): Promise<T> {
+    return storageStep(this.library, owner, stage, this.library.accountRoot(owner), action);
+  }
+
+  private async remote(owner: string, path: string, signal: AbortSignal): Promise<JsonObject> {
+    const request = cloudRequest(this.library, owner, path, signal);
+    const reply = await readRemoteJson(this.networkFetch, request, this.library.transferPolicy.statusMs);
+    this.library.assertOwner(owner);
+    return objectOf(reply);
+  }
+
+  private async cloudProjects(owner: string, signal: AbortSignal): Promise<JsonObject[] | null> {
+    const { projects } = await this.remote(owner, '/api/library/projects', signal);
+    return Array.isArray(projects) ? projects.filter(isObject) : null;
+  }
+
+  private async list({ request, owner, fromDisk }: Asked): Promise<object> {
+    const { library } = this;
+    const cloud = fromDisk ? [] : await this.cloudProjects(owner, request.signal).catch(() => null);
+    library.assertOwner(owner);
+    return library.exclusive(async () => {
+      const { file, data } = await this.read(owner);
+      const added = (cloud ?? []).filter(project => this.adopt(data, project));
+      if (added.length) await this.commit(owner, file, data);
+      return {
+        projects: Object.values(data.projects),
+        cloudWarning: cloud ? '' : '云端旧项目暂时无法读取，本机项目仍可使用',
+        safeProjectDeletion: true,
+        confirmedProjectDeletion: true,
+        projectKinds: true,
+      };
+    });
+  }
+
+  /** Takes a project of the cloud into the records, unless it is there or was removed here. */
+  private adopt(data: ProjectRecords, project: JsonObject): LocalProject | undefined {
+    const { id } = project;
+    if (!projectId(id) || own(data.projects, id) || data.removed.includes(id)) return undefined;
+    const copy: LocalProject = { ...project, id, name: stringOf(project['name']), cloudOriginal: true };
+    setOwn(data.projects, id, copy);
+    return copy;
+  }
+
+  /** Reads everything that may take its time, and only then enters the write queue. */
+  private async answer(asked: Asked): Promise<object> {
+    const { request, owner, id } = asked;
+    const { library } = this;
+    const body = await readBody(request);
+    const cloud = projectId(id) && request.method !== 'DELETE' ? await this.readCloud(asked, id) : {};
+    return library.exclusive(async () => {
+      library.assertOwner(owner);
+      request.signal.throwIfAborted();
+      const { file, data } = await this.read(owner);
+      if (request.method === 'POST' && id === undefined) return this.create(owner, file, data, body);
+      return this.change(asked, file, data, body, cloud);
+    });
+  }
+
+  private async readCloud({ request, owner, area, kind, fromDisk }: Asked, id: string): Promise<CloudCopy> {
+    const { projects, documents, removed } = await this.snapshot(owner);
+    if (removed.includes(id)) throw refused('本地项目已删除', 404);
+    if (fromDisk) return {};
+    const known = own(projects, id);
+    const project = known ? undefined : (await this.cloudProjects(owner, request.signal))?.find(found => found['id'] === id);
+    const wanted = area === 'workflow' && isDocumentKind(kind) && !own(documents, `${id}:${kind}`);
+    if (!wanted || !(project || known?.cloudOriginal)) return { project };
+    return { project, document: await this.remote(owner, `/api/library/workflow/${id}/${kind}`, request.signal) };
+  }
+
+  private async create(owner: string, file: string, data: ProjectRecords, body: JsonObject): Promise<object> {
+    const { id = randomUUID(), projectKind = 'studio', folderToken } = body;
+    const name = trimmed(body['name']);
+    if (projectKind !== 'studio' && projectKind !== 'canvas') throw refused('项目类型无效', 400);
+    if (folderFields.some(field => Object.hasOwn(body, field))) throw refused('请使用原生文件夹选择器设置项目保存位置', 400);
+    if (!projectId(id) || !goodName(name)) throw refused('项目编号或名称无效', 400);
+    if (data.removed.includes(id)) throw refused('此项目已删除，请使用新编号创建', 409);
+    const existing = own(data.projects, id);
+    if (existing) {
+      if (existing.name !== name || (existing.projectKind ?? 'studio') !== projectKind)
+        throw refused('创建请求编号已用于其他项目', 409);
+      return { project: existing };
+    }
+    const parent = Object.hasOwn(body, 'folderToken') ? await this.chosenFolder(owner, folderToken) : undefined;
+    const now = new Date().toISOString();
+    const project: LocalProject = { id, name, projectKind, createdAt: now, updatedAt: now };
+    setOwn(data.projects, id, project);
+    data.documents[`${id}:config`] ??= { revision: 0, mutationId: '', value: defaultConfig() };
+    await this.commit(owner, file, data, id, { parent });
+    return { project };
+  }
+
+  private async chosenFolder(owner: string, token: unknown): Promise<string> {
+    const { resolveProjectLocation } = this.library.options;
+    const lost = () => refused('文件夹选择已取消或失效，请重新选择', 400);
+    if (typeof token !== 'string' || !token || !resolveProjectLocation) throw lost();
+    const folder = await resolveProjectLocation(owner, token);
+    this.library.assertOwner(owner);
+    if (typeof folder !== 'string' || !isAbsolute(folder)) throw lost();
+    return folder;
+  }
+
+  private async change(
+    { request, owner, area, id, kind, rest, fromDisk }: Asked,
+    file: string,
+    data: ProjectRecords,
+    body: JsonObject,
+    cloud: CloudCopy,
+  ): Promise<object> {
+    const { method } = request;
+    if (!projectId(id)) throw refused('项目编号无效', 400);
+    if (area === 'projects' && kind !== undefined) throw refused('项目接口不存在', 404);
+    if (area === 'projects' && method === 'DELETE') {
+      if (!matchesOwner(request, owner, true)) throw refused('请刷新项目列表后重试', 409);
+      return this.remove(owner, id, file, data, body['keepPendingResults'] === true);
+    }
+    if (data.removed.includes(id)) throw refused('本地项目已删除', 404);
+    const project = own(data.projects, id) ?? (cloud.project && this.adopt(data, cloud.project));
+    if (!project) throw refused('项目不存在或不属于当前账号', 404);
+
+    if (area === 'projects') {
+      if (method !== 'PUT') throw refused('不支持的操作', 405);
+      const name = trimmed(body['name']);
+      if (!goodName(name)) throw refused('项目名称需为 1–120 个字符', 400);
+      Object.assign(project, { name, updatedAt: new Date().toISOString() });
+      await this.commit(owner, file, data, id);
+      return { project };
+    }
+
+    if (!isDocumentKind(kind) || rest.length) throw refused('项目接口不存在', 404);
+    const stored = own(data.documents, `${id}:${kind}`);
+    if (fromDisk) return { project, ...(stored ?? { revision: 0, mutationId: '', value: null }) };
+    let document = stored ?? firstDocument(kind, cloud.document);
+    if (method === 'PUT') {
+      const next = nextDocument(kind, document, body);
+      if (next !== document) project.updatedAt = new Date().toISOString();
+      document = next;
+    } else if (method !== 'GET') throw refused('不支持的操作', 405);
+    // Reading writes only what it has brought.
+    if (document !== stored || !project.localFolder) {
+      data.documents[`${id}:${kind}`] = document;
+      await this.commit(owner, file, data, id);
+    }
+    const { revision, mutationId, value } = document;
+    return { project, revision, mutationId, value };
+  }
+}
+
+async function readBody(request: Request): Promise<JsonObject> {
+  if (request.method === 'POST' || request.method === 'PUT') return objectOf(await request.json());
+  if (request.method !== 'DELETE') return {};
+  const text = await request.text();
+  try {
+    return objectOf(text ? JSON.parse(text) : {});
+  } catch {
+    throw refused('删除请求格式无效', 400);
+  }
+}
+
+function firstDocument(kind: DocumentKind, cloud: JsonObject | undefined): ProjectDocumentRecord {
+  if (!cloud) return { revision: 0, mutationId: '', value: kind === 'config' ? defaultConfig() : null };
+  const { revision, mutationId, value = null } = cloud;
+  return { revision: Number.isSafeInteger(revision) ? Number(revision) : 0, mutationId: stringOf(mutationId), value };
+}
+
+/** The document after a page's change; the same one when the page only repeats what it could not know to be done. */
+function nextDocument(kind: DocumentKind, document: ProjectDocumentRecord, body: JsonObject): ProjectDocumentRecord {
+  const { revision, mutationId } = body;
+  if (!projectId(mutationId) || !Number.isSafeInteger(revision) || Number(revision) < 0)
+    throw refused('保存版本或请求编号无效', 400);
+  const value = kind === 'config' ? validatePromptConfig(body['value'], Number(revision)) : checkDraft(body['value']);
+  if (mutationId === document.mutationId) {
+    if (JSON.stringify(value) !== JSON.stringify(document.value)) throw refused('请求编号已使用，不能更改原请求内容', 409);
+    return document;
+  }
+  if (revision !== document.revision) throw refused('另一页面已更新项目，请读取最新本地版本', 409);
+  return { revision: document.revision + 1, mutationId, value };
+}
