@@ -1,6 +1,10 @@
 // What one page offers another, and what the desktop offers the pages. Pages live in frames of one origin and reach
 // each other only through these objects, so every one of them is named and typed here and nowhere else.
 
+import type { DownloadNotice, DownloadPreferences, DownloadStatus } from '../../rules/manual-downloads.ts';
+
+export type { DownloadNotice, DownloadPreferences, DownloadStatus };
+
 /* ---------- Projects and the library ---------- */
 
 /** A project as the media library lists it. Every kind but "canvas" is a creative project. */
@@ -270,32 +274,15 @@ export interface DaveduProjectFolders {
   open(id: string): Promise<{ ok: true }>;
 }
 
-/** The state of one manual download, as cards and the notice panel show it. */
-export interface DownloadStatus {
-  url: string;
-  state: 'none' | 'downloading' | 'completed' | 'failed' | 'cancelled' | 'missing';
-  filename?: string;
-  path?: string;
-  folder?: string;
-  message?: string;
-  owner?: string;
-  savedState?: string;
-  silent?: boolean;
-}
-
-export interface DownloadPreferences {
-  folder: string;
-  askEveryTime: boolean;
-}
-
 export interface DaveduDownloadSettings {
   info(): Promise<DownloadPreferences>;
-  choose(): Promise<DownloadPreferences>;
+  /** `cancelled` when the user chose nothing, or a chooser is open already. */
+  choose(): Promise<DownloadPreferences & { cancelled?: true }>;
   setAsk(value: boolean): Promise<DownloadPreferences>;
   open(): Promise<DownloadPreferences>;
   statuses(urls: string[]): Promise<{ owner: string; items: DownloadStatus[] }>;
   reveal(url: string): Promise<unknown>;
-  onNotice(callback: (notice: string | DownloadStatus) => void): () => void;
+  onNotice(callback: (notice: string | DownloadNotice) => void): () => void;
 }
 
 export interface DaveduClientRelease {

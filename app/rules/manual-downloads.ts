@@ -1,0 +1,41 @@
+/** Downloads that a user starts by hand: how page and main process name one, and what the pages see of it. */
+
+export interface DownloadStatus {
+  /** The download's key; empty when it has none. */
+  url: string;
+  /** "missing": the saved file was moved, changed or deleted since. */
+  state: 'none' | 'downloading' | 'completed' | 'failed' | 'cancelled' | 'missing';
+  filename?: string;
+  /** Of a completed download: the file, and the folder it lies in. */
+  path?: string;
+  folder?: string;
+  message?: string;
+}
+
+/** What the main process pushes when a download starts, ends or fails. */
+export interface DownloadNotice extends DownloadStatus {
+  /** The account that started it. */
+  owner: string;
+  /** Beside "failed": what the status says, since an earlier copy may still be there. */
+  savedState?: DownloadStatus['state'];
+  /** The user cancelled and knows it. */
+  silent?: true;
+}
+
+export interface DownloadPreferences {
+  folder: string;
+  askEveryTime: boolean;
+}
+
+/** They steer how a file is saved, not which one. */
+const steering = ['download', 'inline', 'filename', 'saveAs'];
+
+/** One address for every way of asking for the same file; empty when the text is no address. */
+export function manualDownloadKey(address: string, base?: string): string {
+  if (!URL.canParse(address, base)) return '';
+  const url = new URL(address, base);
+  for (const name of steering) url.searchParams.delete(name);
+  url.hash = '';
+  url.searchParams.sort();
+  return url.href;
+}
