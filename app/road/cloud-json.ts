@@ -23,14 +23,15 @@ export async function cloudJson<T>(fetch: Fetch, request: Request, options: Clou
       if (!reply.bodyUsed) await reply.body?.cancel().catch(() => {});
       throw error;
     }
+    // The status said success, so these failures carry none.
     const { body } = reply;
-    if (!body) throw new Failure('云端返回内容为空', { status: reply.status });
-    const tooLarge = () => new Failure('云端返回内容过大', { status: reply.status });
+    if (!body) throw new Failure('云端返回内容为空');
+    const tooLarge = () => new Failure('云端返回内容过大');
     const bytes = await limit.wait(() => readBounded(body, options.maxBytes ?? 8 << 20, tooLarge));
     try {
       return JSON.parse(new TextDecoder().decode(bytes)) as T;
     } catch (cause) {
-      throw new Failure('云端返回格式异常', { status: reply.status, cause });
+      throw new Failure('云端返回格式异常', { cause });
     }
   } finally {
     limit.close();

@@ -126,7 +126,8 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     // Taken before anything waits: a reply that comes after a change of account is not saved for the new one.
     const owner = accountOwner.getOwner();
     const reply = await options.videoDownloads.handle(request, await options.getAssetHandler()(request));
-    await library?.results.observe(request, reply, owner).catch(warn('local_result_queue_failed'));
+    // It copies the reply at once and learns from it beside the page, which never waits for a disk.
+    library?.results.observe(request, reply, owner).catch(warn('local_result_queue_failed'));
     return demo ? withDemo(reply) : reply;
   };
 

@@ -1,52 +1,119 @@
-/** Saves every finished video by itself into the project that its submission was bound to. */
+/**
+ * Every finished video lands by itself in the project that it was ordered for. This class is the table of contents and holds what
+ * its parts share; the files beside it hold the work.
+ */
 import type { Fetch } from '../../road/fetch.ts';
 import type { KnownProject, MediaLibrary } from '../media-library.ts';
-import { type JournalHandle, readJournal } from './journal.ts';
+import { handle } from './actions.ts';
+import { bindSubmission, knownProject, observe, recover } from './bindings.ts';
+import { type JournalHandle, type JournalStep, journalReader, mutateJournal, readJournal, type TaskJournal } from './journal.ts';
+import { acknowledgeSavedPoolVideos } from './receipts.ts';
+import { drain, schedule } from './scheduler.ts';
+import { observeOptionalUpscales, observeUpscales } from './upscales.ts';
 
 export interface LocalResultsOptions {
   library: MediaLibrary;
   /** The main process's own way to the cloud, below every local answer. */
   networkFetch: Fetch;
-  /** Whether saved videos may be acknowledged to the cloud; a development preview must not. */
+  /** Whether the cloud may be told of saved videos; on unless switched off. */
   allowReceipts?: boolean;
 }
 
 export class LocalResults {
   readonly library: MediaLibrary;
   readonly networkFetch: Fetch;
+  readonly allowReceipts: boolean;
+  readonly startedAt = Date.now();
+  /** The journal for those who only read. */
+  readonly snapshot: (owner: string) => Promise<JournalHandle>;
+
   /** The pass in progress; a restart waits for it. */
-  running?: { owner: string; promise: Promise<void>; wake(): void };
+  running?: { owner: string; promise: Promise<void>; wake(): void; cancel(): void };
+  timer?: NodeJS.Timeout;
+  receipts?: { owner: string; promise: Promise<void>; controller: AbortController };
+  receiptTimer?: NodeJS.Timeout;
+  closed = false;
+  pausedForUpdate = false;
   /** Saves that failed after their transfer had begun; a restart that drains compares it. */
   updateSaveFailures = 0;
+  /** Accounts whose broken saves have been taken up in this run. */
+  readonly recoveredOwners = new Set<string>();
+  /** Replies that passed and are not in the journal yet. */
+  readonly learning = new Set<Promise<void>>();
 
-  constructor({ library, networkFetch }: LocalResultsOptions) {
+  constructor({ library, networkFetch, allowReceipts = true }: LocalResultsOptions) {
     this.library = library;
     this.networkFetch = networkFetch;
+    this.allowReceipts = allowReceipts;
+    this.snapshot = journalReader(library);
   }
 
-  /** The local result paths; null for every other request. */
-  async handle(_request: Request): Promise<Response | null> {
-    throw new Error('later');
+  /** The result paths of the local API; null for every other request. */
+  handle(request: Request): Promise<Response | null> {
+    return handle(this, request);
   }
+
   journal(owner: string): Promise<JournalHandle> {
     return readJournal(this.library, owner);
   }
-  async knownProject(_owner: string, _projectId: unknown, _taskId?: string): Promise<KnownProject> {
-    throw new Error('later');
+  /** The one way to change the journal. It takes the write queue: nothing inside it may do so again. */
+  mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T> {
+    return mutateJournal(this.library, owner, change, step);
+  }
+
+  knownProject(owner: string, projectId: unknown, taskId?: string): Promise<KnownProject> {
+    return knownProject(this, owner, projectId, taskId);
   }
   /** Ties a video submission to its project before it leaves; other requests pass. */
-  async bindSubmission(_request: Request, _body: unknown): Promise<void> {
-    throw new Error('later');
+  bindSubmission(request: Request, body: unknown): Promise<void> {
+    return bindSubmission(this, request, body);
   }
-  /** Learns from a reply that passes. Settles when the journal knows; nobody has to wait for that. */
-  async observe(_request: Request, _reply: Response, _owner: string): Promise<void> {
-    throw new Error('later');
+  /** Learns from a reply that passes. Nobody has to wait for it: the page gets its reply at once. */
+  observe(request: Request, reply: Response, owner: string): Promise<void> {
+    const learned = observe(this, request, reply, owner).finally(() => this.learning.delete(learned));
+    this.learning.add(learned);
+    return learned;
+  }
+  observeUpscales(owner: string, jobs: readonly unknown[], asked?: readonly string[], inactiveIds?: readonly unknown[]) {
+    return observeUpscales(this, owner, jobs, asked, inactiveIds);
+  }
+  observeOptionalUpscales(owner: string, jobs: readonly unknown[], asked?: readonly string[]) {
+    return observeOptionalUpscales(this, owner, jobs, asked);
   }
   /** After each check of the session. */
-  async recover(_owner: string): Promise<void> {
-    throw new Error('later');
+  recover(owner: string): Promise<void> {
+    return recover(this, owner);
   }
-  pauseForUpdate(): void {}
-  resumeAfterUpdate(): void {}
-  close(): void {}
+
+  schedule(delayMs?: number): void {
+    schedule(this, delayMs);
+  }
+  drain(): Promise<void> {
+    return drain(this);
+  }
+  acknowledge(): Promise<void> {
+    return acknowledgeSavedPoolVideos(this);
+  }
+
+  /** A transfer in progress runs to its end; nothing new begins. */
+  pauseForUpdate(): void {
+    this.pausedForUpdate = true;
+    this.stop();
+  }
+  resumeAfterUpdate(): void {
+    if (!this.pausedForUpdate) return;
+    this.pausedForUpdate = false;
+    schedule(this);
+  }
+  close(): void {
+    this.closed = true;
+    this.stop();
+    this.running?.cancel();
+  }
+  private stop(): void {
+    clearTimeout(this.timer);
+    clearTimeout(this.receiptTimer);
+    this.receipts?.controller.abort();
+    this.running?.wake();
+  }
 }

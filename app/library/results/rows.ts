@@ -4,11 +4,13 @@
  */
 import { createHash } from 'node:crypto';
 import { Failure } from '../../rules/failure.ts';
-import { own, setOwn, stringOf, objectOf } from '../../rules/records.ts';
+import { isObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import type { SaveFailure } from '../../rules/save-failures.ts';
-import { isFailureWord, words } from '../../rules/task-status.ts';
-import { taskReply } from '../../rules/task-reply.ts';
+import { fieldOf, taskId, taskReply } from '../../rules/task-reply.ts';
+import { isFailureWord, statusWord, words } from '../../rules/task-status.ts';
+import { cut } from '../../rules/text.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
+import type { KnownProject } from '../media-library.ts';
 import { validId } from '../storage.ts';
 
 /** A `nextAt` that never comes. */
@@ -107,3 +109,83 @@ export interface ResultRecords {
 
 export const resultId = (taskId: string): string =>
   `auto-${createHash('sha256').update(`video:${taskId}`).digest('hex').slice(0, 32)}`;
+
+export const rowOf = (data: ResultRecords, task: string): LocalResultRow | undefined => own(data.results, resultId(task));
+
+/** The id under which the cloud follows the task of a reply; empty when it names none. */
+export const taskIdOf = (reply: unknown): string => taskId(reply, 'tracking');
+
+/** What a submission, or the user later, says about the film to come. */
+export function resultMetadata(body: unknown) {
+  const fields = objectOf(body);
+  const prompt = stringOf(fields['prompt']) || stringOf(objectOf(fields['input'])['prompt']);
+  return {
+    taskNo: cleanTaskNo(fields['taskNo']),
+    name: cut(stringOf(fields['localResultName']) || stringOf(fields['name']) || cut(prompt.trim(), 30), 160),
+    versionGroupId: stringOf(fields['versionGroupId']).slice(0, 180),
+    sourceTaskId: stringOf(fields['sourceTaskId']).slice(0, 180),
+  };
+}
+
+export const newBinding = (requestKey: string, project: KnownProject, body: unknown): SubmissionBinding => ({
+  requestKey,
+  projectId: project.id,
+  projectName: project.name,
+  ...resultMetadata(body),
+  createdAt: Date.now(),
+});
+
+export function newRow(
+  data: ResultRecords,
+  task: string,
+  fields: Pick<LocalResultRow, 'projectId' | 'projectName' | 'name'> & Partial<LocalResultRow>,
+): LocalResultRow {
+  const id = resultId(task);
+  const row: LocalResultRow = {
+    id,
+    taskId: task,
+    kind: 'video',
+    state: 'waiting',
+    protocol: 2,
+    attempts: 0,
+    nextAt: 0,
+    createdAt: Date.now(),
+    ...fields,
+  };
+  setOwn(data.results, id, row);
+  return row;
+}
+
+/** The submission has become a task. Neither ever changes its partner or its project afterwards. */
+export function attachTask(data: ResultRecords, binding: SubmissionBinding, task: string): LocalResultRow | undefined {
+  if (!validId(task)) return undefined;
+  const known = rowOf(data, task);
+  if (known && known.projectId !== binding.projectId) throw new Failure('视频任务已属于另一个项目', { status: 409 });
+  if (binding.taskId && binding.taskId !== task) throw new Failure('原提交的视频任务编号已变化', { status: 409 });
+  binding.taskId = task;
+  const { projectId, projectName } = binding;
+  const row = known ?? newRow(data, task, { projectId, projectName, name: binding.name || `视频 ${task}` });
+  row.taskNo ||= cleanTaskNo(binding.taskNo);
+  row.requestKey ||= binding.requestKey;
+  row.versionGroupId ||= binding.versionGroupId;
+  row.sourceTaskId ||= binding.sourceTaskId;
+  return row;
+}
+
+const settled: readonly ResultState[] = ['saved', 'discarded', 'expired'];
+const underWay: readonly ResultState[] = ['queued', 'saving', 'error'];
+
+/** Moves the row on by what the cloud says of its task. */
+export function applyStatus(row: LocalResultRow | undefined, reply: unknown): void {
+  if (!row || settled.includes(row.state)) return;
+  const status = statusWord(fieldOf(reply, 'status', 'generation_status'));
+  const { pending, reconcile } = taskReply(reply);
+  if (words.success.has(status) && !pending && !reconcile) {
+    row.completed = true;
+    if (!underWay.includes(row.state)) Object.assign(row, { state: 'queued', nextAt: 0 });
+  } else if (isFailureWord(status)) {
+    const { error } = objectOf(reply);
+    const said = isObject(error) ? error['message'] : error;
+    Object.assign(row, { state: 'generation_failed', error: stringOf(said) || '视频生成失败' });
+  }
+}

@@ -1,0 +1,213 @@
+/**
+ * Ties each paid video to its project before it leaves, and learns from the replies that pass what became of it. So a film finds
+ * its way home even if the page that ordered it is long gone.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import { matchesOwner } from '../../road/owner-guard.ts';
+import { headerNames, inClass, resourceOf } from '../../rules/cloud-paths.ts';
+import { Failure } from '../../rules/failure.ts';
+import { fieldOf } from '../../rules/task-reply.ts';
+import { objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
+import type { KnownProject } from '../media-library.ts';
+import { preparationStep, refusedWith } from '../preparation.ts';
+import { validId } from '../storage.ts';
+import type { JournalStep, TaskJournal } from './journal.ts';
+import type { LocalResults } from './local-results.ts';
+import { lookupPath, readNetwork } from './network.ts';
+import { applyStatus, attachTask, type LocalResultRow, newBinding, rowOf, taskIdOf } from './rows.ts';
+import { schedule } from './scheduler.ts';
+
+const refused = (message: string, status = 400) => new Failure(message, { status });
+
+/** An active project. With a task also a removed one, as long as that task was bound to it before. */
+export async function knownProject(local: LocalResults, owner: string, projectId: unknown, task?: string): Promise<KnownProject> {
+  const { library } = local;
+  library.assertOwner(owner);
+  if (!validId(projectId)) throw refused('请先创建或选择一个项目');
+  const retired = task === undefined ? undefined : await library.getResultProject?.(owner, projectId, task);
+  const project = retired ?? (await library.getProject?.(owner, projectId));
+  library.assertOwner(owner);
+  if (!project) throw refused('项目不存在或已移除，请先打开有效项目', 404);
+  return project;
+}
+
+// Before a submission leaves
+
+/** The chat path also carries text analysis, which makes nothing that could be saved. */
+function asksForVideo(request: Request, body: unknown): boolean {
+  if (!new URL(request.url).pathname.endsWith('/chat/completions')) return true;
+  const fields = objectOf(body);
+  return [fields, objectOf(fields['parameters'])].some(({ duration, ratio }) => Boolean(duration && ratio));
+}
+
+const bindWithin = 15_000;
+const freshKey = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
+const longestKeyLife = 82_800_000;
+
+/** Only a key of this run, which the cloud has never seen, can't have stood in the damaged journal. */
+async function isNewKey(local: LocalResults, owner: string, key: string, signal: AbortSignal): Promise<boolean> {
+  const madeAt = Number(freshKey.exec(key)?.[1] ?? Number.NaN);
+  const age = Date.now() - madeAt;
+  if (!(madeAt >= local.startedAt && age >= 0 && age <= longestKeyLife)) return false;
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(bindWithin)]);
+  const answer = await readNetwork(local, owner, lookupPath(key), limit).catch(error => {
+    const { status } = objectOf(error);
+    throw error instanceof Error && typeof status === 'number' ? refusedWith(error, status) : error;
+  });
+  const { ok, state } = objectOf(answer);
+  return ok === true && state === 'not_found' && !taskIdOf(answer);
+}
+
+export async function bindSubmission(local: LocalResults, request: Request, body: unknown): Promise<void> {
+  const { library } = local;
+  if (new URL(request.url).origin !== library.origin || !inClass(request, 'videoSubmission') || !asksForVideo(request, body))
+    return;
+  const owner = library.getOwner();
+  if (!matchesOwner(request, owner, false)) throw refused('账号已切换', 409);
+  const fields = objectOf(body);
+  const findProject = () => preparationStep('local_project_read', () => knownProject(local, owner, fields['projectId']));
+  await findProject();
+
+  const key = request.headers.get(headerNames.idempotencyKey) || stringOf(fields['idempotencyKey']) || stringOf(fields['jobId']);
+  if (!key || key.length > 256) throw refused('视频提交缺少固定任务编号，请刷新后重试');
+  const journal = await preparationStep('local_record_read', () => local.snapshot(owner));
+  if (journal.isolated && !own(journal.data.bindings, key))
+    await preparationStep('cloud_submission_lookup', async () => {
+      if (!(await isNewKey(local, owner, key, request.signal)))
+        throw refused('原请求状态需要核对，请保留原任务并使用重新查询', 409);
+    });
+
+  const step: JournalStep = (stage, run) => preparationStep(stage, run);
+  await local.mutate(
+    owner,
+    async ({ bindings }) => {
+      // Once more: the project may have been removed while this waited for its turn.
+      const project = await findProject();
+      const bound = own(bindings, key);
+      if (bound && bound.projectId !== project.id) throw refused('同一视频任务不能改存到其他项目', 409);
+      if (!bound) setOwn(bindings, key, { ...newBinding(key, project, body), nextAt: Date.now() + bindWithin });
+    },
+    step,
+  );
+  schedule(local, bindWithin);
+}
+
+// When a reply passes
+
+interface Lesson {
+  /** Whether the journal would change. */
+  news(data: TaskJournal): boolean;
+  learn(data: TaskJournal): void;
+}
+
+function teaches(row: LocalResultRow | undefined, reply: unknown): boolean {
+  const after = row && { ...row };
+  applyStatus(after, reply);
+  return !isDeepStrictEqual(after, row);
+}
+
+/** The reply to a submission, or to a lookup by its key: the submission becomes a task. */
+const submitted = (key: string, reply: unknown): Lesson => ({
+  news({ results, bindings }) {
+    const binding = own(bindings, key);
+    const task = taskIdOf(reply);
+    const known = rowOf({ results, bindings }, task);
+    return binding !== undefined && validId(task) && (!known || binding.taskId !== task || teaches(known, reply));
+  },
+  learn(data) {
+    const binding = own(data.bindings, key);
+    if (binding) applyStatus(attachTask(data, binding, taskIdOf(reply)), reply);
+  },
+});
+
+/** The state of tasks that the journal already follows. */
+function reported(tasks: readonly (readonly [id: string, reply: unknown])[]): Lesson {
+  const followed = (data: TaskJournal) =>
+    tasks.flatMap(([id, reply]) => {
+      const row = rowOf(data, id);
+      return row?.protocol === 2 ? [{ row, reply }] : [];
+    });
+  return {
+    news: data => followed(data).some(({ row, reply }) => teaches(row, reply)),
+    learn(data) {
+      for (const { row, reply } of followed(data)) applyStatus(row, reply);
+    },
+  };
+}
+
+function lessonOf(request: Request, url: URL): ((reply: unknown) => Lesson) | undefined {
+  if (inClass(request, 'videoSubmission'))
+    return reply => submitted(request.headers.get(headerNames.idempotencyKey) ?? '', reply);
+  if (url.pathname === '/api/user/video-submission') return reply => submitted(url.searchParams.get('key') ?? '', reply);
+  const task = resourceOf(url, url.origin);
+  if (task?.kind === 'siteTask' || task?.kind === 'openTask') return reply => reported([[task.id, reply]]);
+  if (url.pathname !== '/api/user/tasks') return undefined;
+  return reply => {
+    const { data } = objectOf(reply);
+    const tasks = fieldOf(reply, 'tasks') ?? data;
+    return reported((Array.isArray(tasks) ? tasks : []).map(one => [taskIdOf(one), one]));
+  };
+}
+
+export async function observe(local: LocalResults, request: Request, reply: Response, owner: string): Promise<void> {
+  const { library } = local;
+  if (local.closed || !owner || owner !== library.getOwner()) return;
+  if (!reply.ok || !reply.headers.get('content-type')?.includes('json')) return;
+  const url = new URL(request.url);
+  if (url.origin !== library.origin) return;
+  const upscales = request.method === 'GET' && url.pathname === '/api/user/video-upscales';
+  const lesson = lessonOf(request, url);
+  if (!upscales && !lesson) return;
+
+  // The copy is taken before anything waits: the page may read its own at once.
+  const body: unknown = await reply
+    .clone()
+    .json()
+    .catch(() => undefined);
+  if (body === undefined || local.closed) return;
+  if (upscales) {
+    const { ok, jobs, optionalJobs } = objectOf(body);
+    if (ok !== true || !Array.isArray(jobs)) return;
+    await local.observeUpscales(owner, jobs);
+    return local.observeOptionalUpscales(owner, Array.isArray(optionalJobs) ? optionalJobs : []);
+  }
+  const { news, learn } = lesson!(body);
+  library.assertOwner(owner);
+  if (news((await local.snapshot(owner)).data)) await local.mutate(owner, learn);
+  schedule(local);
+}
+
+/** After a check of the session: what an exit or a lost connection broke off goes on. */
+export async function recover(local: LocalResults, owner: string): Promise<void> {
+  if (local.closed || !owner) return;
+  local.library.assertOwner(owner);
+  if (local.running && local.running.owner !== owner) local.running.cancel();
+  const first = !local.recoveredOwners.has(owner);
+  local.recoveredOwners.add(owner);
+  try {
+    await local.mutate(owner, data => {
+      for (const row of Object.values(data.results)) {
+        if (row.protocol !== 2) continue;
+        if (row.state === 'saving' && !local.running) Object.assign(row, { state: 'queued', nextAt: 0 });
+        // A full disk or a damaged record is as it was; the connection is a new one.
+        if (first && row.state === 'error' && !/^(?:disk|record)_/.test(row.saveFailure?.reason ?? '')) retryNow(row);
+        if (!row.upscaleSourceTaskId || row.optionalUpscaleId) continue;
+        const parent = rowOf(data, row.upscaleSourceTaskId);
+        const attempt = row.upscaleAttempt ?? 0;
+        if (!parent || (parent.upscale && parent.upscale.attempt >= attempt)) continue;
+        parent.primaryResultId = row.id;
+        parent.upscale = { status: 'succeeded', attempt, resolution: '', error: '' };
+      }
+    });
+  } catch (error) {
+    if (first) local.recoveredOwners.delete(owner);
+    throw error;
+  }
+  schedule(local);
+}
+
+/** As if it had never failed. */
+export function retryNow(row: LocalResultRow): void {
+  Object.assign(row, { state: row.completed ? 'queued' : 'waiting', nextAt: 0, attempts: 0, error: '' });
+  delete row.saveFailure;
+}

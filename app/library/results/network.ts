@@ -1,0 +1,33 @@
+/** What result saving asks the cloud by itself. It never submits or repeats anything: it reads, and sends receipts. */
+import { cloudJson } from '../../road/cloud-json.ts';
+import { headerNames } from '../../rules/cloud-paths.ts';
+import { videoTaskResponseError } from '../../rules/save-failures.ts';
+import type { LocalResults } from './local-results.ts';
+
+export async function readNetwork(
+  { library, networkFetch }: LocalResults,
+  owner: string,
+  path: string,
+  signal?: AbortSignal,
+  options: { method?: 'GET' | 'POST'; body?: unknown } = {},
+): Promise<unknown> {
+  library.assertOwner(owner);
+  const headers = new Headers({ [headerNames.owner]: encodeURIComponent(owner) });
+  const { method = 'GET', body } = options;
+  if (body !== undefined) headers.set('Content-Type', 'application/json');
+  const request = new Request(library.origin + path, { method, headers, signal, body: JSON.stringify(body) });
+  const answer = await cloudJson(networkFetch, request, {
+    ms: library.transferPolicy.statusMs,
+    failure: async reply => videoTaskResponseError(reply, await reply.json().catch(() => undefined), { readTask: true }),
+  });
+  signal?.throwIfAborted();
+  library.assertOwner(owner);
+  return answer;
+}
+
+/** What became of a submission, by its key. */
+export const lookupPath = (key: string): string => `/api/user/video-submission?${new URLSearchParams({ key })}`;
+
+/** Which of these tasks the cloud upscales. */
+export const upscaleList = (tasks: readonly string[]): string =>
+  `/api/user/video-upscales?${new URLSearchParams({ ids: tasks.join(',') })}`;

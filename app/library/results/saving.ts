@@ -1,0 +1,165 @@
+/**
+ * Brings one row a step further, up to the film in the project's folder under the number that the user knows. Whatever fails is
+ * noted on the row and tried again; only a task that the cloud declares gone, or a film in the trash, ends it.
+ */
+import { objectOf, own } from '../../rules/records.ts';
+import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../rules/save-failures.ts';
+import { backOff } from '../../rules/waits.ts';
+import { cleanTaskNo } from '../../rules/work-numbers.ts';
+import { cloudRequest } from '../api.ts';
+import { knownProject } from './bindings.ts';
+import type { LocalResults } from './local-results.ts';
+import { readNetwork, upscaleList } from './network.ts';
+import { applyStatus, type LocalResultRow, never } from './rows.ts';
+
+const pollAgainMs = 15_000;
+const mostRetrySeconds = 300;
+const diskTries = 5;
+const diskAgainMs = 1_800_000;
+
+const ended = ['saved', 'discarded', 'expired', 'generation_failed'];
+const optionalNumber = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
+
+/** The name that a finished file gets: its number, if it has one. */
+function numberedName(row: LocalResultRow): string {
+  if (!row.optionalUpscaleId) return row.workNo || cleanTaskNo(row.taskNo);
+  const name = row.workNo || row.name;
+  return optionalNumber.test(name) ? name : '';
+}
+
+function nextTry(failure: SaveFailure, attempts: number, retryAfter: number): number {
+  if (retryAfter > 0) return Date.now() + Math.min(retryAfter, mostRetrySeconds) * 1000;
+  const disk = /^(?:disk|record)_/.test(failure.reason);
+  return Date.now() + (disk && attempts > diskTries ? diskAgainMs : backOff.save(attempts));
+}
+
+export async function processRow(
+  local: LocalResults,
+  owner: string,
+  id: string,
+  signal: AbortSignal,
+  options: { lookupOnly?: boolean } = {},
+): Promise<void> {
+  const { library } = local;
+  const began = Date.now();
+  let stage: SaveStage = 'lookup_task';
+  let transferring = false;
+  const read = async () => own((await local.snapshot(owner)).data.results, id);
+  const change = (fields: Partial<LocalResultRow>, unless: readonly string[] = ['discarded']) =>
+    local.mutate(owner, ({ results }) => {
+      const row = own(results, id);
+      if (row && !unless.includes(row.state)) Object.assign(row, fields);
+    });
+
+  /** Whether this very film is the one to save; an upscaled one takes its place. */
+  const isFinalFilm = async ({ taskId }: LocalResultRow): Promise<boolean> => {
+    stage = 'check_delivery';
+    const answer = objectOf(await readNetwork(local, owner, upscaleList([taskId]), signal));
+    const { ok, jobs, inactiveIds } = answer;
+    if (ok !== true || !Array.isArray(jobs)) throw new SaveError('暂时无法确认最终成片');
+    const inactive: unknown[] = Array.isArray(inactiveIds) ? inactiveIds : [];
+    await local.observeUpscales(owner, jobs, [taskId], inactive);
+    if (jobs.some(job => objectOf(job)['taskId'] === taskId)) {
+      await change({ state: 'upscale_waiting', nextAt: Date.now() + pollAgainMs }, ['saved', 'discarded']);
+      return false;
+    }
+    if (!inactive.includes(taskId)) throw new SaveError('最终成片尚未确定');
+    return true;
+  };
+
+  try {
+    // Numbers are settled before anything is saved under them.
+    await local.mutate(owner, () => {});
+    let row = await read();
+    if (row?.protocol !== 2 || ended.includes(row.state)) return;
+    const project = await knownProject(local, owner, row.projectId, row.upscaleSourceTaskId || row.taskId);
+    if (signal.aborted) return;
+
+    if (!row.completed) {
+      const answer = await readNetwork(local, owner, `/api/derodo/v1/videos/${encodeURIComponent(row.taskId)}`, signal);
+      await local.mutate(owner, ({ results }) => {
+        const now = own(results, id);
+        if (!now) return;
+        applyStatus(now, answer);
+        now.nextAt = now.state === 'queued' ? 0 : Date.now() + pollAgainMs;
+      });
+      row = await read();
+      if (!row?.completed || row.state === 'generation_failed') return;
+    }
+    if (options.lookupOnly) return;
+
+    const checked = row.upscaleSourceTaskId || (row.upscaleDone && !row.upscale);
+    if (!checked && !(await isFinalFilm(row))) return;
+
+    stage = 'prepare_file';
+    await change({ state: 'saving' });
+    row = await read();
+    if (!row || row.state === 'discarded') return;
+    const catalog = await library.snapshot(owner);
+    if (catalog.removed?.includes(id)) return void (await change({ state: 'discarded' }));
+
+    transferring = true;
+    const { taskId, upscaleSourceTaskId, optionalUpscaleId } = row;
+    const saved = await library.saveResult(
+      owner,
+      {
+        id,
+        projectId: project.id,
+        taskId,
+        name: row.workNo || cleanTaskNo(row.taskNo) || row.name,
+        ...(upscaleSourceTaskId && { _upscaleSourceTaskId: upscaleSourceTaskId }),
+        ...(optionalUpscaleId && { _optionalUpscaleId: optionalUpscaleId }),
+      },
+      cloudRequest(library, owner, '/', signal),
+    );
+
+    stage = 'record_result';
+    library.assertOwner(owner);
+    if (signal.aborted) return;
+    const assetId = saved.asset?.id;
+    if (!assetId) throw new SaveError('未收到本地素材编号');
+    row = await read();
+    if (!row) return;
+    // A file that was once reported as saved keeps its name: other programs may hold its path.
+    const isNew = !own(catalog.assets, id) || !(row.savedAt || saved.asset.numberedFile);
+    const name = numberedName(row);
+    if (isNew && name) await library.renameAsset(owner, assetId, name, { taskNumberFilename: true });
+
+    const namedAs = row.taskNo;
+    await local.mutate(owner, ({ results }) => {
+      const now = own(results, id);
+      if (!now || now.state === 'discarded') return;
+      const numberPending = Boolean(now.taskNo) && now.taskNo !== namedAs;
+      Object.assign(now, { state: 'saved', assetId, numberPending, error: '', nextAt: 0, attempts: 0, savedAt: Date.now() });
+      delete now.saveFailure;
+      delete now.unavailableReason;
+    });
+    void local.acknowledge().catch(() => {});
+  } catch (error) {
+    if (local.closed || signal.aborted || library.getOwner() !== owner) return;
+    if (transferring) local.updateSaveFailures++;
+    const failure = saveFailure(error, stage);
+    const { unavailable, unavailableReason, retryAfter } = objectOf(error);
+    await local.mutate(owner, ({ results }) => {
+      const row = own(results, id);
+      if (!row || row.state === 'discarded') return;
+      const { message, ...noted } = failure;
+      const attempt = row.attempts + 1;
+      library.reportVideoSave({
+        taskId: row.taskId,
+        outcome: 'failed',
+        ...failure,
+        attempt,
+        elapsedMs: Date.now() - began,
+      });
+      Object.assign(row, {
+        attempts: attempt,
+        state: unavailable === true ? 'expired' : 'error',
+        error: message,
+        saveFailure: noted,
+        unavailableReason: unavailable === true ? String(unavailableReason || 'unavailable') : '',
+        nextAt: unavailable === true ? never : nextTry(failure, attempt, Number(retryAfter) || 0),
+      });
+    });
+  }
+}

@@ -1,0 +1,265 @@
+/**
+ * How pages see the results: for the works center every file of the account, for the video list the bound videos of a project.
+ * Only sizes are looked at: a listing never opens a film and never asks the cloud.
+ */
+import { lstat } from 'node:fs/promises';
+import { messageOf } from '../../rules/failure.ts';
+import { own } from '../../rules/records.ts';
+import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
+import { type AssetVersion, type Catalog, dto, type LibraryAsset, type PageAsset } from '../asset.ts';
+import { versionsOf } from '../commit.ts';
+import { type MediaLibrary, pair, type TransferProgress } from '../media-library.ts';
+import { isMissing } from '../record-file.ts';
+import { type JournalHandle, journalNotice, type TaskJournal } from './journal.ts';
+import type { LocalResults } from './local-results.ts';
+import type { LocalResultRow, UpscaleJob } from './rows.ts';
+
+const sideBySide = 8;
+
+async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
+  const done: R[] = [];
+  for (let at = 0; at < items.length; at += sideBySide)
+    done.push(...(await Promise.all(items.slice(at, at + sideBySide).map(work))));
+  return done;
+}
+
+const numberedData = new WeakMap<JournalHandle, TaskJournal>();
+
+/** The journal with every number as the next write will leave it. */
+function numbered(handle: JournalHandle): TaskJournal {
+  const known = numberedData.get(handle);
+  if (known) return known;
+  const data = structuredClone(handle.data);
+  assignWorkNumbers(data);
+  numberedData.set(handle, data);
+  return data;
+}
+
+interface FoundFile {
+  path: string;
+  size: number;
+  problem?: 'gone' | 'incomplete' | 'unreadable';
+  message?: string;
+}
+
+/** What a listing has read already, for all its files. */
+interface Listing {
+  library: MediaLibrary;
+  owner: string;
+  catalog: Readonly<Catalog>;
+  folders: Set<string>;
+}
+
+async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVersion): Promise<FoundFile> {
+  const { library, owner, catalog, folders } = listing;
+  let path = '';
+  try {
+    path = await library.resolveRecord(owner, record, asset, catalog, folders);
+    const entry = await lstat(path);
+    const whole = entry.isFile() && entry.size === record.size;
+    return { path, size: entry.isFile() ? entry.size : 0, ...(!whole && { problem: 'incomplete' }) };
+  } catch (error) {
+    library.assertOwner(owner);
+    return { path, size: 0, problem: isMissing(error) ? 'gone' : 'unreadable', message: messageOf(error) };
+  }
+}
+
+const assetIdOf = (row: LocalResultRow): string => row.assetId || row.id;
+
+// The account
+
+type FileState = 'saved' | 'missing' | 'error';
+
+interface ListedAsset extends Omit<PageAsset, 'localSaved'> {
+  taskNo: string;
+  workNo: string;
+  fileState: FileState;
+  fileError: string;
+  localSaved: boolean;
+}
+
+const assetTexts = {
+  gone: ['missing', '文件已移动或删除'],
+  incomplete: ['error', '本地文件不完整，请重新下载或导入'],
+  unreadable: ['error', ''],
+} as const;
+
+function stateOf(asset: LibraryAsset, file: FoundFile | undefined): { fileState: FileState; fileError: string } {
+  if (asset.kind === 'prompt') return { fileState: 'saved', fileError: '' };
+  if (!file) return { fileState: 'missing', fileError: '' };
+  if (!file.problem) return { fileState: 'saved', fileError: '' };
+  const [fileState, text] = assetTexts[file.problem];
+  return { fileState, fileError: text || file.message || '' };
+}
+
+function download(row: LocalResultRow, asset: ListedAsset | undefined): object {
+  if (row.state === 'discarded' || row.state === 'expired') return row;
+  if (asset) {
+    const { id, name, projectId, fileState, fileError } = asset;
+    return { ...row, assetId: id, name, projectId, state: fileState, error: fileError };
+  }
+  if (row.state === 'saved') return { ...row, state: 'missing', error: '未找到本地文件，请重新下载' };
+  return row.protocol === 2 ? row : { ...row, state: 'paused', error: '', note: '旧任务尚未指定项目' };
+}
+
+export async function accountSnapshot(local: LocalResults, owner: string): Promise<object> {
+  const { library } = local;
+  const catalog = await library.snapshot(owner);
+  const handle = await local.snapshot(owner);
+  const rows = Object.values(numbered(handle).results);
+  const rowsByAsset = new Map(rows.map(row => [assetIdOf(row), row]));
+  const listing: Listing = { library, owner, catalog, folders: new Set() };
+  const sizes = new Map<string, number>();
+
+  const assets = await inGroups(Object.values(catalog.assets), async (asset): Promise<ListedAsset> => {
+    const files = new Map<number, FoundFile>();
+    for (const record of versionsOf(asset)) {
+      if (!record.relative) continue;
+      const file = await findFile(listing, asset, record);
+      files.set(record.version, file);
+      if (file.size) sizes.set(file.path, file.size);
+    }
+    library.assertOwner(owner);
+    const state = stateOf(asset, files.get(asset.version));
+    const row = rowsByAsset.get(asset.id);
+    return {
+      ...dto(asset),
+      taskNo: cleanTaskNo(row?.taskNo),
+      workNo: row?.workNo ?? '',
+      ...state,
+      localSaved: state.fileState === 'saved',
+    };
+  });
+
+  const assetsById = new Map(assets.map(asset => [asset.id, asset]));
+  const projects = Object.values(catalog.projects).filter(project => !project.removed);
+  library.assertOwner(owner);
+  return {
+    ok: true,
+    owner,
+    folder: library.accountRoot(owner),
+    assets,
+    downloads: rows.map(row => download(row, assetsById.get(assetIdOf(row)))),
+    recordNotice: journalNotice(handle.data),
+    projects: projects.map(({ id = '', name }) => ({ id, name })),
+    bytes: [...sizes.values()].reduce((sum, size) => sum + size, 0),
+    automaticSaving: true,
+    automaticVideoSaving: true,
+    confirmReferencedTrash: true,
+  };
+}
+
+// A project
+
+/** One video as its card shows it. */
+export interface ProjectResult {
+  id: string;
+  optionalUpscaleId: string;
+  taskId: string;
+  requestKey: string;
+  versionGroupId: string;
+  sourceTaskId: string;
+  taskNo: string;
+  workNo: string;
+  workVersion: number;
+  numberPending: boolean;
+  numberedFilename: string;
+  projectId: string;
+  projectName: string;
+  name: string;
+  state: string;
+  progress: TransferProgress | null;
+  assetId: string;
+  filePath: string;
+  error: string;
+  unavailableReason: string;
+  upscale: UpscaleJob | null;
+  upscaleAttempt: number;
+  localVideoUrl: string;
+  deliveryVerified?: boolean;
+}
+
+const resultTexts = { gone: '文件已移动或删除，请重试保存', incomplete: '文件不完整，请重试保存', unreadable: '' } as const;
+
+async function projectResult(listing: Listing, { results }: TaskJournal, row: LocalResultRow): Promise<ProjectResult> {
+  const { library, owner, catalog } = listing;
+  const upscaled = row.upscale?.status === 'succeeded' && row.primaryResultId ? own(results, row.primaryResultId) : undefined;
+  const delivered = upscaled ?? row;
+  const upscaling = row.upscale !== undefined && !upscaled;
+  const asset = upscaling ? undefined : own(catalog.assets, assetIdOf(delivered));
+
+  let state: string = upscaling ? 'upscale_waiting' : delivered.state;
+  let error = (upscaling ? row.upscale?.error : delivered.error) ?? '';
+  let filePath = '';
+  if (state === 'saved') {
+    const file = asset?.relative ? await findFile(listing, asset, asset) : undefined;
+    if (file && !file.problem) filePath = file.path;
+    else {
+      state = 'missing';
+      error = file?.problem ? resultTexts[file.problem] || file.message || '' : '未找到本地文件，请重试保存';
+    }
+  }
+  library.assertOwner(owner);
+  const transfer = library.resultTransfers.get(pair(owner, delivered.taskId));
+  const taskNo = cleanTaskNo(row.taskNo);
+  const workNo = row.workNo ?? '';
+  return {
+    id: delivered.id,
+    optionalUpscaleId: row.optionalUpscaleId ?? '',
+    taskId: row.taskId,
+    requestKey: row.requestKey ?? '',
+    versionGroupId: row.versionGroupId ?? '',
+    sourceTaskId: row.sourceTaskId ?? '',
+    taskNo,
+    workNo,
+    workVersion: row.workVersion ?? 0,
+    numberPending: Boolean(row.numberPending),
+    numberedFilename: asset?.numberedFile?.name ?? '',
+    projectId: row.projectId,
+    projectName: own(catalog.projects, row.projectId)?.name ?? row.projectName,
+    name: workNo || taskNo || asset?.name || row.name,
+    state,
+    progress: transfer ? { downloadedBytes: transfer.downloadedBytes, totalBytes: transfer.totalBytes } : null,
+    assetId: asset?.id ?? '',
+    filePath,
+    error,
+    unavailableReason: delivered.unavailableReason ?? '',
+    upscale: row.upscale ?? null,
+    upscaleAttempt: upscaled?.upscaleAttempt ?? 0,
+    localVideoUrl: state === 'saved' && asset ? dto(asset).dataUrl : '',
+  };
+}
+
+export async function projectSnapshot(local: LocalResults, owner: string, projectId: string): Promise<object> {
+  const { library } = local;
+  const journal = numbered(await local.snapshot(owner));
+  const catalog = await library.snapshot(owner);
+  const listing: Listing = { library, owner, catalog, folders: new Set() };
+  const here = (record: { projectId: string }) => !projectId || record.projectId === projectId;
+  // An upscaled film is shown by the card of its source, unless it was ordered by itself.
+  const rows = Object.values(journal.results).filter(
+    row => row.protocol === 2 && !row.sourceOnly && here(row) && (!row.upscaleSourceTaskId || row.optionalUpscaleId),
+  );
+  const entries = await inGroups(rows, async row => ({ row, entry: await projectResult(listing, journal, row) }));
+  library.assertOwner(owner);
+  return {
+    ok: true,
+    owner,
+    automaticVideoSaving: true,
+    numberedFilenames: true,
+    results: entries
+      .filter(({ row }) => !row.optionalUpscaleId)
+      .map(({ row, entry }) => ({ ...entry, deliveryVerified: row.upscaleDone === true })),
+    optionalResults: entries.filter(({ row }) => row.optionalUpscaleId).map(({ entry }) => entry),
+    bindings: Object.values(journal.bindings)
+      .filter(here)
+      .map(({ requestKey = '', projectId = '', taskId = '', name = '', versionGroupId = '', sourceTaskId = '' }) => ({
+        requestKey,
+        projectId,
+        taskId,
+        name,
+        versionGroupId,
+        sourceTaskId,
+      })),
+  };
+}
