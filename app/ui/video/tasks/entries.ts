@@ -226,6 +226,9 @@ const entryChunk = (entry: StoredTaskEntry): Chunk => keptChunk(entry, Object.va
 /** The snapshot that this page has written last, still in pieces. */
 let written: { text: string; chunks: readonly Chunk[] } | null = null;
 
+const sameAsWritten = (chunks: readonly Chunk[]): boolean =>
+  written?.chunks.length === chunks.length && chunks.every((chunk, index) => chunk.json === written?.chunks[index]?.json);
+
 const failureClasses: Record<string, PersistenceFailure> = { QuotaExceededError: 'quota', SecurityError: 'access' };
 const classOf = (error: unknown): PersistenceFailure => failureClasses[(error as Error | null)?.name ?? ''] ?? 'unknown';
 
@@ -235,23 +238,31 @@ function refuse(reason: PersistenceFailure): false {
 }
 
 /** The first of those with the same id wins. */
-function writeChunks(chunks: readonly (Chunk | null)[]): boolean {
+function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
   state.taskPersistenceFailure = '';
   const key = taskStorageKey();
   if (!key) return refuse('account');
   if (!storageReady()) return refuse('unavailable');
   const seen = new Set<string>();
-  const distinct = chunks.filter(
+  const distinct = candidates.filter(
     (chunk): chunk is Chunk => Boolean(chunk?.id) && !seen.has(chunk!.id) && Boolean(seen.add(chunk!.id)),
   );
-  const sorted = sortedEntries(distinct, chunk => chunk);
-  const text = `[${sorted.map(chunk => chunk.json).join(',')}]`;
+  const chunks = sortedEntries(distinct, chunk => chunk);
   try {
+    if (sameAsWritten(chunks) && DaveduTaskRecordStore.get(key) === written?.text) {
+      // Said again: a write that failed gets another chance, and one that worked isn't repeated.
+      DaveduTaskRecordStore.set(key, written.text);
+      return true;
+    }
+    // Strung together, not joined: only the text that is really written is ever copied into one piece.
+    let text = '[';
+    for (const { json } of chunks) text += text === '[' ? json : `,${json}`;
+    text += ']';
     DaveduTaskRecordStore.set(key, text, { made: true });
+    written = { text, chunks };
   } catch (error) {
     return refuse(classOf(error));
   }
-  written = { text, chunks: sorted };
   return true;
 }
 

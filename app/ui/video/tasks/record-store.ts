@@ -11,7 +11,7 @@ export interface TaskRecordStore {
   /** Loads a key once; only then may it be read or written. */
   ready(key: string): Promise<void>;
   get(key: string): string;
-  /** Takes the text at once and writes it later; `flush` tells whether that worked. `made`: the caller has built it itself. */
+  /** Takes the text at once and writes it later; `flush` tells whether that worked. `made`: the caller has just built it, anew and in order. */
   set(key: string, raw: string, options?: { made?: boolean }): true;
   remove(key: string): true;
   /** Resolves when the text that was current at the call, or a newer one, has reached the disk. */
@@ -220,7 +220,7 @@ export function createTaskRecordStore(): TaskRecordStore {
   const set = (key: string, raw: string, options: { made?: boolean } = {}): true => {
     const entry = loaded(key);
     // Polls repeat the same snapshot all day. What is on the disk, or on its way there, isn't written again.
-    if (raw === entry.raw && !entry.behind) return true;
+    if (!options.made && raw === entry.raw && !entry.behind) return true;
     try {
       // Reading thousands of tasks back at every change, only to find them in order, would be felt while typing.
       entry.raw = options.made ? raw : validate(raw);
