@@ -47,10 +47,20 @@ export interface App {
   open(route: RouteKey | string): Promise<Frame>;
   /** The frame of a page that is already there. */
   frame(route: RouteKey | string): Promise<Frame>;
+  /** Loads the workspace anew, as a page that asks for it. (The window refuses puppeteer's own reload: nobody asked its user.) */
+  reload(): Promise<void>;
   signIn(username: string): Promise<void>;
   signOut(): Promise<void>;
   /** A request of the page, through all layers of the program. */
   request(method: string, path: string, body?: unknown, headers?: Record<string, string>): Promise<PageReply>;
+  /** Chooses an entry of the application menu by its labels. */
+  chooseInMenu(...labels: string[]): Promise<void>;
+  /** Waits until something is true that no page shows. */
+  until(holds: () => boolean | Promise<boolean>): Promise<void>;
+  /** Takes hold of the workspace page again after its process has ended. */
+  reattach(): Promise<void>;
+  /** Resolves when the program has ended by itself. */
+  ended(): Promise<void>;
   /** Ends the program as the user would; everything is on disk afterwards. */
   quit(): Promise<void>;
   /** Ends the program as a power cut would. */
@@ -193,14 +203,46 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
         { method, path, body, headers },
       );
     },
+    async reload() {
+      await app.page.evaluate(() => {
+        Object.assign(window, { beforeReload: true });
+        location.reload();
+      });
+      await app.page.waitForFunction(() => !('beforeReload' in window) && document.readyState === 'complete');
+    },
     async signIn(username) {
       const { status, body } = await app.request('POST', '/auth/login', { username, password: samplePassword });
       if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
-      await app.page.reload();
+      // The page reloads itself: a reload from outside looks to the program like somebody closing the window.
+      await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
     },
     async signOut() {
       await app.request('POST', '/auth/logout');
     },
+
+    async chooseInMenu(...labels) {
+      await app.page.keyboard.press('F10');
+      for (const label of labels) {
+        const entry = await app.page.waitForSelector(`.desktop-menu > button ::-p-text(${label})`);
+        await entry?.click();
+      }
+    },
+    async until(holds) {
+      const end = Date.now() + 30_000;
+      while (!(await holds())) {
+        if (Date.now() > end) throw new Error(`Waited in vain for: ${holds}`);
+        await pause(25);
+      }
+    },
+    async reattach() {
+      await browser?.disconnect();
+      await app.until(async () => {
+        await attach().catch(() => {});
+        const ready = page?.evaluate(() => document.readyState === 'complete').catch(() => false) ?? false;
+        return Promise.race([ready, pause(1000, false)]);
+      });
+    },
+    ended: () => ended(child),
 
     async quit() {
       await browser?.disconnect();

@@ -98,7 +98,12 @@ export function installGuards(options: GuardOptions): () => void {
     if (isExitAnswer(answer) && leaving.closing) respond(answer);
   });
 
-  // The page's process was gone or hung, so the browser closed the window without the guard.
+  // Nobody can see the close button being pressed over a page that hangs, so its user is asked by himself.
+  window.on('stuck', () => {
+    if (!leaving.exiting) askNatively().then(respond);
+  });
+
+  // The page's process was gone, so the browser closed the window without the guard.
   window.on('lost', async () => {
     clearTimeout(confirmation);
     if (leaving.exiting) return;

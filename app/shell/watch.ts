@@ -3,7 +3,10 @@ import type { Page } from './page.ts';
 import type { ProcessGone } from './types.ts';
 
 const pingEveryMs = 3000;
-const hungAfterMs = 5000;
+/** Unanswered pings until the page counts as hung, and until somebody has to decide about it; then again and again. */
+const hungAfter = 2;
+const stuckAfter = 5;
+const stuckAgain = 20;
 const forgetConsoleMs = 60_000;
 
 /** The browser's words for an end, in those of the health log. */
@@ -15,38 +18,45 @@ const reasons: Record<string, string> = {
   oom: 'oom',
 };
 
+export interface Watcher {
+  gone(gone: ProcessGone): void;
+  responsive(value: boolean): void;
+  /** The page hangs for so long that its user must be able to leave it. */
+  stuck(): void;
+}
+
 /** Notices when the page's process ends, and when the page no longer answers. */
-export function watchPage(
-  { protocol, ended }: Browser,
-  page: Page,
-  tell: { gone(gone: ProcessGone): void; responsive(value: boolean): void },
-): void {
-  let asked: { late: ReturnType<typeof setTimeout> } | null = null;
-  const answered = () => {
-    clearTimeout(asked?.late);
-    asked = null;
-  };
+export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watcher): void {
+  let question = 0;
+  let answered = 0;
+  let missed = 0;
   protocol.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
     if (targetId !== page.targetId) return;
     // The question that is on its way will never be answered.
-    answered();
+    answered = question;
     tell.gone({ reason: reasons[status] ?? status, exitCode: errorCode });
   });
   protocol.send('Target.setDiscoverTargets', { discover: true }).catch(() => {});
 
-  const ping = setInterval(async () => {
-    if (asked) return;
-    const mine = { late: setTimeout(() => tell.responsive(false), hungAfterMs) };
-    asked = mine;
+  // Missed ticks are counted, not time: a computer that slept misses one.
+  const tick = setInterval(async () => {
+    if (answered !== question) {
+      missed++;
+      if (missed === hungAfter) tell.responsive(false);
+      if (missed >= stuckAfter && (missed - stuckAfter) % stuckAgain === 0) tell.stuck();
+      return;
+    }
+    missed = 0;
+    const mine = ++question;
     await page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    if (asked !== mine) return;
-    answered();
+    if (mine !== question) return;
+    answered = mine;
     tell.responsive(true);
   }, pingEveryMs);
   // Objects that pages log stay in memory for as long as their entries do.
   const forget = setInterval(() => void page.send('Runtime.discardConsoleEntries').catch(() => {}), forgetConsoleMs);
   ended.then(() => {
-    clearInterval(ping);
+    clearInterval(tick);
     clearInterval(forget);
   });
 }

@@ -14,6 +14,8 @@ export interface InnerEvents extends WindowEvents {
   'close-request': [];
   /** The browser ended without asking: its page was gone or hung, or somebody ended it from outside. */
   lost: [];
+  /** The page hangs, and with it the close button: the browser can't ask the page whether it may go. */
+  stuck: [];
   /** From a page; `trusted` when it is the main frame and shows the cloud origin. */
   message: [message: FromPage, trusted: boolean];
 }
@@ -246,6 +248,7 @@ export class MainWindow implements DesktopWindow {
         worlds.clear();
         this.#signals.emit('gone', gone);
       },
+      stuck: () => this.#signals.emit('stuck'),
       responsive: responsive => {
         if (responsive === this.#responsive) return;
         this.#responsive = responsive;

@@ -1,11 +1,162 @@
 import assert from 'node:assert/strict';
-import type { Journey } from '../journey.ts';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import type { App } from '../harness.ts';
+import type { Journey, Traveller } from '../journey.ts';
+
+const probe = { method: 'GET', path: '/auth/me' };
 
 export default {
   title: 'The program starts, keeps its window and its session, and lets go of both',
-  async run({ start, tell }) {
-    const app = await start();
-    assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
-    tell('the window shows the workspace host page');
+  async run(traveller) {
+    const app = await traveller.start();
+    await signsIn(app, traveller);
+    await strangersStayOutside(app, traveller);
+    await secondStart(app, traveller);
+    await asksBeforeClosing(app, traveller);
+    await survivesTheCrash(app, traveller);
+    await keepsTheSession(app, traveller);
+    await saysWhyTheCloudIsAway(app, traveller);
+    await Promise.all([refusesWrongOrigins(traveller), letsGoOfHungPages(app, traveller)]);
   },
 } satisfies Journey;
+
+async function signsIn(app: App, { tell }: Traveller) {
+  assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
+  const page = await app.request('GET', '/workspace.html');
+  assert.equal(page.headers['x-davedu-asset'], 'bundled');
+  const reply = await app.request('POST', '/auth/login', { username: 'demo', password: 'davedu-demo' });
+  assert.equal(reply.status, 200);
+  assert.equal(reply.headers['set-cookie'], undefined);
+  assert.equal(await app.page.evaluate(() => document.cookie), '');
+  // The main process keeps these settings for each account: it knows who is signed in.
+  await app.request('POST', '/api/desktop/eye-mask-settings?model=m', { mode: 'classic' });
+  assert.match(readFileSync(join(app.userData, 'eye-mask-preferences.json'), 'utf8'), /demo/);
+  const [entry] = app.cloud.log.find({ method: 'POST', path: '/auth/login' });
+  assert.match(entry?.headers['x-client-machine'] ?? '', /^linux-[0-9a-f]{64}$/);
+  assert.equal(entry?.headers['x-davedu-client'], 'desktop');
+  tell('the host page came from the page root; signed in as demo, and no cookie reached the page');
+  tell(`the cloud saw ${entry?.headers['x-client-machine']?.slice(0, 14)}… as a desktop client`);
+}
+
+/** Another local program finds the entrance, and is not let in; the session on disk is sealed. */
+async function strangersStayOutside(app: App, { tell }: Traveller) {
+  const port = browserArguments(app).match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1];
+  const knock = (header = '') =>
+    new Promise<string>((resolve, reject) => {
+      const socket = connect(Number(port), '127.0.0.1', () =>
+        socket.write(`CONNECT cloud.davedu.example:443 HTTP/1.1\r\nHost: cloud.davedu.example:443\r\n${header}\r\n`),
+      );
+      socket.once('data', data => {
+        resolve(String(data).split('\r\n')[0] ?? '');
+        socket.destroy();
+      });
+      socket.once('error', reject);
+    });
+  assert.match(await knock(), /407/);
+  assert.match(await knock(`Proxy-Authorization: Basic ${Buffer.from('desktop:guess').toString('base64')}\r\n`), /407/);
+
+  const files = readdirSync(app.userData, { withFileTypes: true }).filter(file => file.isFile());
+  const session = files.find(file => file.name === 'session');
+  assert.ok(session, 'the session is written as soon as somebody has signed in');
+  assert.equal(statSync(join(app.userData, 'session')).mode & 0o077, 0);
+  assert.doesNotMatch(readFileSync(join(app.userData, 'session'), 'utf8'), /cookie|demo|session/i);
+  tell('a stranger at the entrance gets 407; the stored session is sealed and ours alone');
+}
+
+function browserArguments(app: App): string {
+  for (const id of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
+    try {
+      const line = readFileSync(`/proc/${id}/cmdline`, 'utf8');
+      if (line.includes(`--user-data-dir=${app.userData}/browser`) && line.includes('--proxy-server')) return line;
+    } catch {
+      // Ended meanwhile.
+    }
+  }
+  throw new Error('The browser is not running');
+}
+
+async function secondStart(app: App, { tell }: Traveller) {
+  assert.equal(await app.startAgain(), 'second');
+  tell('a second start gave way to the first');
+}
+
+/** What the caption button does. */
+const pressClose = (app: App) => app.page.close({ runBeforeUnload: true });
+
+async function asksBeforeClosing(app: App, { tell }: Traveller) {
+  await pressClose(app);
+  await app.page.waitForSelector('#desktopExitModal[open]');
+  await app.page.click('#desktopExitModal .primary');
+  await app.page.waitForSelector('#desktopExitModal:not([open])');
+  assert.equal(app.process.exitCode, null);
+  tell('the close button asked; "继续创作" kept the window');
+}
+
+async function survivesTheCrash(app: App, { tell }: Traveller) {
+  await crash(app);
+  await app.reattach();
+  assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
+  tell('the page crashed and came back by itself');
+}
+
+/** A page that hangs can't ask, so the system does. */
+async function letsGoOfHungPages(app: App, { tell }: Traveller) {
+  app.desktop.answer('要退出Rezove DA 吗？', '退出软件');
+  await app.page.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    });
+  });
+  await app.ended();
+  assert.deepEqual(app.desktop.asked().at(-1)?.buttons, ['继续创作', '最小化', '退出软件']);
+  tell('the page hung; a box of the system asked, and the window let go');
+}
+
+async function crash(app: App) {
+  const client = await app.page.createCDPSession();
+  client.send('Page.crash').catch(() => {});
+}
+
+async function keepsTheSession(app: App, { tell }: Traveller) {
+  await app.quit();
+  await app.start();
+  assert.equal((await app.request('GET', '/auth/me')).body.user.username, 'demo');
+  await app.request('POST', '/auth/logout');
+  await app.kill();
+  await app.start();
+  assert.equal((await app.request('GET', '/auth/me')).body.authenticated, false);
+  assert.equal(app.cloud.log.find(probe).at(-1)?.cookie, false);
+  tell('the session outlived a restart; after signing out and a kill at once it was gone');
+}
+
+async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
+  await app.signIn('demo');
+  app.unreachable = true;
+  const reply = await app.request('GET', '/api/user/tasks?token=secret-of-the-query');
+  assert.equal(reply.status, 503);
+  assert.equal(reply.body.code, 'desktop_network_error');
+  assert.ok(reply.body.error.endsWith(reply.body.diagnosticId));
+
+  const file = join(app.home, 'report.json');
+  app.desktop.answer('导出连接诊断', file);
+  await app.chooseInMenu('帮助', '导出连接诊断');
+  await app.until(() => app.desktop.asked().some(({ text }) => text.startsWith('连接诊断已导出')));
+  const report = readFileSync(file, 'utf8');
+  assert.ok(report.includes(reply.body.diagnosticId));
+  assert.doesNotMatch(report, /secret-of-the-query|davedu-demo|cookie/i);
+  app.unreachable = false;
+  tell(`without the cloud the page got 503 with the number ${reply.body.diagnosticId}; the exported report knows it and no secret`);
+}
+
+async function refusesWrongOrigins({ start, tell }: Traveller) {
+  for (const origin of ['https://cloud.davedu.example/', 'http://cloud.davedu.example', 'https://cloud.davedu.example/app']) {
+    const app = await start({ open: false, env: { DAVEDU_CLOUD_ORIGIN: origin } });
+    await app.ended();
+    assert.match(app.output, /云端配置必须是 HTTPS origin/);
+    assert.equal(app.desktop.asked()[0]?.title, '桌面版启动失败');
+    assert.throws(() => browserArguments(app));
+  }
+  tell('three wrong cloud origins: "云端配置必须是 HTTPS origin", and no window');
+}
