@@ -135,7 +135,7 @@ export interface World {
   signIn(username?: string): Promise<void>;
 }
 
-export async function createWorld({ account = 'demo', pace }: { account?: string; pace?: Pace } = {}): Promise<World> {
+export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = {}): Promise<World> {
   const time = new Time();
   let sleeping = 0;
   const clock = {

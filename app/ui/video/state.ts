@@ -1,6 +1,7 @@
 // The video page's shared ground: one set of state objects for the life of the page, its constants, and how it reaches its
 // own key-value store and its servers. The objects are changed in place and never replaced, so every module may hold them.
 import { customerErrorMessage } from '../../rules/notice.ts';
+import { storedKeys } from '../../rules/stored-keys.ts';
 import { configuredServerList } from './request.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, StoredTaskEntry, TaskOptions, VideoTaskRecord } from './tasks/record.ts';
 
@@ -359,49 +360,7 @@ export const MAX_CONSECUTIVE_POLL_FAILURES = 6;
 export const TASK_RESTORE_BATCH_SIZE = 5;
 export const LOCAL_QUEUE_TASK_PREFIX = 'local-queue-';
 
-export const CLIENT_SELECTED_SERVER_KEY = 'rozudovu_client_selected_server_v1';
-export const DERODO_MODEL_STORAGE_KEY = 'rozudovu_derodo_model_v4';
-export const DERODO_RESOLUTION_STORAGE_KEY = 'rozudovu_derodo_resolution_v1';
-export const DERODO_DURATION_STORAGE_KEY = 'rozudovu_derodo_duration_v1';
-export const DERODO_TASK_STORAGE_KEY = 'rozudovu_derodo_task_list_v1';
-export const LOCAL_TASK_RECORDS_KEY = 'rozudovu_local_task_records_v1';
-export const FIXED_PROMPT_STORAGE_KEY = 'rozudovu_fixed_prompt_text_v1';
-export const ASSET_FALLBACK_STORAGE_KEY = 'rozudovu_asset_library_fallback_v1';
-export const SELECTED_DOWNLOAD_DIR_KEY = 'rozudovu_selected_download_dir_v1';
-export const DOWNLOAD_MODAL_MODE_KEY = 'rozudovu_download_modal_mode_v1';
-export const PACKAGE_NAME_HISTORY_KEY = 'rozudovu_package_name_history_v1';
-export const THEME_STORAGE_KEY = 'rozudovu-theme';
-
-export const ASSET_DB_NAME = 'rozudovu_asset_library';
-export const ASSET_DB_VERSION = 2;
-export const ASSET_STORE = 'assets';
-export const RESULT_STORE = 'generated_results';
-export const DOWNLOAD_HANDLE_DB_NAME = 'rozudovu_download_handles_v1';
-export const DOWNLOAD_HANDLE_DB_VERSION = 1;
-export const DOWNLOAD_HANDLE_STORE = 'handles';
-export const DOWNLOAD_DIR_HANDLE_KEY = 'downloadDir';
-
-export interface OptionLimit {
-  id: string;
-  label: string;
-  min: number;
-  max?: number;
-  fallback: number;
-  integer: boolean;
-}
-
-export const ADVANCED_LIMITS: Record<'frame_interval' | 'fps' | 'num_inference_steps' | 'guidance_scale', OptionLimit> = {
-  frame_interval: { id: 'frameInterval', label: '帧间隔', min: 1, fallback: 1000, integer: true },
-  fps: { id: 'fps', label: '视频帧率', min: 24, max: 60, fallback: 60, integer: true },
-  num_inference_steps: { id: 'numInferenceSteps', label: '推理步数', min: 10, max: 100, fallback: 50, integer: true },
-  guidance_scale: { id: 'guidanceScale', label: '提示词引导强度', min: 1, max: 20, fallback: 10, integer: false },
-};
-export const REGION_OPTIONS = ['US', 'SG', 'JP', 'GB', 'CN'] as const;
-
-export const formatRange = (limit: OptionLimit): string =>
-  limit.max === undefined ? `不小于 ${limit.min}` : `${limit.min}-${limit.max}`;
-
-export const selectBoolValue = (id: string): boolean => $<HTMLSelectElement>(`#${id}`)?.value !== 'false';
+export const DERODO_MODEL_STORAGE_KEY = storedKeys.videoModel;
 
 // ---- The page's key-value store. Settings may be forgotten; a store that is off, full or refused never stops the page.
 
@@ -456,7 +415,7 @@ export const normalizeBackendBase = (value: unknown): string =>
 
 export function selectedServerName(): string {
   const servers = configuredServerList();
-  const stored = storageGet(CLIENT_SELECTED_SERVER_KEY);
+  const stored = storageGet(storedKeys.selectedServer);
   return (servers.find(server => server.name === stored) ?? servers[0])?.name ?? '';
 }
 
@@ -489,10 +448,10 @@ export const uid = (): string => randomLetters() + Date.now().toString(36);
 
 /** Names the installation, not the account. */
 export function clientId(): string {
-  const known = storageGet('rozudovuClientId');
+  const known = storageGet(storedKeys.clientId);
   if (known) return known;
   const made = globalThis.crypto?.randomUUID?.() ?? Date.now().toString(36) + randomLetters();
-  storageSet('rozudovuClientId', made);
+  storageSet(storedKeys.clientId, made);
   return made;
 }
 

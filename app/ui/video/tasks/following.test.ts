@@ -10,7 +10,7 @@ const HOUR = 60 * MINUTE;
 let world: World;
 let page: Page;
 beforeEach(async () => {
-  world = await createWorld({ pace: 'staged' });
+  world = await createWorld('demo', { pace: 'staged' });
   page = await world.open();
   await page.pass(100);
 });
