@@ -17,7 +17,7 @@ import { createSubmission, type Submission } from './submission.ts';
 import { readRemoteJson } from './transfers/policy.ts';
 
 export interface LocalFirstOptions extends LibraryOptions {
-  /** Whether saved videos may be acknowledged to the cloud; a preview must not. */
+  /** Whether the cloud may be told of saved videos; on unless switched off. */
   allowReceipts?: boolean;
 }
 
@@ -36,7 +36,7 @@ const refused = (message: string, status = 400) => new Failure(message, { status
 const largestMigration = 50;
 
 export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
-  const { origin, networkFetch, allowReceipts = false } = options;
+  const { origin, networkFetch, allowReceipts } = options;
   const library = new MediaLibrary(options);
   const projects = new LocalProjects({ library, networkFetch });
   const results = new LocalResults({ library, networkFetch, allowReceipts });

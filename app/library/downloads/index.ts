@@ -72,7 +72,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
         if (text && state !== 'cancelled') push(text);
         return;
       }
-      records.set(owner, url, entry);
+      await records.set(owner, url, entry);
       const status = await records.status(owner, url);
       if (getOwner() !== owner) return;
       const notice: DownloadNotice = { ...status, owner };

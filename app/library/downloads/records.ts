@@ -53,8 +53,8 @@ export class ManualDownloads {
     return URL.canParse(address) && new URL(address).origin === this.origin ? manualDownloadKey(address) : '';
   }
 
-  /** Callers have checked that there is an owner and a key. */
-  set(owner: string, url: string, entry: DownloadEntry): void {
+  /** Resolves when it is on disk. Callers have checked that there is an owner and a key. */
+  set(owner: string, url: string, entry: DownloadEntry): Promise<void> {
     const key = JSON.stringify([owner, url]);
     const { updatedAt: _time, completed, ...previous } = this.records.get(key) ?? ({} as Partial<ManualDownloadRecord>);
     const next = { ...entry, active: entry.state === 'downloading' };
@@ -63,7 +63,7 @@ export class ManualDownloads {
     const list = [...this.records].sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
     for (const [old] of list.splice(mostRecords)) this.records.delete(old);
     // The download itself went as it went, whether or not this can be written.
-    this.saving.put(list).catch(() => {});
+    return this.saving.put(list).catch(() => {});
   }
 
   async status(owner: string, url: string): Promise<DownloadStatus> {

@@ -1,0 +1,173 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { defaultConfig } from '../rules/workflow-core.ts';
+import { MediaLibrary } from './media-library.ts';
+import { LocalProjects } from './projects.ts';
+import { testCloud } from './test-media.ts';
+
+const origin = 'https://cloud.test';
+let folder: string;
+let owner: string;
+let library: MediaLibrary;
+let projects: LocalProjects;
+let files: Parameters<typeof testCloud>[0];
+let asked: string[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'projects-'));
+  [owner, files, asked] = ['amy', {}, []];
+  const networkFetch = (request: Request) => testCloud(files, asked)(request);
+  library = new MediaLibrary({
+    root: join(folder, 'root'),
+    configFile: join(folder, 'settings.json'),
+    origin,
+    networkFetch,
+    getOwner: () => owner,
+    trashItem: async () => {},
+    showItemInFolder: () => {},
+    resolveProjectLocation: (_owner, token) => join(folder, token),
+  });
+  projects = new LocalProjects({ library, networkFetch });
+  await library.init();
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+async function call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
+  const content = body === undefined ? undefined : JSON.stringify(body);
+  const reply = await projects.handle(new Request(`${origin}/api/library/${path}`, { method, headers, body: content }));
+  return { status: reply?.status, ...(await reply?.json()) };
+}
+const create = (body: object = {}) => call('POST', 'projects', { id: 'p1', name: '星光: 旅行', ...body });
+const records = async () => JSON.parse(await readFile(library.projectsPath(owner), 'utf8'));
+
+test('a new project has its own folder, and a repeated creation changes nothing', async () => {
+  const { project } = await create();
+  expect(project).toMatchObject({ id: 'p1', projectKind: 'studio', localFolder: join(library.accountRoot(owner), '星光_ 旅行') });
+  expect((await readdir(project.localFolder)).sort()).toEqual(['剧本', '图片', '视频', '音频', '项目.json'].sort());
+  const marker = JSON.parse(await readFile(join(project.localFolder, '项目.json'), 'utf8'));
+  expect(marker).toMatchObject({ id: 'p1', owner, projectKind: 'studio' });
+
+  const before = await records();
+  expect((await create()).project).toEqual(project);
+  expect(await records()).toEqual(before);
+  // The folder keeps its name: shortcuts and other programs know it.
+  const renamed = (await call('PUT', 'projects/p1', { name: ' 远方 ' })).project;
+  expect(renamed).toMatchObject({ name: '远方', localFolder: project.localFolder });
+  expect(JSON.parse(await readFile(join(project.localFolder, '项目.json'), 'utf8')).name).toBe('远方');
+  expect((await create({ id: 'p2' })).project.localFolder).toBe(`${project.localFolder} (2)`);
+  const chosen = await mkdir(join(folder, 'chosen')).then(() => create({ id: 'p3', folderToken: 'chosen' }));
+  expect(chosen.project.localFolder).toBe(join(folder, 'chosen', '星光_ 旅行'));
+});
+
+test('creations that can’t be are refused, and leave nothing behind', async () => {
+  await create();
+  await create({ id: 'gone', name: '旧' });
+  expect(await call('DELETE', 'projects/gone')).toMatchObject({ status: 409, error: '请刷新项目列表后重试' });
+  expect(await call('DELETE', 'projects/gone', {}, { 'X-Workspace-Owner': owner })).toMatchObject({ localFilesKept: true });
+  const cases: [object, number, string][] = [
+    [{ projectKind: 'film' }, 400, '项目类型无效'],
+    [{ id: 'p4', path: '/etc', folderToken: 'chosen' }, 400, '请使用原生文件夹选择器设置项目保存位置'],
+    [{ id: '../p4' }, 400, '项目编号或名称无效'],
+    [{ id: 'p4', name: 'x'.repeat(121) }, 400, '项目编号或名称无效'],
+    [{ name: '别的' }, 409, '创建请求编号已用于其他项目'],
+    [{ id: 'gone' }, 409, '此项目已删除，请使用新编号创建'],
+    [{ projectKind: 'canvas' }, 409, '创建请求编号已用于其他项目'],
+    [{ id: 'p4', folderToken: '' }, 400, '文件夹选择已取消或失效，请重新选择'],
+  ];
+  for (const [body, status, error] of cases) expect(await create(body)).toMatchObject({ status, error });
+  expect(await call('GET', 'projects', undefined, { 'X-Workspace-Owner': 'bob' })).toMatchObject({ status: 409 });
+  expect(Object.keys((await records()).projects)).toEqual(['p1']);
+  const folders = (await readdir(library.accountRoot(owner))).filter(name => !name.endsWith('.json'));
+  expect(folders.sort()).toEqual(['旧', '星光_ 旅行'].sort());
+});
+
+test('ids that mean something to JavaScript are ordinary projects', async () => {
+  for (const id of ['constructor', '__proto__']) {
+    expect((await create({ id, name: id })).project).toMatchObject({ id });
+    expect((await call('GET', `workflow/${id}/config`)).value).toEqual(defaultConfig());
+  }
+  expect((await call('GET', 'projects?storage=local')).projects).toHaveLength(2);
+});
+
+test('two pages that edit one draft never overwrite each other', async () => {
+  const { project } = await create();
+  const draft = (text: string) => ({ version: 1, text, assets: [] });
+  const put = (revision: number, mutationId: string, value: unknown) =>
+    call('PUT', 'workflow/p1/draft', { revision, mutationId, value });
+  expect(await call('GET', 'workflow/p1/draft')).toMatchObject({ revision: 0, mutationId: '', value: null });
+  expect(await put(0, 'a', draft('第一幕'))).toMatchObject({ revision: 1, mutationId: 'a', project: { id: 'p1' } });
+  const cases: [number, string, unknown, number, string | undefined][] = [
+    [0, 'a', draft('第一幕'), 200, undefined],
+    [0, 'a', draft('另一幕'), 409, '请求编号已使用，不能更改原请求内容'],
+    [0, 'b', draft('另一幕'), 409, '另一页面已更新项目，请读取最新本地版本'],
+    [-1, 'b', draft('另一幕'), 400, '保存版本或请求编号无效'],
+    [1, 'b', draft('x'.repeat(200_001)), 400, '项目草稿格式无效或过大'],
+    [1, 'b', { ...draft(''), assets: Array(5001).fill(0) }, 400, '项目草稿格式无效或过大'],
+  ];
+  for (const [revision, id, value, status, error] of cases)
+    expect(await put(revision, id, value)).toMatchObject({ status, ...(error && { error }) });
+  expect((await call('GET', 'workflow/p1/draft')).revision).toBe(1);
+  expect(await readFile(join(project.localFolder, '剧本', '剧本.txt'), 'utf8')).toBe('第一幕');
+  expect(JSON.parse(await readFile(join(project.localFolder, '剧本', '剧本草稿.json'), 'utf8')).revision).toBe(1);
+  expect(await call('PUT', 'workflow/p1/config', { revision: 0, mutationId: 'c', value: {} })).toMatchObject({ status: 400 });
+});
+
+test('projects of the cloud are listed, copied when they are used, and missed without harm', async () => {
+  await create();
+  files['/api/library/projects'] = Buffer.from(
+    JSON.stringify({ projects: [{ id: 'old', name: '旧作', owner: 7 }, { id: '../x' }] }),
+  );
+  const document = { revision: 4, mutationId: 'm4', value: { version: 1, text: '旧剧本', assets: [] } };
+  files['/api/library/workflow/old/draft'] = Buffer.from(JSON.stringify({ ok: true, ...document }));
+  expect(await call('GET', 'workflow/old/draft')).toMatchObject({ ...document, project: { cloudOriginal: true, owner: 7 } });
+  expect(await readFile(join(library.accountRoot(owner), '旧作', '剧本', '剧本.txt'), 'utf8')).toBe('旧剧本');
+
+  files = {};
+  asked.length = 0;
+  expect(await call('GET', 'workflow/old/draft')).toMatchObject(document);
+  expect(await call('GET', 'projects?storage=local')).toMatchObject({ cloudWarning: '', projectKinds: true });
+  expect(await call('GET', 'workflow/new/config?storage=local')).toMatchObject({ status: 404 });
+  expect(asked).toEqual([]);
+  const offline = await call('GET', 'projects');
+  expect(offline.cloudWarning).toBe('云端旧项目暂时无法读取，本机项目仍可使用');
+  expect(offline.projects.map(({ id }: { id: string }) => id)).toEqual(['p1', 'old']);
+});
+
+test('a disk that refuses is named, and an unfinished creation takes its empty folder back', async () => {
+  const busy = () => Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' }));
+  const write = vi.spyOn(library, 'writeCatalog');
+  write.mockImplementationOnce(busy).mockImplementationOnce(busy);
+  expect(await create()).toMatchObject({ status: 200 });
+
+  write.mockImplementation(() => Promise.reject(Object.assign(new Error('full'), { code: 'ENOSPC' })));
+  const root = library.accountRoot(owner);
+  expect(await create({ id: 'p2', name: '第二部' })).toMatchObject({
+    status: 500,
+    error: '账号记录所在磁盘空间不足，请释放空间后重试。',
+    localFailure: { stage: 'asset_index_write', folder: root, code: 'ENOSPC' },
+  });
+  expect(existsSync(join(root, '第二部'))).toBe(false);
+
+  await writeFile(join(folder, 'file'), '');
+  expect(await create({ id: 'p3', folderToken: 'file/inside' })).toMatchObject({
+    error: '项目保存位置不是文件夹，请检查下方路径。',
+    localFailure: { stage: 'project_folders', folder: join(folder, 'file/inside') },
+  });
+
+  // A damaged file is somebody's work: it is reported, never replaced.
+  await writeFile(library.projectsPath(owner), Buffer.alloc(64));
+  expect(await create({ id: 'p4' })).toMatchObject({ error: expect.stringContaining('记录文件全部为空字节') });
+  expect(await readFile(library.projectsPath(owner))).toEqual(Buffer.alloc(64));
+});
+
+test('nothing of one account lands in the next', async () => {
+  files['/api/library/projects'] = () => {
+    owner = 'bob';
+    return Response.json({ projects: [{ id: 'old', name: '旧作' }] });
+  };
+  expect(await call('GET', 'projects')).toMatchObject({ status: 401, error: '登录账号已变化，请重新打开本地文件' });
+  expect(await readdir(library.root)).toEqual([]);
+});
