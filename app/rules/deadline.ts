@@ -18,6 +18,8 @@ export interface Deadline {
   wait<T>(work: () => Promise<T>): Promise<T>;
   /** Data came: silence is counted anew. */
   touch(): void;
+  /** Silence doesn't count until the next step: the program is busy itself. */
+  rest(): void;
   /** Ends all timers. The signal stays as it is. */
   close(): void;
 }
@@ -58,6 +60,7 @@ export function deadline(caller: AbortSignal | undefined, options: DeadlineOptio
   return {
     signal: own.signal,
     touch,
+    rest: () => clearTimeout(idleTimer),
     close,
     wait<T>(work: () => Promise<T>): Promise<T> {
       return new Promise<T>((resolve, reject) => {

@@ -1,0 +1,125 @@
+/**
+ * A generated picture can be read from the cloud or, under a short-lived signed address, from a store beside it. Which way is the
+ * faster one changes from line to line, so the reader may ask for the other. Whatever is wrong with the store, the cloud answers.
+ */
+import type { Fetch } from '../../road/fetch.ts';
+import { headerNames, resourceOf } from '../../rules/cloud-paths.ts';
+import { deadline } from '../../rules/deadline.ts';
+
+/** The store of the pictures: a setting of the deployment. */
+export const imageStoreOrigin = 'https://images.davedu.example';
+
+export const largestImage = 50 * 1024 ** 2;
+export const rangeBytes = 131_072;
+
+const headersWithinMs = 10_000;
+const leastLifeMs = 5000;
+
+/** Exactly the form that the store signs; anything else is never asked. */
+export function allowedImageSource(value: string): boolean {
+  if (value.length >= 1024 || !URL.canParse(value)) return false;
+  const { origin, username, password, pathname, searchParams: query } = new URL(value);
+  const form = { expires: /^\d{10}$/, size: /^[1-9]\d{0,7}$/, signature: /^[0-9a-f]{64}$/ };
+  return (
+    origin === imageStoreOrigin &&
+    !username &&
+    !password &&
+    !value.includes('#') &&
+    /^\/image-results\/[0-9a-f]{64}\/[0-3]\/[0-9a-f]{64}$/.test(pathname) &&
+    [...query.keys()].length === 3 &&
+    Object.entries(form).every(([name, pattern]) => pattern.test(query.get(name) ?? '')) &&
+    Number(query.get('size')) <= largestImage
+  );
+}
+
+export interface ImageDeliveryOptions {
+  networkFetch: Fetch;
+  /** A client without the session's cookies. */
+  directFetch?: Fetch;
+  origin: string;
+}
+
+export interface ImageDelivery {
+  (request: Request, options?: { alternate?: boolean }): Promise<Response>;
+  /** The next requests go the other way. */
+  retryRoute(): void;
+}
+
+const drop = (reply: Response | undefined) => void reply?.body?.cancel().catch(() => {});
+
+export function createImageDelivery(options: ImageDeliveryOptions): ImageDelivery {
+  const { networkFetch, directFetch = request => fetch(request), origin } = options;
+  let path = '';
+  let source: URL | undefined;
+  let originFirst = false;
+
+  const fromCloud = (request: Request): Promise<Response> => {
+    const headers = new Headers(request.headers);
+    headers.delete(headerNames.imageSource);
+    return networkFetch(new Request(request, { headers }));
+  };
+
+  const fromStore = async (request: Request, address: URL): Promise<Response> => {
+    const headers = new Headers({ 'Accept-Encoding': 'identity' });
+    for (const name of ['Range', 'If-Range']) {
+      const value = request.headers.get(name);
+      if (value !== null) headers.set(name, value);
+    }
+    // Bounds the wait for the headers; the body still ends with the caller.
+    const late = new AbortController();
+    const timer = setTimeout(() => late.abort(new Error('The picture store does not answer')), headersWithinMs);
+    const signal = AbortSignal.any([request.signal, late.signal]);
+    try {
+      const asked = new Request(address, { headers, signal, credentials: 'omit', redirect: 'manual' });
+      const reply = await deadline(signal, {}).wait(() => directFetch(asked));
+      const usable =
+        (reply.status === 200 || reply.status === 206) &&
+        reply.headers.get('etag') === `"${address.pathname.split('/').at(-1)}"` &&
+        !reply.headers.has('content-encoding') &&
+        /^image\/(?:png|jpeg|webp|gif|avif)\s*(?:;|$)/i.test(reply.headers.get('content-type') ?? '');
+      if (usable) return reply;
+      drop(reply);
+      throw new Error('The picture store gave something else');
+    } finally {
+      clearTimeout(timer);
+    }
+  };
+
+  const deliver = async (request: Request, { alternate = false } = {}): Promise<Response> => {
+    const url = new URL(request.url);
+    const image = request.method === 'GET' && !url.search ? resourceOf(url, origin) : null;
+    if (image?.kind !== 'jobImage') return networkFetch(request);
+    if (path !== url.pathname) {
+      path = url.pathname;
+      source = undefined;
+      const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(request.headers.get('range') ?? '') ?? [];
+      originFirst = last !== undefined && Number(last) - Number(first) < rangeBytes;
+    }
+    if (originFirst && !alternate) return fromCloud(request);
+    try {
+      if (source && Number(source.searchParams.get('expires')) * 1000 <= Date.now() + leastLifeMs) source = undefined;
+      if (!source) {
+        const headers = new Headers(request.headers);
+        headers.set(headerNames.imageSource, '1');
+        const reply = await networkFetch(new Request(request, { headers }));
+        if (reply.status !== 204) return reply;
+        drop(reply);
+        const address = reply.headers.get(headerNames.imageSource) ?? '';
+        if (!allowedImageSource(address)) throw new Error('Invalid picture source');
+        source = new URL(address);
+      }
+      return await fromStore(request, source);
+    } catch {
+      request.signal.throwIfAborted();
+      source = undefined;
+      return fromCloud(request);
+    }
+  };
+
+  return Object.assign(deliver, {
+    retryRoute() {
+      originFirst = !originFirst;
+      source = undefined;
+    },
+  });
+}
