@@ -2,16 +2,19 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createChannels } from './bridges/channel.ts';
-import { createLocalFiles, type LibraryOnBridge } from './bridges/local-files.ts';
+import { createLocalFiles } from './bridges/local-files.ts';
+import { createDocumentReader } from './bridges/project-documents.ts';
 import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
 import { registerJianying, repairDialog } from './jianying/index.ts';
+import { registerDownloadPreferences } from './library/downloads/index.ts';
+import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
 import { createInvitationLinks, registerPaymentCheckout } from './payments/index.ts';
 import { createAuthOwner } from './road/account-owner.ts';
 import { connectionModeMenu, createConnectionMode } from './road/connection-mode.ts';
 import { CookieJar } from './road/cookies.ts';
 import { createConnectionDiagnostics } from './road/diagnostics.ts';
-import { createDispatcher, createNetworkFetch, type LibraryOnRoad } from './road/dispatcher.ts';
+import { createDispatcher, createNetworkFetch } from './road/dispatcher.ts';
 import type { Fetch } from './road/fetch.ts';
 import { createCloudNetworkFetch } from './road/layers.ts';
 import { createNetwork, type Network, simulatedNetwork } from './road/network.ts';
@@ -45,6 +48,9 @@ const given = readStart(process.argv, process.env);
 const demo = given.flavour === 'demo';
 const development = given.flavour !== 'release';
 const names = namesOf(given.flavour);
+/** What a simulated cloud made doesn't mix with real works. */
+const places = given.cloud ? namesOf('demo') : names;
+const withLibrary = !demo || given.localFirstDemo;
 const dialogs = nativeDialogs();
 
 const app = createApp({
@@ -68,9 +74,6 @@ const leave = () => {
 
 const invitations = createInvitationLinks();
 const loadWorkspace = createWorkspaceLoader({ getWindow, showError: (_window, box) => dialogs.message(box) });
-
-/** The media library as the other services see it. */
-type Library = LibraryOnRoad & { library: LibraryOnBridge; isBusy(): boolean; close(): void };
 
 /* ---------- Start ---------- */
 
@@ -97,7 +100,7 @@ async function start(origin: string): Promise<void> {
     app,
     origin,
     title: 'DaveduAI',
-    settings: { origin, platform: process.platform, localLibrary: false, development, demo },
+    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo },
     mayUnload: () => leaving.exiting || leaving.refreshApproved,
     headless: given.headless,
     debugging: given.debugging,
@@ -138,7 +141,30 @@ async function start(origin: string): Promise<void> {
     getOwner: accountOwner.getOwner,
   });
   const localEyeMask = createLocalEyeMask({ origin, networkFetch, getRevision: accountOwner.getRevision });
-  const library = null as Library | null;
+  const localFiles = createLocalFiles({
+    dialogs,
+    operations: shellOperations,
+    getOwner: accountOwner.getOwner,
+    getLibrary: () => library?.library ?? null,
+    repairEditorPaths: () => repairDialog(),
+  });
+  const library: LocalFirst | null = withLibrary
+    ? createLocalFirst({
+        root: given.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
+        legacyRoot: join(app.folder('documents'), places.oldLibraryFolder),
+        configFile: inUserData('local-media-settings.json'),
+        origin,
+        networkFetch,
+        getOwner: accountOwner.getOwner,
+        allowReceipts: given.flavour !== 'development',
+        trashItem: shellOperations.trash,
+        showItemInFolder: shellOperations.showInFolder,
+        recordVideoSave: diagnostics.recordVideoSave,
+        resolveProjectLocation: localFiles.resolveProjectLocation,
+        getProjectReferenceDocuments: createDocumentReader({ getWindow, getOwner: accountOwner.getOwner, origin }),
+      })
+    : null;
+  await library?.init();
 
   // The pages, and the road of their requests.
   const pageUpdates = await createUiUpdateService({ bundledRoot: join(resources, 'ui') });
@@ -150,7 +176,10 @@ async function start(origin: string): Promise<void> {
     origin,
     currentVersion: app.version,
     pageUpdates,
-    isBusy: () => library?.isBusy() === true,
+    isBusy: () => {
+      const { resultTransfers, imageTransfers, assetTransfers } = library?.library ?? {};
+      return [resultTransfers, imageTransfers, assetTransfers].some(transfers => transfers !== undefined && transfers.size > 0);
+    },
     restart: createRestartAction({
       app,
       leaving,
@@ -200,15 +229,16 @@ async function start(origin: string): Promise<void> {
     demo,
   });
   registerJianying({ channels });
-  const localFiles = createLocalFiles({
+  localFiles.register(channels);
+  const downloads = await registerDownloadPreferences({
+    app,
+    session: shell.session,
     channels,
     dialogs,
     operations: shellOperations,
+    origin,
     getOwner: accountOwner.getOwner,
-    getLibrary: () => library?.library ?? null,
-    repairEditorPaths: () => repairDialog(),
   });
-  localFiles.register();
   registerPaymentCheckout({ channels });
   registerSpeech({ channels, root: resources });
   registerRelease({
@@ -263,7 +293,7 @@ async function start(origin: string): Promise<void> {
     connectionMenu,
     demo,
     development,
-    openDownloadFolder: () => shellOperations.openPath(app.folder('downloads')),
+    openDownloadFolder: downloads.open,
     requestClose,
     confirmRefresh,
     previewSite: () => loadWorkspace(`${origin}/home.html`),
@@ -271,7 +301,7 @@ async function start(origin: string): Promise<void> {
   pageUpdates.start();
   await loadWorkspace(`${origin}/`);
   appUpdates.start();
-  process.send?.({ ...news, state: 'open', origin });
+  process.send?.({ ...news, state: 'open', origin, library: library?.library.root });
 }
 
 async function run(): Promise<void> {

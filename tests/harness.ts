@@ -148,7 +148,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     desktop,
     home,
     userData,
-    library: join(home, 'Desktop/Davedu素材区'),
+    library: join(home, 'Desktop/Davedu素材区/模拟体验'),
     get unreachable() {
       return end.unreachable;
     },

@@ -10,13 +10,12 @@ export interface LibraryOnBridge {
   /** Throws when the account is signed out or another one. */
   assertOwner(owner: string): void;
   catalog(owner: string): Promise<{ projects: Record<string, { folder: string; root?: string }> }>;
-  resolve(owner: string, relative: string): string;
+  resolve(owner: string, relative: string): Promise<string>;
   info(): Promise<unknown>;
   relocate(parent: string): Promise<unknown>;
 }
 
 export interface LocalFilesOptions {
-  channels: Channels;
   dialogs: NativeDialogs;
   operations: Pick<ShellOperations, 'openPath'>;
   getOwner(): string;
@@ -30,14 +29,14 @@ export interface LocalFiles {
   resolveProjectLocation(owner: string, token: string): string;
   /** A native dialog is open, so the program can't restart. */
   isBusy(): boolean;
-  register(): void;
+  register(channels: Channels): void;
 }
 
 const choiceLastsMs = 86_400_000;
 const refusal = '本地项目存储不可用';
 
 export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
-  const { channels, dialogs, operations, getOwner } = options;
+  const { dialogs, operations, getOwner } = options;
   const projectLocations = new Map<string, { owner: string; folder: string; expires: number }>();
   let choosingProjectFolder = false;
   let repairingEditorPaths = false;
@@ -72,7 +71,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     files.assertOwner(owner);
     const project = own(projects, id);
     if (!project) throw new Failure('项目目录尚未创建');
-    const failed = await operations.openPath(project.root || files.resolve(owner, project.folder));
+    const failed = await operations.openPath(project.root || (await files.resolve(owner, project.folder)));
     if (failed) throw new Failure('项目文件夹已移动或无法打开');
     return { ok: true };
   }
@@ -112,7 +111,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     },
     isBusy: () => choosingProjectFolder || repairingEditorPaths,
 
-    register() {
+    register(channels) {
       channels.handle('desktop:project-folder', refusal, async (action: unknown, id: unknown) => {
         const files = library();
         const owner = getOwner();

@@ -14,6 +14,8 @@ export interface Start {
   origin: string;
   mediaRoot: string;
   invitationFixture: string;
+  /** Gives the demo a media library. */
+  localFirstDemo: boolean;
 }
 
 const switchValue = (args: readonly string[], name: string): string =>
@@ -33,6 +35,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
     cloud: set('DAVEDU_CLOUD'),
     origin: set('DAVEDU_CLOUD_ORIGIN'),
     mediaRoot: set('DAVEDU_MEDIA_ROOT'),
+    localFirstDemo: set('DAVEDU_LOCAL_FIRST_DEMO') === '1',
     invitationFixture: flavour === 'demo' ? set('DAVEDU_INVITATION_FIXTURE') : '',
   };
 }
