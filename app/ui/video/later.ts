@@ -81,3 +81,8 @@ export function prepareAutomationTask(task: VideoTaskRecord): void {
 
 /** Spaces the requests of batch shots. `send` must start its request in the turn in which it is called. */
 export const waitForAutomationRequestTurn = <T>(_task: VideoTaskRecord, send: () => Promise<T>): Promise<T> => send();
+
+// ---- The account's keys for the public interface
+
+export function syncUserApiKeyOwner(): void {}
+export async function loadApiKeyStatus(): Promise<void> {}

@@ -29,6 +29,9 @@ declare global {
     authState?: typeof authState;
     DaveduTaskRecordStore?: typeof DaveduTaskRecordStore;
     DaveduTaskVersions?: TaskVersions;
+    DaveduDisclaimer?: { ensureRegistration(): Promise<boolean>; resetRegistration(): void };
+    /** The timer that speaks up when the page's scripts don't arrive. */
+    __rozudovuStartupWatchdog?: ReturnType<typeof setTimeout>;
   }
 }
 

@@ -1,0 +1,82 @@
+// Who is signed in, asked at the start. Only the cloud's own word counts: no network, a full service or a strange answer never
+// signs anybody out, so this goes on asking until it knows.
+import { Failure } from '../../../rules/failure.ts';
+import { syncGenerateButtonState } from '../credits.ts';
+import { element } from '../elements.ts';
+import { AUTH_BOOTSTRAP_TIMEOUT_MS, authState, type SignedInUser } from '../state.ts';
+import { hasUnlimitedCredits, refreshCredits } from '../tasks/order.ts';
+import { updateAuthUi } from './dialog.tsx';
+import { authRequest } from './request.ts';
+import { setAuthGateLocked } from './sign-in.ts';
+
+const RETRY_MS = 5_000;
+
+export function clearStartupWatchdog(): void {
+  clearTimeout(window.__rozudovuStartupWatchdog);
+  window.__rozudovuStartupWatchdog = undefined;
+}
+
+export function showStartup(title: string, detail: string, failed: boolean): void {
+  element('startupStatus')?.classList.toggle('is-error', failed);
+  const [heading, text] = [element('startupStatusTitle'), element('startupStatusDetail')];
+  if (heading) heading.textContent = title;
+  if (text) text.textContent = detail;
+}
+
+/** The next try: after a while, when the network is back, or when the user asks for it. */
+async function waitForRetry(): Promise<void> {
+  const link = element('startupStatus')?.querySelector('a');
+  if (link) link.textContent = '立即重试';
+  showStartup('暂时无法连接服务', '尚未确认登录状态，正在自动重试。网络恢复后会继续验证，无需重复输入密码。', true);
+  const ended = new AbortController();
+  await new Promise<void>(resolve => {
+    const { signal } = ended;
+    const timer = setTimeout(resolve, RETRY_MS);
+    signal.addEventListener('abort', () => clearTimeout(timer));
+    window.addEventListener('online', () => resolve(), { signal });
+    link?.addEventListener(
+      'click',
+      event => {
+        event.preventDefault();
+        resolve();
+      },
+      { signal },
+    );
+  });
+  ended.abort();
+  showStartup('正在恢复登录', '正在验证已保存的登录状态，请稍候。', false);
+}
+
+async function ask(): Promise<void> {
+  const { authenticated, user } = await authRequest<{ authenticated?: unknown; user?: SignedInUser | null }>('/auth/me', {
+    timeoutMs: AUTH_BOOTSTRAP_TIMEOUT_MS,
+  });
+  if (typeof authenticated !== 'boolean' || (authenticated && !user?.username)) throw new Failure('登录状态暂时无法确认');
+  authState.authenticated = authenticated;
+  authState.user = user ?? null;
+  if (authenticated && !hasUnlimitedCredits() && !Number.isFinite(user?.credits)) await refreshCredits();
+}
+
+export async function initAuth(): Promise<typeof authState> {
+  clearStartupWatchdog();
+  for (;;) {
+    try {
+      await ask();
+      break;
+    } catch (error) {
+      const { status } = error as { status?: number };
+      if (status === 401 || status === 403) {
+        authState.authenticated = false;
+        authState.user = null;
+        break;
+      }
+      await waitForRetry();
+    }
+  }
+  document.documentElement.classList.remove('auth-checking');
+  setAuthGateLocked(!authState.authenticated);
+  clearStartupWatchdog();
+  updateAuthUi();
+  syncGenerateButtonState();
+  return authState;
+}

@@ -1,0 +1,343 @@
+// The sign-in dialog: signing in, registering, a forgotten password, and the account of somebody who is signed in. Every
+// control stays in it and is only hidden, so that what was typed survives a change of the view.
+import './account.css';
+import { render, type VNode } from 'preact';
+import { pageEvent } from '../../../rules/events.ts';
+import { money } from '../../../rules/prices.ts';
+import { Button } from '../../kit/design/button.tsx';
+import { DialogClose } from '../../kit/design/dialog.tsx';
+import { drawWith } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { loadApiKeyStatus, syncUserApiKeyOwner } from '../later.ts';
+import { syncAnnouncementAccount } from '../services/announcement.tsx';
+import { closeModal, openModal } from '../services/page-hooks.ts';
+import { authState } from '../state.ts';
+import { hasUnlimitedCredits } from '../tasks/order.ts';
+import { codeButton, requestRegistrationEmail } from './email-code.ts';
+import { type AuthMode, currentMode, empty, form, write } from './form.ts';
+import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
+
+const submits: Record<AuthMode, string> = { login: '登录', register: '注册账号', forgot: '重置密码', reset: '保存新密码' };
+const headings: Record<AuthMode, string> = {
+  login: '欢迎回到Davedu',
+  register: '加入Rezove DA',
+  forgot: '找回密码',
+  reset: '修改密码',
+};
+const descriptions: Record<AuthMode, string> = {
+  login: '登录Rezove DA，继续你的故事与创作。',
+  register: '创建Davedu账号，开启你的影像创作之旅。请先验证邮箱。',
+  forgot: '填写账号和注册邮箱，获取验证码后设置新密码。邮箱无法使用请联系管理员。',
+  reset: '请输入注册邮箱和当前密码，再设置新密码。',
+};
+
+/** Drawn once; `drawSignIn` fills it. */
+export function SignInDialog(): VNode {
+  return (
+    <dialog id="configModal" class="dialog sign-in hidden" aria-labelledby="authHeading">
+      <DialogClose label="关闭账户窗口" onPress={() => closeModal('configModal')} />
+      <div class="account-view" />
+      <section id="apiKeyPanel" hidden aria-label="API Key" />
+    </dialog>
+  );
+}
+
+function ModeTabs({ mode }: { mode: AuthMode }): VNode {
+  const tabs = [
+    ['login', 'authLoginTab', '登录'],
+    ['register', 'authRegisterTab', '注册'],
+  ] as const;
+  const move = (event: KeyboardEvent) => {
+    if (!/^(?:Arrow(?:Left|Right)|Home|End)$/.test(event.key)) return;
+    event.preventDefault();
+    const other = event.key === 'Home' || (event.key !== 'End' && mode === 'register') ? tabs[0] : tabs[1];
+    void setAuthMode(other[0]);
+    element(other[1])?.focus();
+  };
+  return (
+    <div class="tabs" role="tablist" aria-label="登录或注册" hidden={authState.authenticated} onKeyDown={move}>
+      {tabs.map(([value, id, label]) => (
+        <button
+          key={id}
+          id={id}
+          type="button"
+          role="tab"
+          aria-selected={mode === value}
+          tabIndex={mode === value || (value === 'login' && mode !== 'register') ? 0 : -1}
+          onClick={() => void setAuthMode(value)}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function Account(): VNode {
+  const { user } = authState;
+  const credits = user?.credits;
+  const balance = hasUnlimitedCredits()
+    ? '无限'
+    : typeof credits === 'number' && Number.isFinite(credits)
+      ? String(Math.max(0, money(credits)))
+      : '--';
+  return (
+    <dl id="authUserInfo" hidden={!authState.authenticated}>
+      <dt>账号</dt>
+      <dd id="authUserName">{user?.loginName || user?.username || '--'}</dd>
+      <dt>邮箱</dt>
+      <dd id="authUserEmail">{user?.email || '未设置'}</dd>
+      <dt>身份</dt>
+      <dd id="authUserRole">{user?.role === 'admin' ? '管理员' : '普通用户'}</dd>
+      <dt>余额</dt>
+      <dd id="authUserCredits" class="number">
+        {balance}
+      </dd>
+    </dl>
+  );
+}
+
+/** What each mode asks for: `signed` while somebody is signed in. */
+function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
+  const changing = mode === 'reset' || mode === 'forgot';
+  const byMail = !signed && (mode === 'register' || mode === 'forgot');
+  const account = signed ? mode === 'reset' : true;
+  const code = codeButton();
+  return (
+    <>
+      <label class="field" id="authUsernameField" hidden={signed}>
+        <span>账号</span>
+        <input
+          class="input"
+          id="authUsernameInput"
+          name="username"
+          autocomplete="username"
+          spellcheck={false}
+          disabled={signed}
+          onInput={() => mode === 'forgot' && empty('authEmailCodeInput')}
+        />
+      </label>
+      <label class="field" id="authEmailField" hidden={mode === 'login'}>
+        <span>邮箱</span>
+        <input
+          class="input"
+          id="authEmailInput"
+          type="email"
+          autocomplete="email"
+          required={mode !== 'login'}
+          onInput={() => empty('authEmailCodeInput')}
+        />
+      </label>
+      <div class="field" id="authEmailCodeField" hidden={!byMail}>
+        <label for="authEmailCodeInput">邮箱验证码</label>
+        <div class="row">
+          <input
+            class="input number"
+            id="authEmailCodeInput"
+            inputMode="numeric"
+            autocomplete="one-time-code"
+            maxLength={6}
+            disabled={!byMail}
+            required={byMail}
+          />
+          <button
+            type="button"
+            class="btn number"
+            id="authSendEmailCodeBtn"
+            disabled={code.disabled}
+            onClick={() => void requestRegistrationEmail()}
+          >
+            {code.text}
+          </button>
+        </div>
+      </div>
+      <label class="field" id="authCurrentPasswordField" hidden={!(signed && mode === 'reset')}>
+        <span>当前密码</span>
+        <input class="input" id="authCurrentPasswordInput" type="password" autocomplete="current-password" />
+      </label>
+      <label class="field" id="authPasswordField" hidden={!account}>
+        <span>{changing ? '新密码' : '密码'}</span>
+        <input
+          class="input"
+          id="authPasswordInput"
+          type="password"
+          autocomplete={mode === 'login' ? 'current-password' : 'new-password'}
+          placeholder={changing ? '请输入新密码（至少 8 位）' : '请输入密码（至少 8 位）'}
+        />
+      </label>
+      <label class="field" id="authPasswordConfirmField" hidden={mode === 'login'}>
+        <span>确认密码</span>
+        <input class="input" id="authPasswordConfirmInput" type="password" autocomplete="new-password" />
+      </label>
+      <label class="field" id="authReferralField" hidden={signed || mode !== 'register'}>
+        <span>{form.invitation ? '邀请码（已自动绑定）' : '邀请码（选填）'}</span>
+        <input
+          class="input"
+          id="authReferralInput"
+          autocomplete="off"
+          spellcheck={false}
+          readOnly={Boolean(form.invitation)}
+          aria-describedby="authReferralNote"
+        />
+        <small class="muted" id="authReferralNote">
+          {form.invitation ? '来自邀请链接，注册时自动绑定，不可修改。' : '没有邀请码也可以直接注册。'}
+        </small>
+      </label>
+    </>
+  );
+}
+
+function SignIn(): VNode {
+  const signed = authState.authenticated;
+  const mode = currentMode();
+  return (
+    <>
+      <img src="/playful-davedu.svg" alt="" />
+      <h2 class="studio-login-heading" id="authHeading">
+        {headings[mode]}
+      </h2>
+      <p id="authDescription">{signed && mode === 'login' ? '账号信息已验证，可修改密码或退出登录。' : descriptions[mode]}</p>
+      <ModeTabs mode={mode} />
+      <Account />
+      <form id="authForm" noValidate onSubmit={event => void submitAuthFormEvent(event)}>
+        <Fields mode={mode} signed={signed} />
+        <p
+          id="configMsg"
+          class={`config-msg ${form.message ? (form.messageIsError ? 'config-msg-error' : 'config-msg-ok') : ''}`}
+          role={form.messageIsError ? 'alert' : 'status'}
+        >
+          {form.message}
+        </p>
+        <Button
+          id="saveConfigBtn"
+          type="submit"
+          kind="primary"
+          size="l"
+          busy={form.submitting}
+          hidden={signed && mode === 'login'}
+        >
+          {submits[mode]}
+        </Button>
+        <div class="row">
+          <button
+            type="button"
+            class="btn quiet s"
+            id="authForgotPasswordBtn"
+            hidden={signed || (mode !== 'login' && mode !== 'forgot')}
+            onClick={() => void setAuthMode(mode === 'forgot' ? 'login' : 'forgot')}
+          >
+            {mode === 'forgot' ? '返回登录' : '忘记密码？'}
+          </button>
+          <button
+            type="button"
+            class="btn"
+            id="authEditPasswordBtn"
+            hidden={!signed}
+            onClick={() => void setAuthMode(mode === 'reset' ? 'login' : 'reset')}
+          >
+            {mode === 'reset' ? '取消修改' : '修改密码'}
+          </button>
+          <button type="button" class="btn" id="authLogoutBtn" hidden={!signed} onClick={() => void logoutAuth()}>
+            退出登录
+          </button>
+        </div>
+        <small class="muted" id="authDisclaimerNote" hidden={signed || mode !== 'register'}>
+          注册前请阅读
+          <button type="button" class="link" data-disclaimer>
+            使用说明与免责声明
+          </button>
+        </small>
+      </form>
+    </>
+  );
+}
+
+export function drawSignIn(): void {
+  const dialog = element('configModal');
+  const view = dialog?.querySelector('.account-view');
+  if (!dialog || !view) return;
+  dialog.classList.toggle('auth-signed-in', authState.authenticated);
+  render(<SignIn />, view);
+}
+
+// ---- Operations
+
+export function showConfigMsg(text: string, error = false): void {
+  form.message = text;
+  form.messageIsError = error && Boolean(text);
+  drawSignIn();
+  window.dispatchEvent(pageEvent('rozudovu:config-message', { text, error }));
+}
+
+/** The account as the dialog shows it, for everybody who shows it elsewhere too. */
+function updateAuthUserInfo(): void {
+  const keys = element('apiKeyPanel');
+  if (keys) keys.hidden = !authState.authenticated;
+  drawSignIn();
+  window.dispatchEvent(pageEvent('rozudovu:account-updated'));
+}
+drawWith({ updateAuthUserInfo });
+
+export function updateAuthUi(): void {
+  syncUserApiKeyOwner();
+  const { authenticated: signed, user } = authState;
+  const asked = currentMode();
+  const mode = signed && asked !== 'reset' ? 'login' : asked;
+  authState.authMode = mode;
+  authState.registerMode = mode === 'register';
+
+  const recharge = element('rechargeEntryBtn');
+  if (recharge) {
+    const shown = signed && ['user', 'studio', 'admin'].includes(user?.role ?? '') && user?.rechargeVisible !== false;
+    recharge.hidden = !shown;
+    recharge.dataset.owner = shown ? (user?.username ?? '') : '';
+  }
+  const administration = element('adminEntryBtn');
+  if (administration) administration.hidden = !(signed && user?.role === 'admin');
+  const name = element('studioAccountName');
+  if (name) name.textContent = user?.loginName || user?.username || '登录账号';
+  element('configBtn')?.setAttribute('aria-label', signed ? `个人账户：${name?.textContent}` : '登录账号');
+  updateAuthUserInfo();
+  if (form.invitation) write('authReferralInput', form.invitation);
+  syncAnnouncementAccount();
+}
+
+export function openConfigModal(): void {
+  const { authenticated: signed, user } = authState;
+  if (user) write('authUsernameInput', user.loginName || user.username);
+  empty('authPasswordInput', 'authCurrentPasswordInput', 'authPasswordConfirmInput', 'authEmailInput');
+  if (signed) {
+    authState.authMode = 'login';
+    authState.registerMode = false;
+  }
+  updateAuthUi();
+  showConfigMsg('');
+  openModal('configModal');
+  if (signed) void loadApiKeyStatus();
+}
+
+const missingDisclaimer = '使用说明暂未载入，请刷新后重试。';
+
+/** Whether the usage notes have been read for a registration; says so when they can't be shown. */
+export async function disclaimerRead(): Promise<boolean> {
+  if (window.DaveduDisclaimer) return window.DaveduDisclaimer.ensureRegistration();
+  showConfigMsg(missingDisclaimer, true);
+  return false;
+}
+
+export async function setAuthMode(wanted: string): Promise<void> {
+  if (form.submitting) return;
+  const mode = wanted in headings ? (wanted as AuthMode) : 'login';
+  if (mode !== authState.authMode) {
+    form.revision += 1;
+    empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
+  }
+  authState.authMode = mode;
+  authState.registerMode = mode === 'register';
+  updateAuthUi();
+  showConfigMsg('');
+  if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
+  if (!window.DaveduDisclaimer) return showConfigMsg(missingDisclaimer, true);
+  const read = await window.DaveduDisclaimer.ensureRegistration();
+  if (!read && authState.authMode === 'register') await setAuthMode('login');
+}

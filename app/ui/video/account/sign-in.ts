@@ -1,0 +1,236 @@
+// Signing in and out. A submission runs once at a time, and whatever its outcome is, the user is told what is certain: a
+// registration or a new password may have arrived although no answer came.
+import { messageOf } from '../../../rules/failure.ts';
+import { pageEvent } from '../../../rules/events.ts';
+import { clear as clearMedia } from '../../kit/media-compat.ts';
+import { rewardDevice } from '../../kit/reward-device.ts';
+import { restoreTheme } from '../../kit/theme.ts';
+import { syncGenerateButtonState } from '../credits.ts';
+import { clearUserVideoHistoryState, loadAssets } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { loadDerodoModels } from '../models/catalog.ts';
+import { maybeShowAnnouncement } from '../services/announcement.tsx';
+import { closeModal } from '../services/page-hooks.ts';
+import { AUTH_MUTATION_TIMEOUT_MS, authState, type SignedInUser, state } from '../state.ts';
+import { flushTaskPersistence, taskStorageKey } from '../tasks/entries.ts';
+import { refreshCredits } from '../tasks/order.ts';
+import { switchTaskStateForAuth } from '../tasks/restore.ts';
+import { disclaimerRead, drawSignIn, openConfigModal, showConfigMsg, updateAuthUi } from './dialog.tsx';
+import { type AuthMode, currentMode, emailTyped, empty, form, isEmail, typed, write } from './form.ts';
+import { forgetInvitation } from './invitation.ts';
+import { authRequest } from './request.ts';
+
+const CLOSES_AFTER_MS = 700;
+
+/** Covers the page while nobody is signed in. Behind the gate the page is always dark. */
+export function setAuthGateLocked(locked: boolean): void {
+  document.body.classList.toggle('auth-locked', locked);
+  restoreTheme();
+  window.dispatchEvent(pageEvent('rozudovu:account-updated'));
+}
+
+function setMode(mode: AuthMode): void {
+  authState.authMode = mode;
+  authState.registerMode = mode === 'register';
+}
+
+interface SignInReply {
+  authenticated?: unknown;
+  user?: SignedInUser;
+}
+
+const post = (path: string, body?: object) =>
+  authRequest<SignInReply>(path, {
+    method: 'POST',
+    ...(body && { body: JSON.stringify(body), timeoutMs: AUTH_MUTATION_TIMEOUT_MS }),
+  });
+
+/** A device identity that can't be kept must not stand in the way of signing in. */
+function deviceId(): string {
+  try {
+    return rewardDevice.id();
+  } catch {
+    return '';
+  }
+}
+
+// ---- Submitting the form
+
+interface Entries {
+  username: string;
+  email: string;
+  password: string;
+  currentPassword: string;
+  confirmation: string;
+  emailCode: string;
+}
+
+const entries = (): Entries => ({
+  username: typed('authUsernameInput').trim(),
+  email: emailTyped(),
+  password: typed('authPasswordInput'),
+  currentPassword: typed('authCurrentPasswordInput'),
+  confirmation: typed('authPasswordConfirmInput'),
+  emailCode: typed('authEmailCodeInput').trim(),
+});
+
+/** The first thing wrong with what was typed. A sign-in sends whatever password it is given. */
+function wrongEntry(mode: AuthMode, entry: Entries): string {
+  if (!entry.username) return '请输入账号';
+  if (mode === 'login') return '';
+  if (!isEmail(entry.email)) return '请输入有效的注册邮箱';
+  if (entry.confirmation !== entry.password) return '两次输入的密码不一致';
+  if (mode !== 'reset' && !/^\d{6}$/.test(entry.emailCode)) return '请输入邮箱收到的 6 位验证码';
+  if (entry.password.length < 8 || entry.password.length > 256) return '密码需为 8-256 位';
+  if (mode === 'reset' && entry.currentPassword.length < 8) return '请输入当前密码';
+  return '';
+}
+
+function send(mode: AuthMode, entry: Entries): Promise<SignInReply> {
+  const { username, email, password, currentPassword, emailCode } = entry;
+  switch (mode) {
+    case 'forgot':
+      return post('/auth/forgot-password', { username, email, emailCode, password });
+    case 'reset':
+      return post('/auth/reset-password', { username, email, currentPassword, password });
+    case 'register': {
+      if (form.invitation) write('authReferralInput', form.invitation);
+      const referral = form.invitation || rewardDevice.referral(typed('authReferralInput'));
+      return post('/auth/register', { username, email, emailCode, password, referral, rewardDevice: deviceId() });
+    }
+    default:
+      return post('/auth/login', { username, password, rewardDevice: deviceId() });
+  }
+}
+
+export async function submitAuthForm(): Promise<void> {
+  const mode = currentMode();
+  if (authState.authenticated && mode === 'login') return logoutAuth();
+  const entry = entries();
+  const wrong = wrongEntry(mode, entry);
+  if (wrong) return showConfigMsg(wrong, true);
+  if (mode === 'register' && (!(await disclaimerRead()) || currentMode() !== 'register')) return;
+  try {
+    const reply = await send(mode, entry);
+    if (mode === 'forgot') passwordWasSet(reply);
+    else if (mode === 'reset' && !reply.authenticated) await signedOutByNewPassword();
+    else await signedIn(mode, reply.user ?? { username: entry.username, role: 'user' });
+  } catch (error) {
+    showConfigMsg(failureText(mode, error), true);
+  }
+}
+
+export async function submitAuthFormEvent(event: Event): Promise<void> {
+  event.preventDefault();
+  if (form.submitting || !element('saveConfigBtn')) return;
+  form.submitting = true;
+  drawSignIn();
+  try {
+    await submitAuthForm();
+  } finally {
+    form.submitting = false;
+    drawSignIn();
+  }
+}
+
+function failureText(mode: AuthMode, error: unknown): string {
+  const text = messageOf(error, '登录失败');
+  const late = error instanceof Error && error.name === 'TimeoutError';
+  const unreachable = /NetworkError|Failed to fetch|网络请求失败/i.test(text);
+  if (mode === 'forgot' && (late || unreachable))
+    return '密码重置结果尚未确认。请先返回登录，尝试使用新密码登录；若仍无法登录，再重新获取验证码。';
+  if (mode === 'register' && late)
+    return '注册响应超时，但服务器可能已完成注册。请切换到“登录”，使用刚才的账号和密码登录，不要重复注册。';
+  return unreachable ? '无法连接后台，请检查网络后重试或联系管理员' : text;
+}
+
+// ---- What follows
+
+function passwordWasSet({ authenticated }: SignInReply): void {
+  if (authenticated !== false) {
+    showConfigMsg('密码重置结果未确认，请先尝试使用新密码登录', true);
+    return;
+  }
+  form.revision += 1;
+  setMode('login');
+  empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
+  updateAuthUi();
+  showConfigMsg('密码重置成功，请使用新密码登录');
+  element('authPasswordInput')?.focus();
+}
+
+/** The cloud ends the session when a password changes, unless it says otherwise. */
+async function signedOutByNewPassword(): Promise<void> {
+  if (authState.authenticated) await post('/auth/logout');
+  lockOut();
+  empty('authPasswordInput', 'authPasswordConfirmInput');
+  updateAuthUi();
+  showConfigMsg('密码修改成功，请使用新密码登录');
+}
+
+function lockOut(): void {
+  authState.authenticated = false;
+  authState.user = null;
+  setMode('login');
+  setAuthGateLocked(true);
+  syncGenerateButtonState();
+}
+
+async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
+  authState.authenticated = true;
+  authState.user = user;
+  if (form.invitation) forgetInvitation();
+  window.DaveduDisclaimer?.resetRegistration();
+  window.rozudovuLibrary?.setOwner(user.username);
+  state.assets = [];
+  state.selectedAssetIds.clear();
+  loadAssets().catch(() => undefined);
+  await switchTaskStateForAuth();
+  setAuthGateLocked(false);
+  syncGenerateButtonState();
+  updateAuthUi();
+  void refreshCredits();
+  void loadDerodoModels({ silent: true });
+  showConfigMsg(mode === 'register' ? '账号注册成功' : '登录成功');
+  setMode('login');
+  updateAuthUi();
+  setTimeout(() => {
+    closeModal('configModal');
+    maybeShowAnnouncement();
+  }, CLOSES_AFTER_MS);
+}
+
+// ---- Signing out
+
+/** Everything that was paid for is on disk before the account goes. */
+async function signOut(): Promise<void> {
+  const key = taskStorageKey();
+  if (key && state.taskStorageReadyKey === key) await flushTaskPersistence(key);
+  await post('/auth/logout');
+  authState.authenticated = false;
+  authState.user = null;
+}
+
+async function showSignedOut(): Promise<void> {
+  clearUserVideoHistoryState();
+  await switchTaskStateForAuth();
+  lockOut();
+  updateAuthUi();
+  openConfigModal();
+  showConfigMsg('已退出登录');
+}
+
+export async function logoutAuth(): Promise<void> {
+  clearMedia();
+  try {
+    await signOut();
+    // The host ends the work of every page and starts anew.
+    if (window.RozudovuWorkspace) return window.RozudovuWorkspace.resetSession();
+    window.rozudovuLibrary?.setOwner('');
+    state.assets = [];
+    state.selectedAssetIds.clear();
+    await showSignedOut();
+  } catch (error) {
+    showConfigMsg(messageOf(error, '退出登录失败'), true);
+  }
+}

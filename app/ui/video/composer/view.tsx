@@ -1,0 +1,172 @@
+// The composer as it is drawn once, when the page starts: what the user says above, what it costs below. Its controls are
+// bound by the files that own them and find them by their ids, so nothing here is drawn a second time.
+import './composer.css';
+import type { VNode } from 'preact';
+import { Icon } from '../../kit/design/icon.tsx';
+
+const imageTypes = 'image/*,text/plain,.txt,.md,.markdown,.csv,.json,.log,.srt,.vtt,.lrc';
+const placeholder = '描述画面、人物动作与镜头语言… 输入 @ 引用图片、音频或视频，也可以直接拖入文本文档。';
+
+function Uploads(): VNode {
+  return (
+    <div class="uploads">
+      <button type="button" class="btn quiet s" id="uploadBtn">
+        <Icon name="image" />
+        参考图片
+      </button>
+      <input type="file" id="fileInput" accept={imageTypes} multiple hidden />
+      <button type="button" class="btn quiet s" id="uploadAudioBtn" disabled title="请选择支持参考音频的模型后上传">
+        <Icon name="music" />
+        参考音频
+      </button>
+      <input type="file" id="audioFileInput" accept="audio/*,.mp3,.wav,.m4a,.aac,.ogg,.flac" multiple hidden />
+      <button type="button" class="btn quiet s" id="uploadVideoBtn" disabled title="请选择支持参考视频的模型后上传">
+        <Icon name="film" />
+        参考视频
+      </button>
+      <input type="file" id="videoFileInput" accept="video/*,.mp4,.webm,.mov,.m4v" multiple hidden />
+      <button type="button" class="btn quiet s" id="batchRunnerBtn" hidden>
+        <Icon name="layers" />
+        批量挂机
+      </button>
+    </div>
+  );
+}
+
+function References(): VNode {
+  return (
+    <>
+      <div id="dropZone" role="group" aria-label="上传参考图片">
+        <p class="row label">
+          <span>参考图片</span>
+          <span class="number" id="imageCount">
+            0 张
+          </span>
+        </p>
+        <div class="shelf">
+          <div id="imageList" class="empty" />
+          <button type="button" class="add" id="studioUploadPrompt" title="点击上传参考图片，或拖拽到这里">
+            <Icon name="plus" />
+            <span>
+              拖入
+              <br />
+              参考素材
+            </span>
+          </button>
+        </div>
+      </div>
+      <div class="clips" id="referenceMediaList" role="group" aria-label="参考素材" aria-live="polite" />
+    </>
+  );
+}
+
+function Prompt(): VNode {
+  return (
+    <>
+      <div class="row prompt-head">
+        <span class="label" id="studioPromptLabel">
+          提示词
+        </span>
+        <button type="button" class="btn quiet s removes end" id="clearAllBtn">
+          清空内容
+        </button>
+      </div>
+      <div class="input prompt">
+        <div
+          id="editor"
+          contentEditable
+          tabIndex={0}
+          role="textbox"
+          aria-multiline="true"
+          aria-labelledby="studioPromptLabel"
+          spellcheck={false}
+          data-placeholder={placeholder}
+        />
+        <details>
+          <summary>
+            <span>固定内容</span>
+            <span class="muted">每次生成自动附加 · 展开编辑</span>
+          </summary>
+          <textarea
+            id="fixedPromptInput"
+            rows={3}
+            spellcheck={false}
+            aria-label="固定内容"
+            placeholder="输入每次生成都要附加的固定内容"
+          />
+        </details>
+      </div>
+      <div id="mentionPopup" class="menu hidden" />
+    </>
+  );
+}
+
+function Payment(): VNode {
+  return (
+    <section class="pay" aria-label="视频参数">
+      <div class="model">
+        <div class="field">
+          <label for="derodoModel">选择模型</label>
+          <select class="input" id="derodoModel" disabled>
+            <option value="">暂无可用模型</option>
+          </select>
+        </div>
+        <button type="button" class="btn only-icon" id="refreshDerodoModelsBtn" title="刷新模型列表" aria-label="刷新">
+          <Icon name="refresh-cw" />
+        </button>
+      </div>
+      <div class="four">
+        <label class="field">
+          <span>分辨率</span>
+          <select class="input" id="modelResolutionSelect" disabled>
+            <option value="">未选择</option>
+          </select>
+        </label>
+        <label class="field">
+          <span>画面比例</span>
+          <select class="input number" id="ratioGroup" aria-label="画面比例" />
+        </label>
+        <label class="field">
+          <span>时长</span>
+          <select class="input number" id="duration" />
+        </label>
+        <label class="field">
+          <span>生成条数</span>
+          <select class="input number" id="count">
+            {[1, 2, 3, 4].map(count => (
+              <option key={count}>{count}</option>
+            ))}
+          </select>
+        </label>
+      </div>
+      <div class="checkout">
+        <p id="generationCost" class="number" aria-live="polite">
+          选择模型后显示预计费用
+        </p>
+        <p id="statusLine" class="muted" role="status">
+          准备就绪
+        </p>
+        <button type="button" class="btn primary l" id="generateBtn">
+          开始生成
+        </button>
+      </div>
+    </section>
+  );
+}
+
+export function Composer(): VNode {
+  return (
+    <section class="composer" aria-label="生成视频">
+      <header class="head">
+        <h2>生成视频</h2>
+        <span class="muted">素材与提示词</span>
+      </header>
+      <div class="say">
+        <Uploads />
+        <References />
+        <Prompt />
+      </div>
+      <Payment />
+    </section>
+  );
+}

@@ -1,0 +1,111 @@
+// The ids that files of this page, and scripts of other pages, look up. Each stands in the page's markup from the start, so a
+// file may bind what it needs as soon as the page is drawn; a new id is added here and where it is drawn.
+
+export const elementTypes = {
+  // While the account is being checked
+  startupStatus: HTMLElement,
+  startupStatusTitle: HTMLElement,
+  startupStatusDetail: HTMLElement,
+
+  // Around every view
+  studioPageTitle: HTMLElement,
+  creditText: HTMLElement,
+  rechargeEntryBtn: HTMLButtonElement,
+  adminEntryBtn: HTMLButtonElement,
+  configBtn: HTMLButtonElement,
+  studioAccountName: HTMLElement,
+  customerServiceBtn: HTMLButtonElement,
+  announcementBtn: HTMLButtonElement,
+
+  // Views; the project context adds `studioProjectsView` before the first
+  studioHomeView: HTMLElement,
+  studioServicesView: HTMLElement,
+  studioGenerateView: HTMLElement,
+  studioModelsView: HTMLElement,
+  studioApiView: HTMLElement,
+  studioAssetsView: HTMLElement,
+
+  // Composer: what is said
+  uploadBtn: HTMLButtonElement,
+  fileInput: HTMLInputElement,
+  uploadAudioBtn: HTMLButtonElement,
+  audioFileInput: HTMLInputElement,
+  uploadVideoBtn: HTMLButtonElement,
+  videoFileInput: HTMLInputElement,
+  batchRunnerBtn: HTMLButtonElement,
+  dropZone: HTMLElement,
+  imageCount: HTMLElement,
+  imageList: HTMLElement,
+  studioUploadPrompt: HTMLButtonElement,
+  referenceMediaList: HTMLElement,
+  studioPromptLabel: HTMLElement,
+  clearAllBtn: HTMLButtonElement,
+  editor: HTMLElement,
+  fixedPromptInput: HTMLTextAreaElement,
+  mentionPopup: HTMLElement,
+
+  // Composer: what is paid
+  derodoModel: HTMLSelectElement,
+  refreshDerodoModelsBtn: HTMLButtonElement,
+  modelResolutionSelect: HTMLSelectElement,
+  ratioGroup: HTMLSelectElement,
+  duration: HTMLSelectElement,
+  count: HTMLSelectElement,
+  generationCost: HTMLElement,
+  statusLine: HTMLElement,
+  generateBtn: HTMLButtonElement,
+
+  // Tasks
+  studioTaskCount: HTMLElement,
+  selectAllTasksBtn: HTMLButtonElement,
+  clearSelectedTasksBtn: HTMLButtonElement,
+  refreshTaskHistoryBtn: HTMLButtonElement,
+  clearTasksBtn: HTMLButtonElement,
+  taskList: HTMLElement,
+
+  // Sign-in and account
+  configModal: HTMLDialogElement,
+  authForm: HTMLFormElement,
+  authLoginTab: HTMLButtonElement,
+  authRegisterTab: HTMLButtonElement,
+  authDescription: HTMLElement,
+  authUserInfo: HTMLElement,
+  authUserName: HTMLElement,
+  authUserEmail: HTMLElement,
+  authUserRole: HTMLElement,
+  authUserCredits: HTMLElement,
+  authUsernameField: HTMLElement,
+  authUsernameInput: HTMLInputElement,
+  authEmailField: HTMLElement,
+  authEmailInput: HTMLInputElement,
+  authEmailCodeField: HTMLElement,
+  authEmailCodeInput: HTMLInputElement,
+  authSendEmailCodeBtn: HTMLButtonElement,
+  authCurrentPasswordField: HTMLElement,
+  authCurrentPasswordInput: HTMLInputElement,
+  authPasswordField: HTMLElement,
+  authPasswordInput: HTMLInputElement,
+  authPasswordConfirmField: HTMLElement,
+  authPasswordConfirmInput: HTMLInputElement,
+  authReferralField: HTMLElement,
+  authReferralInput: HTMLInputElement,
+  authReferralNote: HTMLElement,
+  authDisclaimerNote: HTMLElement,
+  configMsg: HTMLElement,
+  saveConfigBtn: HTMLButtonElement,
+  authForgotPasswordBtn: HTMLButtonElement,
+  authEditPasswordBtn: HTMLButtonElement,
+  authLogoutBtn: HTMLButtonElement,
+  apiKeyPanel: HTMLElement,
+
+  // Dialogs
+  videoModal: HTMLDialogElement,
+  closeVideoModal: HTMLButtonElement,
+} as const;
+
+export type ElementId = keyof typeof elementTypes;
+export type PageElement<Id extends ElementId> = InstanceType<(typeof elementTypes)[Id]>;
+
+/** An element of this page; null on a page, or in a test, that has only a part of the markup. */
+export const element = <Id extends ElementId>(id: Id): PageElement<Id> | null =>
+  document.getElementById(id) as PageElement<Id> | null;

@@ -1,0 +1,25 @@
+import { installDisclaimer } from '../kit/disclaimer.tsx';
+import { installBackdrop } from '../kit/page-chrome.tsx';
+import { installRewardDevice } from '../kit/reward-device.ts';
+import { drawSignIn } from './account/dialog.tsx';
+import { publishInvitation } from './account/invitation.ts';
+import { drawPage } from './page.tsx';
+import { installPlayer } from './player/player.tsx';
+import { publishVideoPage } from './published.ts';
+import { answerPageUpdates, bindDialogs, bindPageWork } from './services/page-hooks.ts';
+import { installViews } from './services/views.ts';
+import { init } from './start.ts';
+
+publishVideoPage();
+drawPage();
+drawSignIn();
+installBackdrop();
+installRewardDevice();
+installDisclaimer();
+installPlayer();
+publishInvitation();
+bindDialogs();
+bindPageWork();
+answerPageUpdates();
+installViews();
+void init();

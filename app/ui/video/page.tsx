@@ -1,0 +1,69 @@
+// The page as it stands when it opens. It is drawn once: every part then belongs to the file that binds it, and scripts of
+// other features may add to it. A new view or dialog is a component of its own file, placed here.
+import './page.css';
+import { render, type VNode } from 'preact';
+import { Icon } from '../kit/design/icon.tsx';
+import { SignInDialog } from './account/dialog.tsx';
+import { Composer } from './composer/view.tsx';
+import { TaskPanel } from './list/list.tsx';
+import { PreviewDialog } from './player/player.tsx';
+import { HomeView, ServicesView } from './services/entries.tsx';
+
+/** Balance and account lie over the right end of each view's first line. */
+function AccountBar(): VNode {
+  return (
+    <header class="account-bar">
+      <h1 id="studioPageTitle" class="only-read" tabIndex={-1}>
+        视频生成
+      </h1>
+      <button type="button" class="btn quiet only-icon" id="announcementBtn" title="通知" aria-label="查看通知">
+        <Icon name="megaphone" />
+        <i id="announcementUnread" hidden />
+      </button>
+      <button type="button" class="btn quiet only-icon" id="customerServiceBtn" title="联系客服" aria-label="联系客服">
+        <Icon name="message-circle" />
+      </button>
+      <span class="money number">
+        余额 <span id="creditText">--</span>
+      </span>
+      <button type="button" class="btn quiet" id="rechargeEntryBtn" hidden>
+        充值
+      </button>
+      <button type="button" class="btn quiet" id="adminEntryBtn" hidden>
+        后台管理
+      </button>
+      <button type="button" class="btn quiet" id="configBtn" aria-label="登录账号">
+        <Icon name="circle-user-round" />
+        <span id="studioAccountName" class="one-line">
+          登录账号
+        </span>
+      </button>
+    </header>
+  );
+}
+
+function Page(): VNode {
+  return (
+    <>
+      <AccountBar />
+      <HomeView />
+      <ServicesView />
+      <main id="studioGenerateView" class="studio-view" hidden>
+        <Composer />
+        <TaskPanel />
+      </main>
+      <section id="studioModelsView" class="studio-view" hidden />
+      <section id="studioApiView" class="studio-view" hidden />
+      <section id="studioAssetsView" class="studio-view" hidden />
+      <SignInDialog />
+      <PreviewDialog />
+    </>
+  );
+}
+
+export function drawPage(): void {
+  const app = document.createElement('div');
+  app.id = 'studioApp';
+  render(<Page />, app);
+  document.body.append(app);
+}

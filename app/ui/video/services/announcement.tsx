@@ -1,0 +1,2 @@
+export function syncAnnouncementAccount(): void {}
+export function maybeShowAnnouncement(): void {}

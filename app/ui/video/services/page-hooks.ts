@@ -1,0 +1,87 @@
+// The page's dialogs, which stand in its markup and are opened by their ids; when the task list follows the cloud; and what
+// the page answers when an update wants to reload it.
+import { onPageEvent } from '../../../rules/events.ts';
+import { keepTabInside, leave, onBackdrop } from '../../kit/design/dialog.tsx';
+import { isDiscarding, onPageUpdate } from '../../kit/restart.ts';
+import { disposeEditReferenceMedia } from '../composer/helpers.ts';
+import { scheduleProjectEditorSave } from '../composer/drafts.ts';
+import { saveProjectEditorDraft } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { authState, editor, state } from '../state.ts';
+import { syncVisibleTaskHistory } from '../tasks/history-sync.ts';
+
+// ---- Dialogs
+
+const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
+
+export function openModal(id: string): void {
+  const dialog = document.getElementById(id);
+  dialog?.classList.remove('hidden', 'is-closing');
+  if (dialog instanceof HTMLDialogElement && !dialog.open) dialog.showModal();
+}
+
+export function closeModal(id: string): void {
+  // Behind the sign-in there is nothing to go back to.
+  if (id === 'configModal' && !authState.authenticated) return;
+  if (id === 'editPromptModal') disposeEditReferenceMedia();
+  const dialog = document.getElementById(id);
+  dialog?.classList.add('hidden');
+  if (dialog instanceof HTMLDialogElement && dialog.open)
+    void leave(dialog).then(() => dialog.classList.contains('hidden') && dialog.close());
+}
+
+/** Escape and the backdrop do what the dialog's close button does, so each dialog decides in one place how it ends. */
+export function bindDialogs(): void {
+  document.addEventListener('click', event => {
+    const control = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-close]') : null;
+    if (control?.dataset.close) closeModal(control.dataset.close);
+  });
+  for (const dialog of dialogs()) {
+    const dismiss = () => dialog.querySelector<HTMLElement>(':scope > .close:not([hidden])')?.click();
+    dialog.addEventListener('keydown', event => {
+      keepTabInside(dialog, event);
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      event.preventDefault();
+      dismiss();
+    });
+    dialog.addEventListener('cancel', event => {
+      if (event.target !== dialog) return;
+      event.preventDefault();
+      dismiss();
+    });
+    onBackdrop(dialog, dismiss);
+  }
+}
+
+// ---- Composer draft and task history
+
+const HISTORY_SYNC_MS = 15_000;
+
+export function bindPageWork(): void {
+  window.addEventListener('pagehide', () => {
+    if (!isDiscarding()) saveProjectEditorDraft();
+  });
+  element('studioGenerateView')?.addEventListener('change', scheduleProjectEditorSave);
+
+  for (const name of ['focus', 'online', 'hashchange']) window.addEventListener(name, syncVisibleTaskHistory);
+  document.addEventListener('visibilitychange', syncVisibleTaskHistory);
+  onPageEvent(window, 'workspace:visibility', ({ active }) => active && syncVisibleTaskHistory());
+  setInterval(syncVisibleTaskHistory, HISTORY_SYNC_MS);
+}
+
+// ---- Quiet reload of the pages
+
+const ENDED = new Set(['succeed', 'succeeded', 'failed', 'submit_failed', 'cancelled']);
+
+/** Only a page on which nothing is begun and nothing runs may be reloaded without a word. */
+const isIdle = (): boolean =>
+  document.body.dataset.studioView === 'home' &&
+  !state.isGenerating &&
+  !state.images.length &&
+  !state.referenceMedia.length &&
+  !editor()?.textContent?.trim() &&
+  state.tasks.every(task => ENDED.has(String(task.status))) &&
+  !state.taskClearInFlight &&
+  !state.taskRestoreBatchRunning;
+
+export const answerPageUpdates = (): void => onPageUpdate(isIdle);
