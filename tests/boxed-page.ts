@@ -265,12 +265,11 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
       },
     };
 
-    /** Nothing more happens unless time passes, or a test lets a reply go that it holds back. */
+    /** Nothing more happens unless time passes. Replies are delayed with the cloud's clock, never with a real timer. */
     const quiet = async () => {
-      for (let calm = 0, turns = 0; calm < 4 && !dead; turns++) {
+      for (let calm = 0; calm < 4 && !dead; ) {
         await immediate();
-        const asking = fetching > sleeping && turns < 500;
-        calm = writing.size || opening || asking ? 0 : calm + 1;
+        calm = writing.size || opening || fetching > sleeping ? 0 : calm + 1;
       }
     };
     const page: Page = {

@@ -173,14 +173,19 @@ test('a start brings back what needs work, and finished tasks only when the list
 
 test('an answer for the account before changes nothing, and its loop ends', async () => {
   const task = await runningTask();
-  const path = `/api/derodo/v1/videos/${task.parentTaskId}`;
-  const late = world.cloud.arm('hold', { match: { path } });
+  const { tasks } = world.cloud.inside;
+  const quick = world.person.fetch;
+  world.person.fetch = async (input, init) => {
+    const reply = await quick(input, init);
+    const late = input instanceof Request && input.url.endsWith(task.parentTaskId!);
+    if (late) await world.cloud.clock.sleep(30 * SECOND);
+    return reply;
+  };
+  tasks.change(tasks.tasks.get(task.parentTaskId!)!, { preparedAt: world.time.now, endsAt: world.time.now });
   await page.pass(10 * SECOND);
   await world.signIn('studio');
   page.state.authState.user = { username: 'studio', role: 'studio' };
   void page.restore.switchTaskStateForAuth();
-  world.cloud.inside.tasks.change(world.cloud.inside.tasks.tasks.get(task.parentTaskId!)!, { endsAt: world.time.now });
-  late.release();
   await page.pass(MINUTE);
   expect([task.status, cards(), page.state.pollingTaskIds.size]).toEqual(['processing', [], 0]);
 });
