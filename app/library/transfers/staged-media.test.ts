@@ -1,0 +1,125 @@
+import { createHash } from 'node:crypto';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { format } from '../asset.ts';
+import { film, picture } from '../test-media.ts';
+import { transferPolicy } from './policy.ts';
+import { stageMedia } from './staged-media.ts';
+
+let folder: string;
+beforeAll(async () => void (folder = await mkdtemp(join(tmpdir(), 'staged-'))));
+afterAll(() => rm(folder, { recursive: true }));
+
+const origin = 'https://cloud.test';
+const png = picture(1);
+const mp4 = film(1);
+const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
+const assetPath = '/api/library/assets/a1/content?version=3';
+
+interface Case {
+  kind?: string;
+  input: { dataUrl?: string; taskId?: string; _expectedHash?: string };
+  reply?: () => Response;
+}
+
+let files = 0;
+async function stage({ kind = 'image', input, reply = () => new Response(png.bytes) }: Case) {
+  const file = join(folder, String(files++));
+  const asked: string[] = [];
+  const staged = await stageMedia({
+    file,
+    input,
+    kind,
+    request: new Request(origin, { headers: { 'X-Workspace-Owner': 'anna' } }),
+    fetch: async request => {
+      asked.push(`${request.headers.get('x-workspace-owner')} ${request.url.slice(origin.length)}`);
+      return reply();
+    },
+    assertActive: () => {},
+    format,
+    policy: transferPolicy(),
+  });
+  return { staged, asked, bytes: await readFile(file) };
+}
+
+const sized =
+  (length: number, headers = {}) =>
+  () =>
+    new Response(png.bytes, { headers: { 'Content-Length': `${length}`, ...headers } });
+const pending =
+  (retry_after: number, result_pending = true) =>
+  () =>
+    Response.json({ code: 'video_result_pending', result_pending, retry_after }, { status: 409 });
+
+describe('staged media', () => {
+  it.each<[string, Case, string[], Uint8Array]>([
+    [
+      'inline data before a task',
+      { kind: 'video', input: { dataUrl: `data:video/mp4;base64,${mp4.toString('base64')}`, taskId: 't' } },
+      [],
+      mp4,
+    ],
+    [
+      'the film of a task',
+      { kind: 'video', input: { taskId: 't/1', dataUrl: assetPath }, reply: () => new Response(mp4) },
+      ['anna /api/user/tasks/t%2F1/content'],
+      mp4,
+    ],
+    ['another asset', { input: { dataUrl: assetPath, taskId: 't1' } }, [`anna ${assetPath}`], png.bytes],
+    [
+      'compressed on the way',
+      { input: { dataUrl: assetPath }, reply: sized(9, { 'Content-Encoding': 'gzip' }) },
+      [`anna ${assetPath}`],
+      png.bytes,
+    ],
+  ])('%s', async (_case, how, requests, expected) => {
+    const { staged, asked, bytes } = await stage(how);
+    expect(bytes.equals(expected)).toBe(true);
+    expect(staged).toMatchObject({ size: expected.length, contentHash: sha256(expected) });
+    expect(asked).toEqual(requests);
+  });
+
+  it.each<[string, Case, object]>([
+    ['a longer file was promised', { input: { dataUrl: assetPath }, reply: sized(100) }, { status: 502 }],
+    [
+      'it is too large',
+      { input: { dataUrl: assetPath }, reply: sized(60 * 1024 ** 2) },
+      { status: 400, message: '文件超过本地保存上限' },
+    ],
+    [
+      'it is of another kind',
+      { kind: 'audio', input: { dataUrl: png.dataUrl } },
+      { status: 422, message: '文件内容与素材类型不一致' },
+    ],
+    [
+      'the film is cut',
+      { kind: 'video', input: { taskId: 't' }, reply: () => new Response(mp4.subarray(0, -3)) },
+      { status: 502 },
+    ],
+    ['other bytes were expected', { input: { dataUrl: png.dataUrl, _expectedHash: sha256(mp4) } }, { status: 502 }],
+    [
+      'the source is any other address',
+      { input: { dataUrl: `${assetPath}&x=1` } },
+      { status: 400, message: '请提供完整素材文件' },
+    ],
+    ['the source leads elsewhere', { input: { dataUrl: '//evil.test/api/library/assets/a1/content' } }, { status: 400 }],
+    ['the result is not ready', { kind: 'video', input: { taskId: 't' }, reply: pending(500) }, { status: 409, retryAfter: 120 }],
+    ['it says so in another way', { kind: 'video', input: { taskId: 't' }, reply: pending(5, false) }, { status: 502 }],
+  ])('refused when %s', async (_case, how, error) => {
+    await expect(stage(how)).rejects.toMatchObject(error);
+  });
+
+  it('never writes into a file that exists', async () => {
+    const file = join(folder, String(files));
+    await writeFile(file, 'mine');
+    await expect(stage({ input: { dataUrl: png.dataUrl } })).rejects.toMatchObject({ code: 'EEXIST' });
+    expect(await readFile(file, 'utf8')).toBe('mine');
+  });
+});
+
+it('keeps transfer budgets within their limits', () => {
+  const given = { idleMs: 10, videoConcurrency: 9, imageConcurrency: 2.9, statusMs: '5000' as unknown as number };
+  expect(transferPolicy(given)).toMatchObject({ idleMs: 50, videoConcurrency: 4, imageConcurrency: 2, statusMs: 30_000 });
+});

@@ -1,0 +1,160 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { open, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { saveFailure } from '../../rules/save-failures.ts';
+import { type Answer, badServer, origin, serve } from './test-server.ts';
+import { readVideoResult, type VideoReadEvent, type VideoReadOptions } from './video-reader.ts';
+
+const film = randomBytes(600_000);
+const other = randomBytes(500_000);
+const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
+
+async function read(answers: Answer[], options: Partial<VideoReadOptions> = {}) {
+  await using server = await badServer(...answers);
+  const path = join(tmpdir(), `film-${randomBytes(8).toString('hex')}`);
+  const handle = await open(path, 'wx+');
+  const events: VideoReadEvent[] = [];
+  try {
+    const outcome = await readVideoResult({
+      fetch: server.fetch,
+      request: new Request(`${origin}/api/user/tasks/t1/content`, { headers: { 'X-Workspace-Owner': 'anna' } }),
+      handle,
+      assertActive: () => {},
+      onEvent: event => events.push(event),
+      ...options,
+    }).catch((error: Error) => error);
+    return { outcome, events, asked: server.asked, stored: await readFile(path) };
+  } finally {
+    await handle.close();
+    await rm(path);
+  }
+}
+
+const half = serve(film, { cutAt: 300_000 });
+const weak = { ETag: 'W/"one"', 'Last-Modified': 'Mon, 01 Jun 2026 10:00:00 GMT' };
+const dated = 'Mon, 01 Jun 2026 10:00:00 GMT';
+
+describe('a film is complete and right, whatever the line does', () => {
+  it.each<[string, Answer[], Uint8Array, parts: ('all' | 'rest')[]]>([
+    ['nothing happens', [serve(film)], film, ['all']],
+    ['it breaks after half', [half, serve(film)], film, ['all', 'rest']],
+    ['it breaks twice', [half, serve(film, { cutAt: 200_000 }), serve(film)], film, ['all', 'rest', 'rest']],
+    ['the film has changed meanwhile', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
+    ['a range is answered with everything', [half, serve(film, { whole: true })], film, ['all', 'rest']],
+    ['another film answers the range', [half, serve(other, { tag: '"one"' }), serve(other)], other, ['all', 'rest', 'all']],
+    [
+      'the rest begins elsewhere',
+      [half, serve(film, { headers: { 'Content-Range': 'bytes 299000-599999/600000' } }), serve(film)],
+      film,
+      ['all', 'rest', 'all'],
+    ],
+    [
+      'the film is shorter now',
+      [half, (_request, reply) => reply.writeHead(416).end(), serve(other)],
+      other,
+      ['all', 'rest', 'all'],
+    ],
+    ['nothing proves which film it is', [serve(film, { tag: '', cutAt: 9 }), serve(film)], film, ['all', 'all']],
+    [
+      'only the date proves it',
+      [serve(film, { headers: weak, cutAt: 9 }), serve(film, { tag: dated, headers: weak })],
+      film,
+      ['all', 'rest'],
+    ],
+  ])('%s', async (_case, answers, expected, parts) => {
+    const { outcome, asked, stored, events } = await read(answers);
+    expect(outcome).toEqual({ size: expected.length, head: expected.subarray(0, 64), contentHash: sha256(expected) });
+    expect(stored.equals(expected)).toBe(true);
+    expect(asked.map(headers => (headers.range ? 'rest' : 'all'))).toEqual(parts);
+    // A second try goes around the direct way, and a range always says of which film.
+    for (const [n, headers] of asked.entries()) {
+      expect(headers['x-davedu-media-proxy']).toBe(n ? '1' : undefined);
+      expect(Boolean(headers['if-range'])).toBe(Boolean(headers.range));
+    }
+    if (asked.length > 1)
+      expect(events.at(-1)).toMatchObject({ outcome: 'recovered', reason: 'connection', attempt: asked.length });
+  });
+});
+
+const json =
+  (status: number, body: object): Answer =>
+  (_request, reply) =>
+    reply.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
+
+const partOfIt: Answer = (_request, reply) =>
+  reply.writeHead(206, { 'Content-Type': 'video/mp4', 'Content-Range': 'bytes 0-9/600000' }).end(film.subarray(0, 10));
+
+describe('what is no film is never taken for one', () => {
+  it.each<[string, Answer, object, number]>([
+    ['a web page', serve(film, { type: 'text/html; charset=utf-8' }), { status: 502, code: 'invalid_video_source' }, 1],
+    ['a deleted task', json(410, { code: 'task_deleted' }), { saveReason: 'task_deleted', unavailable: true }, 1],
+    ['a result to wait for', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
+    ['a part of it', partOfIt, { saveReason: 'incomplete', message: '视频返回范围不完整' }, 1],
+    ['a line that always breaks', serve(film, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
+    ['an empty reply', serve(new Uint8Array(1), { cutAt: 0, headers: { 'Content-Length': '0' } }), {}, 3],
+  ])('%s', async (_case, answer, error, requests) => {
+    const { outcome, asked } = await read([answer]);
+    expect(outcome).toBeInstanceOf(Error);
+    expect(outcome).toMatchObject(error);
+    expect(asked.length).toBe(requests);
+  });
+});
+
+describe('a film that comes slowly', () => {
+  const clip = film.subarray(0, 400_000);
+  const slow = serve(clip, { trickle: 4000 });
+  const limits = { slowWindowMs: 30, slowRate: 4_000_000, worthReconnecting: 100_000 };
+  const silent: Answer = (_request, reply) =>
+    reply
+      .writeHead(200, { 'Content-Type': 'video/mp4', 'Content-Length': clip.length, ETag: '"one"' })
+      .write(clip.subarray(0, 9));
+
+  it.each<[string, Answer[], Partial<VideoReadOptions>, range: RegExp]>([
+    ['is read in blocks, and again those that break', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
+    [
+      'goes around the direct way',
+      [serve(clip, { trickle: 4000, headers: { 'X-Davedu-Video-Delivery': 'direct' } }), serve(clip)],
+      {},
+      /^bytes=\d+-$/,
+    ],
+    ['is read on after a silence', [silent, serve(clip)], { idleMs: 50 }, /^bytes=9-$/],
+  ])('%s', async (_case, answers, options, range) => {
+    const { outcome, stored, asked, events } = await read(answers, { limits, ...options });
+    expect(outcome).toMatchObject({ contentHash: sha256(clip) });
+    expect(stored.equals(clip)).toBe(true);
+    for (const headers of asked.slice(1)) expect(headers.range).toMatch(range);
+    expect(events.map(event => event.outcome).at(-1)).toBe('recovered');
+  });
+
+  it('begins anew when a block belongs to another film', async () => {
+    const { stored, asked } = await read([slow, serve(other, { tag: '"two"' })], { limits });
+    expect(stored.equals(other)).toBe(true);
+    expect(asked.at(-1)?.range).toBeUndefined();
+  });
+
+  it('may take as long as it needs while enough arrives', async () => {
+    const term = { termMs: 60, slowWindowMs: 9999 };
+    expect((await read([slow], { limits: { ...term, leastPerTerm: 2000 } })).stored.equals(clip)).toBe(true);
+    const { outcome, events, asked } = await read([slow], { limits: { ...term, leastPerTerm: 300_000 } });
+    expect(outcome).toMatchObject({ name: 'TimeoutError' });
+    expect(events).toMatchObject([{ outcome: 'failed', reason: 'timeout' }]);
+    expect(asked.length).toBe(1);
+  });
+
+  it('ends at once when the disk is full', async () => {
+    const handle = await open('/dev/full', 'w');
+    const { outcome, asked } = await read([serve(clip)], { handle });
+    await handle.close();
+    expect(saveFailure(outcome)).toMatchObject({ reason: 'disk_full', stage: 'write_file' });
+    expect(asked.length).toBe(1);
+  });
+
+  it('ends with the caller, without a word', async () => {
+    const request = new Request(`${origin}/api/user/tasks/t1/content`, { signal: AbortSignal.timeout(50) });
+    const { outcome, events } = await read([slow], { request });
+    expect(outcome).toBe(request.signal.reason);
+    expect(events).toEqual([]);
+  });
+});
