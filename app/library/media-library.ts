@@ -40,6 +40,8 @@ export interface LibraryOptions extends StorageOptions {
   /** The cloud's. */
   origin: string;
   networkFetch: Fetch;
+  /** A client without the session, for signed addresses of pictures. */
+  directFetch?: Fetch;
   /** Moves a file to the system's trash; rejects when it is still there. */
   trashItem: (path: string) => Promise<void>;
   showItemInFolder: (path: string) => Promise<void> | void;

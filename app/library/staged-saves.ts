@@ -376,6 +376,7 @@ async function saveImageFile(
       try {
         const { size, head, contentHash } = await readImageResult({
           fetch: library.networkFetch,
+          directFetch: library.options.directFetch,
           request: cloudRequest(library, owner, stringOf(input.dataUrl), signal),
           handle,
           assertActive: active,
