@@ -1,4 +1,5 @@
 /** Events by which pages and frames tell each other what happened, with what each one carries. */
+import type { DownloadNotice } from './manual-downloads.ts';
 
 export interface EventDetails {
   // Frame and host
@@ -12,8 +13,8 @@ export interface EventDetails {
   'library-project-changed': undefined;
   'recharge:open': { username: string };
   'recharge:paid': undefined;
-  // Every frame; the detail is the desktop's download status
-  'davedu:download-state': unknown;
+  // Every frame
+  'davedu:download-state': DownloadNotice;
   // Video page
   'rozudovu:account-updated': undefined;
   'rozudovu:models-updated': undefined;

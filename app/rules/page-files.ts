@@ -18,7 +18,7 @@ export const pageFiles = {
   hostAdditions: [
     { file: 'desktop-chrome.css', kind: 'style' },
     { file: 'download-settings.css', kind: 'style' },
-    { file: 'download-settings.js', kind: 'script' },
+    { file: 'download-settings.js', kind: 'module' },
     { file: 'client-updates.js', kind: 'module' },
     { file: 'update-restart-gate.js', kind: 'script' },
   ],

@@ -1,0 +1,84 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { DownloadNotice } from '../../rules/manual-downloads.ts';
+import type { DaveduDownloadSettings } from '../kit/contracts.ts';
+import { installDownloadNotice } from './download-notice.tsx';
+
+let push: (notice: string | DownloadNotice) => void = () => {};
+let chosen: (answer: object) => void = () => {};
+const bridge = {
+  info: async () => ({ folder: '/下载', askEveryTime: false }),
+  choose: vi.fn(() => new Promise(resolve => (chosen = resolve))),
+  open: vi.fn(async () => ({})),
+  reveal: vi.fn(async () => ({})),
+  onNotice: (callback: typeof push) => {
+    push = callback;
+    return () => {};
+  },
+};
+Object.assign(window, { DaveduDownloadSettings: bridge as unknown as DaveduDownloadSettings });
+installDownloadNotice();
+
+const region = () => document.querySelector<HTMLElement>('#desktopDownloadNotice');
+const buttons = () => [...(region()?.querySelectorAll('button') ?? [])];
+const button = (label: string) => buttons().find(one => one.textContent === label);
+const line = () => region()?.querySelector('[role=status]')?.textContent;
+const settled = () => new Promise(done => setTimeout(done));
+const url = 'https://cloud.test/api/user/tasks/7/content?b=2';
+const notice = (state: DownloadNotice['state'], more = {}): DownloadNotice => ({
+  url,
+  state,
+  owner: 'amy',
+  message: state,
+  ...more,
+});
+
+afterEach(() => {
+  for (const frame of document.querySelectorAll('iframe')) frame.remove();
+});
+
+test('each notice offers what helps with it, and every page hears of it', async () => {
+  const frame = document.body.appendChild(document.createElement('iframe'));
+  const heard: unknown[] = [];
+  frame.contentWindow?.addEventListener('davedu:download-state', event => heard.push((event as CustomEvent).detail.state));
+  const cases: [string | DownloadNotice, string[] | null][] = [
+    [notice('cancelled'), null],
+    ['开始下载：a.png', ['打开文件夹', '更改文件夹']],
+    [notice('downloading'), ['更改文件夹']],
+    [notice('completed'), ['打开文件夹', '更改文件夹']],
+    [notice('failed', { savedState: 'completed' }), ['重试下载', '更改文件夹']],
+    [notice('completed', { silent: true }), null],
+  ];
+  for (const [given, offered] of cases) {
+    push(given);
+    await settled();
+    expect(region()?.hidden === false ? buttons().flatMap(one => one.textContent || []) : null).toEqual(offered);
+  }
+  expect(line()).toBe('failed');
+  expect(heard).toEqual(['cancelled', 'downloading', 'completed', 'failed', 'completed']);
+});
+
+test('a retry asks for the same file under the same name', () => {
+  push(notice('failed', { filename: 'clip.final.mp4' }));
+  button('重试下载')?.click();
+  expect(document.querySelector('iframe')?.src).toBe(`${url}&download=1&inline=0&filename=clip.final`);
+});
+
+test('one action at a time; a chooser without an answer changes nothing', async () => {
+  push(notice('completed'));
+  button('更改文件夹')?.click();
+  await settled();
+  button('打开文件夹')?.click();
+  expect(bridge.reveal).not.toHaveBeenCalled();
+  chosen({ cancelled: true });
+  await settled();
+  expect(line()).toBe('completed');
+  button('更改文件夹')?.click();
+  await settled();
+  chosen({});
+  await settled();
+  expect(line()).toBe('之后的下载将保存到此文件夹，已下载文件保留在原位置。');
+  bridge.reveal.mockRejectedValueOnce(new Error("Error invoking remote method 'desktop:download-settings': Error: 文件已移动"));
+  button('打开文件夹')?.click();
+  await settled();
+  expect([line(), bridge.reveal.mock.lastCall]).toEqual(['文件已移动', [url]]);
+});

@@ -1,0 +1,145 @@
+// Says what becomes of a download: where it went, or why not and what to do. Every page is told as well, for its own cards.
+import { render } from 'preact';
+import { pageEvent } from '../../rules/events.ts';
+import type { DownloadNotice, DownloadPreferences } from '../../rules/manual-downloads.ts';
+import type { DaveduDownloadSettings } from '../kit/contracts.ts';
+import { Button, IconButton } from '../kit/design/button.tsx';
+import { Icon, type IconName } from '../kit/design/icon.tsx';
+import { bridgeMessage, desktop } from '../kit/desktop.ts';
+import { windowOf } from './frames.ts';
+
+const retryFrameMs = 60_000;
+
+type Action = 'open' | 'choose';
+
+interface Panel {
+  /** The last notice about one file; none after a plain text. */
+  current: DownloadNotice | null;
+  message: string;
+  folder: string;
+  busy: Action | null;
+}
+
+const looks: Partial<Record<DownloadNotice['state'], { icon: IconName; kind: string }>> = {
+  completed: { icon: 'circle-check', kind: 'ok' },
+  failed: { icon: 'triangle-alert', kind: 'fail' },
+};
+
+const folderLine = ({ folder, askEveryTime }: DownloadPreferences) =>
+  askEveryTime ? '首次下载时选择保存文件夹' : `下载文件夹：${folder}`;
+
+/** What a page made itself has no address that could be asked again. */
+const canRetry = (notice: DownloadNotice | null): notice is DownloadNotice =>
+  notice?.state === 'failed' && /^https?:/.test(notice.url);
+
+/** Asks for the file anew, in a frame that nobody sees; the answer is a download, so no page comes of it. */
+function retry({ url, filename }: DownloadNotice): void {
+  const address = new URL(url, location.href);
+  address.searchParams.set('download', '1');
+  address.searchParams.set('inline', '0');
+  if (filename) address.searchParams.set('filename', filename.replace(/\.[a-z0-9]{1,8}$/i, ''));
+  const frame = document.createElement('iframe');
+  frame.hidden = true;
+  frame.src = address.href;
+  document.body.append(frame);
+  setTimeout(() => frame.remove(), retryFrameMs);
+}
+
+function tellPages(notice: DownloadNotice): void {
+  for (const frame of document.querySelectorAll('iframe'))
+    windowOf(frame)?.dispatchEvent(pageEvent('davedu:download-state', notice));
+}
+
+function startPanel(bridge: DaveduDownloadSettings): void {
+  const panel: Panel = { current: null, message: '', folder: '', busy: null };
+  let region: HTMLElement | null = null;
+
+  const makeRegion = (): HTMLElement => {
+    const made = document.createElement('section');
+    made.id = 'desktopDownloadNotice';
+    made.setAttribute('aria-label', '下载');
+    document.body.append(made);
+    return made;
+  };
+  const close = () => {
+    if (region) region.hidden = true;
+  };
+
+  const refreshFolder = async () => {
+    const info = await bridge.info().catch(() => null);
+    if (info) panel.folder = folderLine(info);
+    draw();
+  };
+
+  const run = async (action: Action) => {
+    if (panel.busy) return;
+    panel.busy = action;
+    draw();
+    try {
+      const { current } = panel;
+      const reveals = action === 'open' && current?.url && current.state === 'completed';
+      const answer = await (reveals ? bridge.reveal(current.url) : bridge[action]());
+      if ((answer as { cancelled?: true }).cancelled) return;
+      if (action === 'choose') panel.message = '之后的下载将保存到此文件夹，已下载文件保留在原位置。';
+      await refreshFolder();
+    } catch (error) {
+      panel.message = bridgeMessage(error) || '操作失败，请重试';
+    } finally {
+      panel.busy = null;
+      draw();
+    }
+  };
+
+  function draw(): void {
+    if (!region) return;
+    const { current, message, folder, busy } = panel;
+    const { icon, kind } = (current && looks[current.state]) ?? { icon: 'download' as const, kind: '' };
+    const button = (action: Action) => ({
+      busy: busy === action,
+      disabled: busy !== null && busy !== action,
+      onClick: () => run(action),
+    });
+    region.className = `toast download-notice ${kind}`;
+    render(
+      <>
+        <Icon name={icon} />
+        <IconButton class="close" size="s" icon="x" label="关闭下载提示" onClick={close} />
+        <h2>下载</h2>
+        <p role="status">{message}</p>
+        <small class="one-line" title={folder}>
+          {folder}
+        </small>
+        <div class="actions">
+          {(!current || current.state === 'completed') && <Button {...button('open')}>打开文件夹</Button>}
+          {canRetry(current) && (
+            <Button disabled={busy !== null} onClick={() => retry(current)}>
+              重试下载
+            </Button>
+          )}
+          <Button kind="quiet" {...button('choose')}>
+            更改文件夹
+          </Button>
+        </div>
+      </>,
+      region,
+    );
+  }
+
+  bridge.onNotice(notice => {
+    panel.current = typeof notice === 'string' ? null : notice;
+    if (typeof notice !== 'string') {
+      tellPages(notice);
+      if (notice.silent || notice.state === 'cancelled') return close();
+    }
+    panel.message = typeof notice === 'string' ? notice : (notice.message ?? '');
+    region ??= makeRegion();
+    region.hidden = false;
+    draw();
+    void refreshFolder();
+  });
+}
+
+export function installDownloadNotice(): void {
+  const bridge = desktop.downloads();
+  if (bridge) startPanel(bridge);
+}

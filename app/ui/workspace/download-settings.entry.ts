@@ -1,0 +1,4 @@
+import './download-notice.css';
+import { installDownloadNotice } from './download-notice.tsx';
+
+installDownloadNotice();
