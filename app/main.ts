@@ -309,13 +309,16 @@ async function run(): Promise<void> {
     const origin = checkOrigin(given.origin || readJson('config.json')['cloudOrigin']);
     const folders = { userData: app.folder('userData'), temp: app.folder('temp') };
     const instance = await takeInstance(folders, () => {
+      if (leaving.exiting) return false;
       invitations.refresh();
       mainWindow?.bringForward();
+      return true;
     });
     if (!instance) {
       process.send?.({ state: 'second' });
       return process.exit();
     }
+    app.atEnd(instance.release);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
     await start(origin);
   } catch (error) {

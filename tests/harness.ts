@@ -253,8 +253,6 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       await browser?.disconnect();
       child.kill('SIGKILL');
       await ended(child);
-      // The browser notices by itself that nobody holds it any more.
-      await pause(300);
     },
     async start({ open = true } = {}) {
       child = launch();

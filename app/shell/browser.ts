@@ -88,16 +88,12 @@ export interface Browser {
   readonly ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
 }
 
-export function startBrowser(options: BrowserOptions, extra: string[]): Browser {
+export function startBrowser(options: BrowserOptions, extra: string[], env: NodeJS.ProcessEnv = {}): Browser {
   const child = spawn(options.path, [...switches(options), ...extra], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // A group of its own: a stuck browser is ended with all its processes, and Ctrl+C in a terminal reaches us alone.
     detached: process.platform !== 'win32',
-    env: {
-      ...process.env,
-      // Entries that the browser makes for its installed page stay out of the user's own menu.
-      XDG_DATA_HOME: join(options.profile, 'data'),
-    },
+    env: { ...process.env, ...env },
   });
   const ended = new Promise<Awaited<Browser['ended']>>(resolve => {
     child.once('error', () => resolve({ code: -1, signal: null }));

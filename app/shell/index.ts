@@ -29,6 +29,8 @@ export interface AppOptions {
 export interface ShellApp extends DesktopApp {
   /** The window whose browser belongs to the application. */
   adopt(window: MainWindow): void;
+  /** The last thing before a new start or the end: from now on another instance may take this one's place. */
+  atEnd(work: () => void): void;
   watchBrowser(browser: Browser): void;
 }
 
@@ -40,6 +42,7 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
   let browser: Browser | null = null;
   let quitting: Promise<void> | null = null;
   let startAgain = false;
+  let last = () => {};
 
   const processes = async () => {
     const info = await browser?.protocol.send('SystemInfo.getProcessInfo').catch(() => null);
@@ -48,6 +51,7 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
 
   const end = async () => {
     await window?.destroy();
+    last();
     if (startAgain) {
       const [program = process.execPath, ...args] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
       spawn(program, args, { detached: true, stdio: 'ignore' }).unref();
@@ -78,6 +82,9 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
     onGpuGone: listener => signals.on('gpu', listener),
     adopt(next) {
       window = next;
+    },
+    atEnd(work) {
+      last = work;
     },
     watchBrowser(next) {
       browser = next;
@@ -130,7 +137,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     debugging,
   };
   const [profile, isolated, page] = await Promise.all([
-    openProfile(start, { origin, token: `${app.name}/${app.version}`, entrance }),
+    openProfile(start, { origin, title: options.title, token: `${app.name}/${app.version}`, entrance }),
     readFile(join(resources, 'in-page/isolated.js'), 'utf8'),
     readFile(join(resources, 'in-page/page.js'), 'utf8'),
   ]);
@@ -141,8 +148,10 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
     scripts: { isolated: withSettings(isolated), page: withSettings(page) },
     minimum: { width: 960, height: 680 },
     mayUnload: options.mayUnload,
-    async launch() {
-      const browser = startBrowser({ ...start, userAgent: profile.userAgent }, profile.startWith);
+    async launch(attempt) {
+      // The installed page may be gone, removed by its user or by an update of the browser.
+      const what = attempt > 2 ? await profile.withoutApp() : profile.startWith;
+      const browser = startBrowser({ ...start, userAgent: profile.userAgent }, what);
       app.watchBrowser(browser);
       profile.remember(browser).catch(() => {});
       return browser;

@@ -4,8 +4,6 @@ import { chmod, mkdir, rm } from 'node:fs/promises';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 
-const answerMs = 2000;
-
 /** Socket paths have a length limit of about a hundred bytes, so a deep folder gets a short name elsewhere. */
 function addressOf(userData: string, temp: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 24);
@@ -15,24 +13,23 @@ function addressOf(userData: string, temp: string): string {
 }
 
 /**
- * True when another instance is there. Whoever holds the socket lives, even when it is too busy to answer; only an address
- * that refuses was left behind.
+ * True when another instance is there and stays. Whoever holds the socket lives, even when it is too busy to answer; only an
+ * address that refuses was left behind. An instance that is about to end keeps the line open for as long as it takes.
  */
 function tell(address: string): Promise<boolean> {
   return new Promise(resolve => {
     const socket = connect(address);
-    const done = (answer: boolean) => {
+    socket.once('data', () => {
+      resolve(true);
       socket.destroy();
-      resolve(answer);
-    };
-    socket.setTimeout(answerMs, () => done(true));
-    socket.once('data', () => done(true));
-    socket.once('error', () => done(false));
+    });
+    socket.once('error', () => resolve(false));
+    socket.once('close', () => resolve(false));
   });
 }
 
 export interface InstanceLock {
-  release(): Promise<void>;
+  release(): void;
 }
 
 /**
@@ -41,24 +38,22 @@ export interface InstanceLock {
  */
 export async function takeInstance(
   folders: { userData: string; temp: string },
-  onSecondStart: () => void,
+  /** Says whether this instance stays. */
+  onSecondStart: () => boolean,
 ): Promise<InstanceLock | null> {
   const address = addressOf(folders.userData, folders.temp);
   await mkdir(folders.userData, { recursive: true, mode: 0o700 });
-  for (let attempt = 0; attempt < 3; attempt++) {
+  for (;;) {
     const server = createServer(socket => {
       socket.on('error', () => {});
-      socket.end('here');
-      onSecondStart();
+      if (onSecondStart()) socket.end('here');
     });
     server.listen(address);
     try {
       await once(server, 'listening');
       if (process.platform !== 'win32') await chmod(address, 0o600);
       server.unref();
-      return {
-        release: () => new Promise(resolve => server.close(() => resolve())),
-      };
+      return { release: () => void server.close() };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
       if (await tell(address)) return null;
@@ -66,5 +61,4 @@ export async function takeInstance(
       await rm(address, { force: true });
     }
   }
-  return null;
 }

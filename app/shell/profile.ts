@@ -34,11 +34,25 @@ export interface Profile {
 /** The window as it stands without an installed page: the same pages below the system's own title bar. */
 const plainWindow = ['--app=data:text/html,<body style="background:%23171717">'];
 
+/** On Windows and macOS the same links have fixed places. */
+async function removeLinks(title: string): Promise<void> {
+  const { APPDATA, USERPROFILE, HOME } = process.env;
+  const places =
+    process.platform === 'win32' && APPDATA && USERPROFILE
+      ? ['Chrome Apps', 'Edge Apps', '']
+          .map(folder => join(APPDATA, 'Microsoft/Windows/Start Menu/Programs', folder, `${title}.lnk`))
+          .concat(join(USERPROFILE, 'Desktop', `${title}.lnk`))
+      : process.platform === 'darwin' && HOME
+        ? ['Chrome Apps', 'Edge Apps'].map(folder => join(HOME, 'Applications', `${folder}.localized`, `${title}.app`))
+        : [];
+  await Promise.all(places.map(place => rm(place, { recursive: true, force: true }).catch(() => {})));
+}
+
 const firstSize = '--window-size=1440,940';
 
 export async function openProfile(
   options: Omit<BrowserOptions, 'userAgent'>,
-  { origin, token, entrance }: { origin: string; token: string; entrance: Entrance },
+  { origin, title, token, entrance }: { origin: string; title: string; token: string; entrance: Entrance },
 ): Promise<Profile> {
   const file = join(options.profile, 'shell.json');
   await writePreferences(options.profile, origin);
@@ -54,7 +68,14 @@ export async function openProfile(
 
   if (state.installed !== origin || !state.userAgent) {
     size = [firstSize];
-    const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,']);
+    // The browser puts links to an installed page on the user's desktop and into his menu. They would open the page without this
+    // program, so it does that in a home of its own.
+    const home = join(options.profile, 'home');
+    const env =
+      process.platform === 'linux'
+        ? { HOME: home, XDG_DATA_HOME: join(home, 'data'), XDG_CONFIG_HOME: join(home, 'config') }
+        : {};
+    const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,'], env);
     try {
       entrance.hold();
       state.userAgent = (await browser.protocol.send('Browser.getVersion')).userAgent;
@@ -72,6 +93,7 @@ export async function openProfile(
     const late = setTimeout(() => killBrowser(browser), 5000);
     await browser.ended;
     clearTimeout(late);
+    await removeLinks(title);
     await save();
   }
 

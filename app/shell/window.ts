@@ -24,8 +24,8 @@ export interface WindowOptions {
   origin: string;
   entrance: Entrance;
   scripts: { isolated: string; page: string };
-  /** Starts the browser; after a crash the window opens anew. */
-  launch(): Promise<Browser>;
+  /** Starts the browser, for the n-th time when it didn't open a window before; after a crash the window opens anew. */
+  launch(attempt: number): Promise<Browser>;
   minimum: { width: number; height: number };
   /** A frame wants to hold back the unload of the window: has the user already been asked? */
   mayUnload(): boolean;
@@ -44,6 +44,8 @@ interface Connection {
 
 /** A page that hangs doesn't answer: what only prepares a step waits no longer than this. */
 const politeMs = 1000;
+/** Longest wait for a window. */
+const openMs = 20_000;
 
 export class MainWindow implements DesktopWindow {
   #signals = new Signals<InnerEvents & { vetoed: [] }>();
@@ -61,10 +63,8 @@ export class MainWindow implements DesktopWindow {
 
   /** Opens the window, still without a document. */
   async open(): Promise<void> {
-    const { entrance, launch, scripts } = this.options;
-    entrance.hold();
-    const browser = await launch();
-    const page = await firstPage(browser, entrance);
+    const { scripts } = this.options;
+    const { browser, page } = await this.#launch();
     const connection: Connection = { browser, page, worlds: new Map(), loaded: false, gone: false };
     this.#listen(connection);
     await Promise.all([
@@ -84,6 +84,24 @@ export class MainWindow implements DesktopWindow {
     ]);
     this.#responsive = true;
     this.#connection = connection;
+  }
+
+  /** A browser that still ends from the last run has the profile, and a new one would only hand over to it. */
+  async #launch(): Promise<{ browser: Browser; page: Page }> {
+    const { entrance, launch } = this.options;
+    for (let attempt = 1; ; attempt++) {
+      entrance.hold();
+      const browser = await launch(attempt);
+      const late = setTimeout(() => killBrowser(browser), openMs);
+      try {
+        return { browser, page: await firstPage(browser, entrance) };
+      } catch (error) {
+        if (attempt === 4) throw error;
+        await pause(500 * attempt);
+      } finally {
+        clearTimeout(late);
+      }
+    }
   }
 
   /** Ends the browser; nobody is asked any more, and what the pages have stored is on the disk afterwards. */
