@@ -54,6 +54,8 @@ export interface PageModules {
   selection: typeof import('../app/ui/video/tasks/selection.ts');
 }
 
+const dom = new JSDOM();
+
 /** What a page may touch; each name hides the real one from the page's code. */
 type Box = Record<string, unknown>;
 let compiled: Promise<(box: Box) => PageModules> | undefined;
@@ -75,7 +77,13 @@ async function compile() {
     logLevel: 'error',
   });
   const code = `${outputFiles[0]!.text}\nreturn boxed;`;
-  return (box: Box) => new Function(...Object.keys(box), code)(...Object.values(box)) as PageModules;
+  // What the document's elements are made of.
+  const kinds = Object.getOwnPropertyNames(dom.window).filter(name => /^[A-Z]\w+$/.test(name) && !(name in globalThis));
+  const known = Object.fromEntries(kinds.filter(name => code.includes(name)).map(name => [name, Reflect.get(dom.window, name)]));
+  return (box: Box) => {
+    const all = { ...known, ...box };
+    return new Function(...Object.keys(all), code)(...Object.values(all)) as PageModules;
+  };
 }
 
 /** Time stands still until a test lets it pass. */
@@ -102,8 +110,6 @@ class Time {
     return true;
   }
 }
-
-const dom = new JSDOM();
 
 const immediate = () => new Promise<void>(resolve => setImmediate(resolve));
 const never = () => new Promise<never>(() => {});
@@ -227,7 +233,7 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
       },
     };
 
-    const { Event: DomEvent, Option } = dom.window;
+    const { Event: DomEvent } = dom.window;
     const document = dom.window.document.implementation.createHTMLDocument();
     document.body.innerHTML = '<select id="derodoModel"></select><p id="statusLine"></p>';
     const events = new dom.window.EventTarget();
@@ -245,7 +251,6 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
       globalThis: window,
       document,
       Event: DomEvent,
-      Option,
       location: new URL(cloud.hosts.cloud),
       navigator: { onLine: true },
       localStorage: {

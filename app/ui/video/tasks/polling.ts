@@ -3,6 +3,7 @@
 //
 // Here also stand the guards with which all late work of the page is dropped.
 import { messageOf } from '../../../rules/failure.ts';
+import { words } from '../../../rules/task-status.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../credits.ts';
 import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
@@ -106,6 +107,8 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
         if (navigator.onLine === false) throw new Error('网络连接中断');
         const { data } = await queryTaskWithFallback(task);
         if (!taskIsActive(task, generation)) return;
+        // The history may have settled the task while the answer was on its way; an older answer doesn't wind it back.
+        if (words.pageFinal.has(task.status)) return refreshBalance();
         const stumbled = task.pollFailureCount;
         failures = task.pollFailureCount = 0;
         const final = normalizeDerodoQueryTaskResult(task, data);

@@ -1,5 +1,6 @@
 // Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
+import { words } from '../../../rules/task-status.ts';
 import { renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
 import { $, editor, pollingTaskIds, state, TASK_RESTORE_BATCH_SIZE } from '../state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
@@ -214,7 +215,7 @@ export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<voi
   try {
     const { data } = await queryTaskWithFallback(task);
     if (!taskIsActive(task, generation)) return;
-    normalizeDerodoQueryTaskResult(task, data);
+    if (!words.pageFinal.has(task.status)) normalizeDerodoQueryTaskResult(task, data);
     if (task.status === 'restoring') followAgain(task, '');
   } catch (error) {
     if (!taskIsActive(task, generation)) return;

@@ -1,0 +1,130 @@
+// @vitest-environment node
+import { beforeEach, expect, test } from 'vitest';
+import { createWorld, generate, type Page, type World } from '../../../../tests/boxed-page.ts';
+
+const MINUTE = 60_000;
+const DELETE = { method: 'DELETE', path: '/api/user/tasks' };
+
+let world: World;
+let page: Page;
+let asked: { title: string; description: string; note: string }[];
+/** What happens while the question stands on the screen. */
+let meanwhile: () => void;
+beforeEach(async () => {
+  world = await createWorld();
+  page = await world.open();
+  await page.pass(100);
+  asked = [];
+  meanwhile = () => {};
+  page.window.siteAlert = async () => true;
+  page.window.siteConfirm = async (question: (typeof asked)[number]) => {
+    asked.push(question);
+    meanwhile();
+    return true;
+  };
+});
+
+const cards = () => page.state.state.tasks;
+const openProject = (id: string) => {
+  const project = { enabled: true, id: () => id, owner: () => 'demo', requireCurrent: () => ({ id }) };
+  page.window.DaveduProjects = project;
+};
+
+test('clearing a project removes what the question was about, and nothing that came meanwhile', async () => {
+  openProject('p2');
+  const [elsewhere] = generate(page);
+  openProject('p1');
+  generate(page, { count: 3 });
+  await page.pass(MINUTE);
+  meanwhile = () => generate(page, { prompt: '刚刚想到的' });
+  void page.selection.confirmDeleteAction(page.selection.clearAllTasksNow);
+  await page.pass(MINUTE);
+
+  expect(asked[0]).toMatchObject({
+    title: '清空当前项目任务记录？',
+    description: '将清除当前项目的 3 条任务记录，刷新后不再显示；确认期间新增的任务会保留。',
+    note: '已保存到本地的视频和素材不会删除。尚未保存的视频在清除后将无法继续自动保存或下载。',
+  });
+  expect(cards().map(task => [task.prompt, task.status])).toEqual([
+    ['刚刚想到的', 'succeed'],
+    [elsewhere!.prompt, 'succeed'],
+  ]);
+});
+
+test('the whole account is cleared in the cloud first, or not at all', async () => {
+  generate(page, { count: 2 });
+  await page.pass(MINUTE);
+  const generation = page.state.state.taskClearGeneration;
+  const clear = async () => {
+    const done = page.selection.clearAllTasksNow();
+    await page.pass(1000);
+    return done;
+  };
+  world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: DELETE });
+  expect(await clear()).toBe(false);
+  expect([cards().length, page.state.state.taskClearGeneration]).toEqual([2, generation]);
+
+  expect(await clear()).toBe(true);
+  expect([cards().length, page.state.state.taskClearGeneration]).toEqual([0, generation + 1]);
+  expect(generate(page)[0]!.taskNo).toBe(1);
+  await page.pass(MINUTE);
+  expect(cards()).toHaveLength(1);
+});
+
+test('selected cards go in hundreds, and a refusal keeps the rest', async () => {
+  const tasks = generate(page, { count: 4 });
+  await page.pass(MINUTE);
+  const many = Array.from({ length: 250 }, (_, n) => ({
+    ...tasks[0]!,
+    localId: `x${n}`,
+    parentTaskId: `t${n}`,
+    idempotencyKey: `k${n}`,
+  }));
+  page.state.state.tasks = [...many, ...cards()];
+  world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: { ...DELETE, account: 'demo' } });
+  void page.deletion.clearSelectedTasks(many);
+  await page.pass(1000);
+  expect(cards()).toHaveLength(254);
+  void page.deletion.clearSelectedTasks(many);
+  await page.pass(1000);
+  expect(
+    world.cloud.log
+      .find(DELETE)
+      .slice(1)
+      .map(entry => (entry.body as { taskIds: string[] }).taskIds.length),
+  ).toEqual([100, 100, 50]);
+  expect(cards()).toHaveLength(4);
+});
+
+test('a regenerated video is a further version in its project, and waits for the one before', async () => {
+  openProject('p1');
+  const [source] = generate(page);
+  await page.pass(MINUTE);
+  const { regenerateTask } = page.recovery;
+  expect([regenerateTask(source!, { prompt: '再来一次' }), regenerateTask(source!)]).toEqual([true, false]);
+  const [version] = cards();
+  expect(cards()).toEqual([version, source]);
+  expect(version).toMatchObject({
+    prompt: '再来一次',
+    versionGroupId: source!.versionGroupId,
+    sourceTaskId: source!.localId,
+    taskNoLabel: source!.taskNoLabel,
+  });
+  await page.pass(MINUTE);
+  expect([version!.status, version!.idempotencyKey === source!.idempotencyKey]).toEqual(['succeed', false]);
+  openProject('p2');
+  expect(regenerateTask(source!)).toBe(false);
+});
+
+test('without projects a regeneration takes the place of its card, which never comes back', async () => {
+  const [source] = generate(page);
+  await page.pass(MINUTE);
+  page.recovery.regenerateTask(source!);
+  await page.pass(MINUTE);
+  const restarted = await world.open();
+  await restarted.pass(MINUTE);
+  for (const { state } of [page, restarted]) {
+    expect(state.state.tasks.map(task => [task.taskNoLabel, task.status])).toEqual([['1', 'succeed']]);
+    expect(state.state.tasks[0]!.parentTaskId).not.toBe(source!.parentTaskId);
+  }
+});
