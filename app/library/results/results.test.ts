@@ -1,0 +1,230 @@
+import { createHash } from 'node:crypto';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createCloud } from '../../../cloud/index.ts';
+import type { ProjectResult } from './snapshots.ts';
+import { testResults } from './test-results.ts';
+
+const cloud = createCloud();
+let t: Awaited<ReturnType<typeof testResults>>;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  t = await testResults(cloud);
+});
+afterAll(() => cloud.close());
+afterEach(async () => {
+  vi.useRealTimers();
+  await t.close();
+});
+
+const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
+const films = () => readdir(join(t.projectFolder, '视频'));
+const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+const row = async (taskId: string) =>
+  Object.values((await t.results.journal('demo')).data.results).find(one => one.taskId === taskId);
+const cards = async (): Promise<ProjectResult[]> => (await t.call('GET', 'project-results?projectId=p')).body.results;
+const inCloud = async (taskId: string) =>
+  Buffer.from(await (await t.person.fetch(`/api/user/tasks/${taskId}/content`)).arrayBuffer());
+const receipts = () => t.asked(/local-receipt$/, 'POST');
+
+describe('a finished film', () => {
+  it('lands under its number, to the last byte, and the cloud is told what is there', async () => {
+    const [first, second] = [await t.order(), await t.order()];
+    await t.results.drain();
+    await t.results.acknowledge();
+    await t.results.acknowledge(); // the first call may have joined an earlier run
+    expect((await films()).sort()).toEqual(['12-2.mp4', '12.mp4']);
+    for (const [{ answer }, name] of [
+      [first, '12.mp4'],
+      [second, '12-2.mp4'],
+    ] as const) {
+      const bytes = await readFile(join(t.projectFolder, '视频', name));
+      expect(bytes.equals(await inCloud(answer.task_id))).toBe(true);
+      expect((await row(answer.task_id))?.poolSaveReceipt).toMatchObject({ state: 'confirmed', sha256: sha256(bytes) });
+    }
+    expect((await cards()).map(({ name, state }) => [name, state])).toEqual([
+      ['12', 'saved'],
+      ['12-2', 'saved'],
+    ]);
+    expect(receipts().length).toBe(2);
+  });
+
+  it('is found by its key when the reply to the order was lost', async () => {
+    vi.spyOn(t.results, 'observe').mockResolvedValue();
+    await t.order();
+    await t.results.drain();
+    expect(await films()).toEqual([]);
+    later(15_000);
+    await t.results.drain();
+    expect(await films()).toEqual(['12.mp4']);
+  });
+
+  it('is the upscaled one where the cloud makes one', async () => {
+    cloud.arm('video.upscale', { status: 'processing' });
+    const { answer } = await t.order();
+    await t.results.drain();
+    expect((await cards())[0]).toMatchObject({ state: 'upscale_waiting', localVideoUrl: '' });
+    expect(await films()).toEqual([]);
+    cloud.arm('video.upscale', { status: 'succeeded', attempt: 2, match: { task: answer.task_id } });
+    later(60_000);
+    await t.results.drain();
+    await t.results.acknowledge();
+    const upscaled = `${answer.task_id}-upscale-2`;
+    expect(await films()).toEqual(['12.mp4']);
+    expect((await readFile(join(t.projectFolder, '视频/12.mp4'))).equals(await inCloud(upscaled))).toBe(true);
+    expect((await cards())[0]).toMatchObject({ state: 'saved', taskId: answer.task_id, upscaleAttempt: 2 });
+    expect(receipts().map(entry => entry.status)).toEqual([200]);
+  });
+
+  it('of one account never lands in the folder of the next, and is saved when its owner returns', async () => {
+    const held = cloud.arm('hold', { match: { path: /content$/ } });
+    await t.order();
+    const pass = t.results.drain();
+    await vi.waitFor(() => expect(held.used).toBe(1));
+    t.account.name = 'ben';
+    held.release();
+    await pass;
+    expect(await readdir(t.library.root)).toEqual([basename(t.library.accountRoot('demo'))]);
+    expect(await films()).toEqual([]);
+    t.account.name = 'demo';
+    await t.results.recover('demo');
+    await t.results.drain();
+    expect(await films()).toEqual(['12.mp4']);
+  });
+
+  it('that fails is tried again later and later, and never when the task is gone', async () => {
+    const { answer } = await t.order();
+    cloud.arm('burst', { times: 3, match: { path: /content$/ } });
+    for (const wait of [15_000, 30_000, 60_000]) {
+      await t.results.drain();
+      const failed = await row(answer.task_id);
+      expect(failed).toMatchObject({
+        state: 'error',
+        saveFailure: { reason: 'http_error', status: 503 },
+        nextAt: Date.now() + wait,
+      });
+      await t.results.drain();
+      later(wait);
+    }
+    cloud.arm('video.gone', { as: 'expired', match: { task: answer.task_id } });
+    await t.results.drain();
+    expect(await row(answer.task_id)).toMatchObject({ state: 'expired', unavailableReason: 'expired' });
+    expect(t.asked(/content$/).length).toBe(4);
+  });
+
+  it('is finished before an update restarts the program, and the next one waits', async () => {
+    const held = cloud.arm('hold', { match: { path: /content$/ } });
+    await t.order();
+    const pass = t.results.drain();
+    await vi.waitFor(() => expect(held.used).toBe(1));
+    t.results.pauseForUpdate();
+    await t.order();
+    held.release();
+    await pass;
+    expect([await films(), t.results.running, t.results.updateSaveFailures]).toEqual([['12.mp4'], undefined, 0]);
+    t.results.resumeAfterUpdate();
+    await t.results.drain();
+    expect((await films()).length).toBe(2);
+  });
+});
+
+describe('an order', () => {
+  const submit = (body: object, headers: Record<string, string> = { 'Idempotency-Key': 'k1' }, path = '/api/derodo/v1/videos') =>
+    t.results.bindSubmission(new Request(t.origin + path, { method: 'POST', headers, body: '{}' }), body);
+  const bound = async () => Object.keys((await t.results.journal('demo')).data.bindings);
+
+  it.each<[string, () => Promise<void>, message: string, status: number]>([
+    ['without a project', () => submit({}), '请先创建或选择一个项目', 400],
+    ['for a project that is gone', () => submit({ projectId: 'old' }), '项目不存在或已移除，请先打开有效项目', 404],
+    ['without a key', () => submit({ projectId: 'p' }, {}), '视频提交缺少固定任务编号，请刷新后重试', 400],
+    ['of another account', () => submit({ projectId: 'p' }, { 'X-Workspace-Owner': 'ben' }), '账号已切换', 409],
+  ])('%s does not leave', async (_case, order, message, status) => {
+    await expect(order()).rejects.toMatchObject({ message, status });
+    expect(await bound()).toEqual([]);
+  });
+
+  it('belongs to one project for good', async () => {
+    t.projects.set('q', '另一个');
+    await submit({ projectId: 'p' });
+    await submit({ projectId: 'p' });
+    await expect(submit({ projectId: 'q' })).rejects.toMatchObject({ message: '同一视频任务不能改存到其他项目', status: 409 });
+    expect(await bound()).toEqual(['k1']);
+  });
+
+  it('that is text analysis passes unbound', async () => {
+    await submit({ messages: [] }, {}, '/api/derodo/v1/chat/completions');
+    expect(await bound()).toEqual([]);
+  });
+
+  it('needs a provably new key once the journal is damaged', async () => {
+    await writeFile(join(t.library.accountRoot('demo'), '自动保存记录.json'), new Uint8Array(4096));
+    const key = (time: number) => ({ 'Idempotency-Key': `web:j2:${time}:12345678` });
+    const unknown = { message: '原请求状态需要核对，请保留原任务并使用重新查询' };
+    await expect(submit({ projectId: 'p' })).rejects.toMatchObject(unknown);
+    await expect(submit({ projectId: 'p' }, key(t.results.startedAt - 1))).rejects.toMatchObject(unknown);
+    expect(t.asked(/video-submission$/)).toEqual([]);
+    await submit({ projectId: 'p' }, key(Date.now()));
+    expect((await bound()).length).toBe(1);
+    expect((await t.call('GET', 'results')).body.recordNotice).toContain('原文件已保留');
+  });
+});
+
+describe('what pages do with results', () => {
+  const act = (body: object, path = 'results') => t.call('POST', path, body);
+
+  it('a film that was moved away is fetched again, and one in the trash never', async () => {
+    const { answer } = await t.order();
+    await t.results.drain();
+    const { id } = (await cards())[0] ?? {};
+    await rm(join(t.projectFolder, '视频/12.mp4'));
+    expect((await cards())[0]).toMatchObject({ state: 'missing', error: '文件已移动或删除，请重试保存', filePath: '' });
+    expect((await t.call('GET', 'results')).body).toMatchObject({
+      assets: [{ id, fileState: 'missing', taskNo: '12', workNo: '12' }],
+      downloads: [{ state: 'missing' }],
+    });
+    await act({ action: 'retry', ids: [id] });
+    await t.results.drain();
+    expect((await cards())[0]).toMatchObject({ state: 'saved' });
+
+    expect((await act({ action: 'trash', ids: [id] })).body).toMatchObject({ ok: true, deleted: [id] });
+    await act({ action: 'retry', ids: [id] });
+    await t.results.drain();
+    expect(await row(answer.task_id)).toMatchObject({ state: 'discarded' });
+    expect(await films()).toEqual([]);
+  });
+
+  it('a number given late names the card, not the file that is already there', async () => {
+    const { answer } = await t.order({ taskNo: '' });
+    await t.results.drain();
+    const [file] = await films();
+    const tasks = [{ taskId: answer.task_id, projectId: 'p', taskNo: '7' }];
+    const refused = await act({ action: 'task-numbers', tasks: [...tasks, { ...tasks[0], projectId: 'q' }] }, 'project-results');
+    expect(refused).toEqual({ status: 409, body: { ok: false, error: '任务或所属项目已变化' } });
+    expect((await cards())[0]).toMatchObject({ taskNo: '' });
+    await act({ action: 'task-numbers', tasks }, 'project-results');
+    expect((await cards())[0]).toMatchObject({ name: '7', workNo: '7', numberPending: false });
+    expect(await films()).toEqual([file]);
+  });
+
+  it('a task of before gets its project, and its film', async () => {
+    const { body } = await t.person.post('/api/derodo/v1/videos', t.body(), { 'Idempotency-Key': 'old' });
+    await act({ action: 'bind', projectId: 'p', taskId: body.task_id, taskNo: '3' }, 'project-results');
+    await t.results.drain();
+    expect(await films()).toEqual(['3.mp4']);
+  });
+
+  it.each<
+    [method: string, path: string, headers: Record<string, string>, body: object | undefined, status: number, error?: string]
+  >([
+    ['GET', 'results', { 'X-Workspace-Owner': 'ben' }, undefined, 400, '账号已切换'],
+    ['POST', 'results', {}, { action: 'retry', ids: ['a'] }, 400, '请刷新列表后重试'],
+    ['PUT', 'project-results', {}, undefined, 405],
+    ['POST', 'results', { 'X-Workspace-Owner': 'demo' }, { action: 'bind' }, 400, '选择无效'],
+    ['POST', 'results', { 'X-Workspace-Owner': 'demo' }, { action: 'save', ids: ['a'] }, 400, '请通过下载按钮主动保存结果'],
+  ])('%s %s %o %o: %d %s', async (method, path, headers, body, status, error) => {
+    const reply = await t.call(method, path, body, headers);
+    expect(reply.status).toBe(status);
+    if (error) expect(reply.body).toEqual({ ok: false, error });
+  });
+});
