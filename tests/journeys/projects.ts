@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { App } from '../harness.ts';
+import { client } from '../../cloud/test-client.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -58,6 +59,19 @@ async function publishesReference(app: App, { tell }: Traveller) {
   tell('a generation got an uploaded copy of it; the project’s name stayed here');
 }
 
+/** Made on another device, so that only the cloud has it. */
+async function filmElsewhere(app: App): Promise<string> {
+  const elsewhere = await client(app.cloud, 'demo');
+  const order = {
+    model: 'yunjing-2-pro',
+    input: { prompt: '江上灯火' },
+    parameters: { resolution: '720p', ratio: '16:9', duration: 5 },
+  };
+  const { body } = await elsewhere.post('/api/derodo/v1/videos', order, { 'Idempotency-Key': 'elsewhere-1' });
+  await elsewhere.get(`/api/derodo/v1/videos/${body.task_id}`);
+  return `/api/user/tasks/${body.task_id}/content`;
+}
+
 async function downloads(app: App, { tell }: Traveller) {
   const { page } = app;
   const target = join(app.home, '片子');
@@ -70,12 +84,12 @@ async function downloads(app: App, { tell }: Traveller) {
       {},
       text,
     );
-  const download = () =>
-    page.evaluate(() => {
+  const download = (path = '/api/library/assets/lamp/content') =>
+    page.evaluate(address => {
       const frame = document.createElement('iframe');
-      frame.src = '/api/library/assets/lamp/content?download=1';
+      frame.src = address;
       document.body.append(frame);
-    });
+    }, `${path}?download=1`);
 
   await download();
   await app.until(() => app.desktop.asked().some(({ title }) => title.startsWith('选择下载文件夹')));
@@ -91,9 +105,22 @@ async function downloads(app: App, { tell }: Traveller) {
   await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes(marked));
   tell(`two downloads lie side by side: ${readdirSync(target).join(', ')}`);
 
-  const statuses = () =>
-    page.evaluate(() => window.DaveduDownloadSettings?.statuses([`${location.origin}/api/library/assets/lamp/content`]));
-  assert.equal((await statuses())?.items[0]?.state, 'completed');
+  const film = await filmElsewhere(app);
+  const state = () =>
+    page.evaluate(async path => {
+      const answer = await window.DaveduDownloadSettings?.statuses([location.origin + path]);
+      return answer?.items[0];
+    }, film);
+  const fault = app.cloud.arm('cut-body', { match: { path: film }, times: 99 });
+  await download(film);
+  await says('下载中断');
+  assert.equal((await state())?.state, 'failed');
+  fault.disarm();
+  await press('重试下载');
+  await says('已保存到');
+  const whole = Buffer.from(await (await (await client(app.cloud, 'demo')).fetch(film)).arrayBuffer());
+  assert.deepEqual(readFileSync((await state())?.path ?? ''), whole);
+  tell('a film that broke off was reported as failed, and whole after a retry');
   await app.quit();
   await app.start();
   assert.equal((await app.page.evaluate(() => window.DaveduDownloadSettings?.info()))?.folder, target);
