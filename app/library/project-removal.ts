@@ -1,5 +1,16 @@
+/**
+ * Removing a project takes it off the list. No file goes, here or in the cloud. A confirmed removal keeps everything that was
+ * recorded, so that works already bound to the project still arrive in its folder; a plain one clears the project out of the
+ * account's records, and is refused while any of its work or of its assets is still needed.
+ */
+import { Failure } from '../rules/failure.ts';
+import { own, setOwn } from '../rules/records.ts';
+import { versionsOf } from './commit.ts';
+import { distinctProjects } from './asset-changes.ts';
 import type { MediaLibrary } from './media-library.ts';
 import type { ProjectRecords } from './projects.ts';
+import { readJournal } from './results/journal.ts';
+import { atomicJson } from './storage.ts';
 
 export interface ProjectRemoved {
   projectId: string;
@@ -9,14 +20,77 @@ export interface ProjectRemoved {
   pendingResultsKept?: true;
 }
 
+const refused = (message: string, status: number) => new Failure(message, { status });
+const ended = ['saved', 'generation_failed', 'discarded', 'expired'];
+/** The time of a submission that the cloud knows was never made, or is gone. */
+const never = Number.MAX_SAFE_INTEGER;
+
+const withId = (ids: readonly string[] | undefined, ...more: string[]): string[] => [...new Set([...(ids ?? []), ...more])];
+
 /** Runs inside the write queue, with the records as read there. */
-export function removeProject(
-  _library: MediaLibrary,
-  _owner: string,
-  _id: string,
-  _file: string,
-  _data: ProjectRecords,
-  _keepPendingResults: boolean,
+export async function removeProject(
+  library: MediaLibrary,
+  owner: string,
+  id: string,
+  file: string,
+  data: ProjectRecords,
+  keepPendingResults: boolean,
 ): Promise<ProjectRemoved> {
-  throw new Error('not written yet');
+  const active = own(data.projects, id);
+  const known = data.removed.includes(id);
+  if (!active && !known) throw refused('项目不存在或不属于当前账号', 404);
+  const journal = await readJournal(library, owner);
+  const { results, bindings } = journal.data;
+  const answer: ProjectRemoved = { projectId: id, removed: true, localFilesKept: true };
+  const write = (path: string, value: unknown) => {
+    library.assertOwner(owner);
+    return atomicJson(path, value);
+  };
+  /** First of all: whatever fails afterwards, the id stays refused and a repeated removal finishes the work. */
+  const tombstone = () => {
+    delete data.projects[id];
+    data.removed = withId(data.removed, id);
+    return write(file, data);
+  };
+
+  const retired = data.retiredProjects ?? {};
+  if (keepPendingResults || own(retired, id)) {
+    if (active && !own(retired, id)) setOwn(retired, id, { ...active, deletedAt: new Date().toISOString() });
+    data.retiredProjects = retired;
+    await tombstone();
+    return { ...answer, pendingResultsKept: true };
+  }
+
+  const rows = Object.entries(results).filter(([, row]) => row.projectId === id);
+  const submissions = Object.entries(bindings).filter(([, binding]) => binding.projectId === id);
+  const atWork =
+    rows.some(([, row]) => row.protocol === 2 && !ended.includes(row.state)) ||
+    submissions.some(([, binding]) => !binding.taskId && binding.nextAt !== never);
+  if (atWork) throw refused('此项目还有视频正在生成或保存，请等待完成后再删除', 409);
+
+  const catalog = await library.catalog(owner);
+  const ids = Object.keys(catalog.assets).filter(assetId => own(catalog.assets, assetId)?.projectId === id);
+  if (!known && ids.length) {
+    const others = distinctProjects((await library.references(owner, ids)).values()).filter(project => project.id !== id);
+    const names = others.map(project => project.name).join('”、“');
+    if (others.length) throw refused(`此项目的素材仍被“${names}”引用，请先移除引用后再删除`, 409);
+  }
+
+  for (const key of Object.keys(data.documents)) if (key.startsWith(`${id}:`)) delete data.documents[key];
+  await tombstone();
+
+  for (const assetId of ids) delete catalog.assets[assetId];
+  if (ids.length) catalog.removed = withId(catalog.removed, ...ids);
+  const folder = own(catalog.projects, id);
+  const needed = Object.values(catalog.assets).some(asset =>
+    [asset, ...versionsOf(asset)].some(version => version.storageProjectId === id),
+  );
+  if (folder && needed) folder.removed = true;
+  else delete catalog.projects[id];
+  await library.writeCatalog(owner, catalog);
+
+  for (const [key] of rows) delete results[key];
+  for (const [key] of submissions) delete bindings[key];
+  await write(journal.file, journal.data);
+  return answer;
 }

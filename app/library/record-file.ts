@@ -3,6 +3,7 @@
  * file with proven content or leaves the old one as it was, whatever happens in between: a crash, a full disk, a virus scanner
  * that holds the file for a moment.
  */
+import { isUtf8, transcode } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -31,11 +32,15 @@ export class LocalIndexFailure extends Error {
 
 export const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
 
+/** For large records many times faster than a decoder; bytes that are no UTF-8 take the usual way. */
+const decode = (bytes: Uint8Array): string =>
+  bytes.length && isUtf8(bytes) ? transcode(bytes, 'utf8', 'ucs2').toString('ucs2') : new TextDecoder().decode(bytes);
+
 /** Parses a record's bytes; a byte-order mark of some editor is allowed. */
 export function parseRecord(bytes: Uint8Array): unknown {
   const content = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? bytes.subarray(3) : bytes;
   try {
-    return JSON.parse(new TextDecoder().decode(content));
+    return JSON.parse(decode(content));
   } catch (error) {
     throw new LocalIndexFailure(bytes.length > 0 && bytes.every(byte => byte === 0) ? 'all_zero' : 'invalid_json', error);
   }
@@ -66,7 +71,8 @@ export function parsedOnce<T>(): (file: string, read: () => Promise<T>) => Promi
     const stamp = [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
     if (kept?.stamp === stamp) return kept.value;
     const value = await read();
-    kept = { stamp, value };
+    // A file that changed a moment ago may change again within the same tick of the disk's clock.
+    kept = Date.now() - Number(entry.ctimeMs) > 50 ? { stamp, value } : undefined;
     return value;
   };
 }

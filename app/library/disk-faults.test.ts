@@ -1,0 +1,183 @@
+/**
+ * The program is stopped, or the disk is full, at every single change of the disk in turn. Afterwards a new start must find
+ * records that parse, every file that was finished, and nothing of the user's touched; and the same work must succeed.
+ */
+import { createHash } from 'node:crypto';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { MediaLibrary } from './media-library.ts';
+import { film, picture, testCloud } from './test-media.ts';
+
+/** What happens at the n-th call that changes the disk. After a stop every call fails: nobody is left to clean up. */
+const disk = vi.hoisted(() => {
+  const changes = /^(?:open|write|writeFile|mkdir|rmdir|rm|rename|link|unlink|copyFile|cp)$/;
+  const fills = /^(?:open|write|writeFile|mkdir|link|copyFile|cp)$/;
+  let calls = 0;
+  let at = 0;
+  let fault: 'stop' | 'full' | '' = '';
+  const before = (name: string) => {
+    if (changes.test(name)) calls++;
+    if (fault === 'stop' && calls >= at) throw new Error('Stopped');
+    if (fault === 'full' && fills.test(name) && calls === at) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+  };
+  return {
+    arm(kind: typeof fault, call: number) {
+      [calls, at, fault] = [0, call, kind];
+    },
+    /** Whether the fault lay beyond the last call. */
+    passed: () => calls < at,
+    before,
+  };
+});
+vi.mock('node:fs/promises', async load => {
+  const real = await load<Record<string, unknown>>();
+  const guard =
+    (name: string, call: (...values: unknown[]) => unknown) =>
+    async (...values: unknown[]) => {
+      disk.before(name);
+      const result = await call(...values);
+      return name === 'open' ? guardHandle(result as Record<string, unknown>) : result;
+    };
+  const guardHandle = (handle: Record<string, unknown>) =>
+    new Proxy(handle, {
+      get(target, name) {
+        const value = Reflect.get(target, name, target);
+        if (typeof value !== 'function') return value;
+        const call = value.bind(target) as (...values: unknown[]) => unknown;
+        if (name === 'close') return call;
+        // The disk itself is not what is tested.
+        return guard(String(name), name === 'sync' ? () => undefined : call);
+      },
+    });
+  return Object.fromEntries(
+    Object.entries(real).map(([name, value]) => [
+      name,
+      typeof value === 'function' ? guard(name, value as (...values: unknown[]) => unknown) : value,
+    ]),
+  );
+});
+
+const owner = 'amy';
+const hash = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+
+function start(): MediaLibrary {
+  const library = new MediaLibrary({
+    root: join(folder, 'root'),
+    configFile: join(folder, 'settings.json'),
+    origin: 'https://cloud.test',
+    networkFetch: testCloud({ '/api/user/tasks/t1/content': film(1), '/api/user/tasks/t2/content': film(2) }),
+    getOwner: () => owner,
+    trashItem: async path => renameSync(path, join(folder, 'trash', basename(path))),
+    showItemInFolder: () => {},
+  });
+  library.getProject = async (_owner, id) => (id === 'p' ? { id, name: '分镜' } : null);
+  return library;
+}
+
+const request = () => new Request('https://cloud.test/');
+const result = (n: number) => ({ id: `auto-${n}`, projectId: 'p', taskId: `t${n}`, name: `${n}` });
+const upload = { id: 'cat', name: '猫咪', kind: 'image', projectId: 'p', dataUrl: picture(1).dataUrl };
+
+const base = mkdtempSync(join(tmpdir(), 'faults-'));
+const folder = join(base, 'now');
+afterAll(() => rmSync(base, { recursive: true, force: true }));
+
+/** What every run begins with: a picture, a film, and a file of the user's own. */
+beforeAll(async () => {
+  mkdirSync(join(folder, 'trash'), { recursive: true });
+  const library = start();
+  await library.init();
+  await library.saveAsset(owner, upload, null, request());
+  await library.saveResult(owner, result(1), request());
+  writeFileSync(join(library.accountRoot(owner), '分镜/视频/7.mp4'), 'my own film');
+  cpSync(folder, join(base, 'first'), { recursive: true });
+});
+
+function files(): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name));
+}
+
+async function check(after: string): Promise<MediaLibrary> {
+  const library = start();
+  await library.init();
+  const found = files();
+  for (const file of found) if (file.endsWith('.json')) expect(() => JSON.parse(readFileSync(file, 'utf8')), file).not.toThrow();
+  expect(
+    found.some(file => file.endsWith('7.mp4') && readFileSync(file, 'utf8') === 'my own film'),
+    after,
+  ).toBe(true);
+  // Every finished file is still somewhere, and every record finds its own.
+  const hashes = new Set(found.map(file => hash(readFileSync(file))));
+  for (const bytes of [picture(1).bytes, film(1)]) expect(hashes.has(hash(bytes)), after).toBe(true);
+  const catalog = await library.catalog(owner);
+  for (const asset of Object.values(catalog.assets))
+    for (const version of asset.versions) {
+      const path = await library.resolveRecord(owner, version, asset);
+      const trashed = existsSync(join(folder, 'trash', basename(path)));
+      if (!trashed) expect(hash(readFileSync(path)), `${after}: ${path}`).toBe(version.contentHash);
+    }
+  return library;
+}
+
+const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
+  'a picture is uploaded': library =>
+    library.saveAsset(owner, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
+  'a film is saved': library => library.saveResult(owner, result(2), request()),
+  'an asset is renamed': library => library.renameAsset(owner, 'cat', '小猫'),
+  'a film gets its number': library => library.renameAsset(owner, 'auto-1', '7', { taskNumberFilename: true }),
+  'an asset is trashed': library => library.trashAssets(owner, ['cat']),
+  'a project is made': library =>
+    library.exclusive(async () => {
+      const catalog = await library.catalog(owner);
+      await library.ensureProjectFolders(owner, catalog, 'new', '分镜');
+      await library.writeCatalog(owner, catalog);
+    }),
+  'the library moves': library => library.relocate(join(folder, 'disk')),
+};
+
+test.each(Object.entries(works))('%s', async (_name, work) => {
+  for (const fault of ['stop', 'full'] as const)
+    for (let call = 1; ; call++) {
+      rmSync(folder, { recursive: true, force: true });
+      cpSync(join(base, 'first'), folder, { recursive: true });
+      const library = start();
+      await library.init();
+      disk.arm(fault, call);
+      const failure = await work(library).then(
+        () => null,
+        error => error as Error,
+      );
+      const beyond = disk.passed();
+      disk.arm('', 0);
+
+      const after = `${fault} at call ${call}`;
+      if (fault === 'full')
+        expect(
+          files().filter(file => /\.(?:tmp|part)$/.test(file)),
+          after,
+        ).toEqual([]);
+      const restarted = await check(after);
+      if (failure) {
+        if (!existsSync(join(folder, 'disk'))) await work(restarted);
+        await check(`again after ${after}`);
+      }
+      if (beyond) {
+        expect(failure, after).toBeNull();
+        break;
+      }
+    }
+});
