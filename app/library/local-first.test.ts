@@ -1,0 +1,113 @@
+import { createHash } from 'node:crypto';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createLocalFirst, type LocalFirst } from './local-first.ts';
+import { picture, testCloud } from './test-media.ts';
+
+const origin = 'https://cloud.test';
+const owner = 'amy';
+let folder: string;
+let files: Parameters<typeof testCloud>[0];
+let asked: string[];
+let local: LocalFirst;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'local-first-'));
+  [files, asked] = [{}, []];
+  local = createLocalFirst({
+    root: join(folder, 'root'),
+    configFile: join(folder, 'settings.json'),
+    origin,
+    networkFetch: request => testCloud(files, asked)(request),
+    getOwner: () => owner,
+    trashItem: async () => {},
+    showItemInFolder: () => {},
+  });
+  await local.init();
+});
+afterEach(() => {
+  local.close();
+  return rm(folder, { recursive: true, force: true });
+});
+
+async function call(
+  method: string,
+  path: string,
+  body?: unknown,
+  headers: Record<string, string> = { 'X-Workspace-Owner': owner },
+) {
+  const content = body === undefined ? undefined : JSON.stringify(body);
+  const reply = await local.handle(new Request(origin + path, { method, headers, body: content }));
+  return reply && { status: reply.status, ...(await reply.json()) };
+}
+
+test('an asset for the cloud alone is sent on with its project registered, and never for another account', async () => {
+  files = {
+    '/api/library/workflow': () => new Response('', { status: 409 }),
+    '/api/library/assets': () => Response.json({ ok: true }),
+  };
+  await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
+  const send = (body: object, headers?: Record<string, string>) =>
+    call('POST', '/api/library/assets?storage=cloud', body, headers);
+  expect(await send({}, {})).toEqual({ ok: false, status: 400, error: '账号已切换' });
+  expect(await send({ projectId: 'p1' })).toMatchObject({ status: 409, error: '生成服务尚未确认本地项目归属，请重试' });
+  expect(asked).toEqual(['POST /api/library/workflow']);
+  expect(await send({ projectId: 'unknown' })).toEqual({ ok: true, status: 200 });
+  expect(asked.at(-1)).toBe('POST /api/library/assets?storage=cloud');
+  expect(await readdir(local.library.accountRoot(owner))).not.toContain('未分类素材');
+});
+
+test('assets of the cloud are copied with their proof, and the rest is named', async () => {
+  const hash = createHash('sha256').update(picture(1).bytes).digest('hex');
+  const record = (id: string, contentHash = hash) =>
+    Buffer.from(
+      JSON.stringify({
+        asset: { id, name: id, kind: 'image', version: 3, contentHash, dataUrl: `/api/library/assets/${id}/content` },
+      }),
+    );
+  files = {
+    '/api/library/assets/good': record('good'),
+    '/api/library/assets/good/content': picture(1).bytes,
+    '/api/library/assets/other': record('good'),
+    '/api/library/assets/changed': record('changed', 'f'.repeat(64)),
+    '/api/library/assets/changed/content': picture(1).bytes,
+  };
+  const migrate = (ids: unknown) => call('POST', '/api/desktop-local/migrate', { ids });
+  for (const ids of [[], Array.from({ length: 51 }, (_, n) => `a${n}`), ['../x']])
+    expect(await migrate(ids)).toMatchObject({ status: 400, error: '每次可迁移 1–50 份素材' });
+  const done = await migrate(['good', 'other', 'good', 'changed']);
+  expect(done).toMatchObject({ saved: ['good'], cloudOriginalsKept: true });
+  expect(done.failed).toEqual([
+    { id: 'other', error: '云端素材读取失败' },
+    { id: 'changed', error: expect.stringContaining('校验不一致') },
+  ]);
+  expect((await local.library.catalog(owner)).assets['good']).toMatchObject({ version: 3, contentHash: hash });
+});
+
+test('what lies here is read here, and a lost file is not fetched behind the user’s back', async () => {
+  await call('POST', '/api/library/assets', { id: 'cat', name: '猫', kind: 'image', dataUrl: picture(1).dataUrl });
+  const read = () => local.library.networkFetch(new Request(`${origin}/api/library/assets/cat/content?version=1`));
+  expect(Buffer.from(await (await read()).arrayBuffer())).toEqual(picture(1).bytes);
+  const { projects } = await local.library.catalog(owner);
+  await rm(join(projects['unassigned']?.root ?? '', '图片'), { recursive: true });
+  expect((await read()).status).toBe(404);
+  expect(asked).toEqual([]);
+});
+
+test('a removed project still takes what was bound to it before, and nothing else', async () => {
+  await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
+  await local.results.mutate(owner, journal => {
+    const row = { id: 'r1', taskId: 't1', projectId: 'p1', protocol: 2, state: 'waiting', kind: 'video' };
+    Object.assign(journal.results, { r1: row });
+  });
+  const project = (taskId: string) => local.library.getResultProject?.(owner, 'p1', taskId);
+  expect(await call('DELETE', '/api/library/projects/p1', {})).toMatchObject({ status: 409 });
+  expect(await call('DELETE', '/api/library/projects/p1', { keepPendingResults: true })).toMatchObject({
+    pendingResultsKept: true,
+  });
+  expect(await local.library.getProject?.(owner, 'p1')).toBeUndefined();
+  expect(await project('t1')).toMatchObject({ name: '分镜', deletedAt: expect.any(String) });
+  expect([await project('t2'), await project('')]).toEqual([null, null]);
+});
