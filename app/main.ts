@@ -6,7 +6,7 @@ import { createLocalFiles } from './bridges/local-files.ts';
 import { createDocumentReader } from './bridges/project-documents.ts';
 import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
-import { registerJianying, repairDialog } from './jianying/index.ts';
+import { registerJianying, repairDialog, writesDrafts } from './jianying/index.ts';
 import { registerDownloadPreferences } from './library/downloads/index.ts';
 import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
 import { createInvitationLinks, registerPaymentCheckout } from './payments/index.ts';
@@ -100,7 +100,7 @@ async function start(origin: string): Promise<void> {
     app,
     origin,
     title: 'DaveduAI',
-    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo },
+    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, jianying: writesDrafts },
     mayUnload: () => leaving.exiting || leaving.refreshApproved,
     headless: given.headless,
     debugging: given.debugging,

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal, type Route, text } from './http.ts';
 import type { Cloud } from './index.ts';
+import { samplePassword } from './sample.ts';
 import { type ScenarioName, type ScenarioOptions, scenarioNames } from './scenarios.ts';
 
 /** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
@@ -11,7 +12,11 @@ export const story = () => {
 };
 
 export const demoRoutes = (cloud: Cloud): Route[] => [
-  { method: 'GET', path: '/api/demo/info', answer: () => ({ script: story(), scenarios: scenarioNames }) },
+  {
+    method: 'GET',
+    path: '/api/demo/info',
+    answer: () => ({ script: story(), account: { username: 'demo', password: samplePassword }, scenarios: scenarioNames }),
+  },
   {
     method: 'POST',
     path: '/api/demo/scenario',

@@ -2,6 +2,9 @@
 import { Failure } from '../rules/failure.ts';
 import type { Channels } from '../shell/types.ts';
 
+/** Pages learn from it whether to offer the editor at all. */
+export const writesDrafts = false;
+
 export interface JianyingService {
   pauseForUpdate(): void;
   resumeAfterUpdate(): void;

@@ -107,6 +107,7 @@ export const sessionKeys = {
   studioView: (owner: string, project: string) => `davedu-studio-view:${list(owner, project)}`,
   paymentRequest: (owner: string) => `davedu-payment-request:${owner}`,
   updateReminded: 'davedu-update-reminded',
+  demoSignedIn: 'davedu-demo-signed-in',
   imageReference: (owner: string) => `rozudovu_image_reference_v1:${owner}`,
   /** Without projects the account name stands alone. */
   imageBatch: (owner: string, project?: string) =>

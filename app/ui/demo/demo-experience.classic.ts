@@ -4,6 +4,7 @@ import './demo.css';
 import { publish } from '../../rules/globals.ts';
 import { desktop } from '../kit/desktop.ts';
 import { startGuide } from './guide.tsx';
+import { signInOnce } from './sign-in.ts';
 import { simulatedJianying } from './simulated-jianying.ts';
 
 publish('RozudovuDemo', Object.freeze({ enabled: true }));
@@ -12,5 +13,7 @@ window.addEventListener('load', () => {
   if (!document.body.hasAttribute('data-workspace-host')) return;
   const real = desktop.jianying() !== null;
   if (!real) window.RozudovuJianyingDesktop = simulatedJianying();
-  startGuide(real);
+  signInOnce()
+    .catch(() => false)
+    .then(signedIn => (signedIn ? location.reload() : startGuide(real)));
 });

@@ -1,9 +1,9 @@
 // The demonstration's guide: a bar under the title bar, and a dialog with tours, samples and a way to see a failure.
 import { render, type VNode } from 'preact';
-import { messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
 import { Icon } from '../kit/design/icon.tsx';
+import { bridgeMessage } from '../kit/desktop.ts';
 import { exportJianying, videoInfo } from '../kit/jianying-export.ts';
 import { request } from '../kit/request.ts';
 import { readScript, sampleClip, type Tour, tours } from './tours.ts';
@@ -28,7 +28,7 @@ export function startGuide(real: boolean): void {
     try {
       await work();
     } catch (error) {
-      status = notice.text(messageOf(error, '操作没有完成，请重试。'));
+      status = notice.text(bridgeMessage(error)) || '操作没有完成，请重试。';
     }
     running.delete(key);
     draw();
