@@ -195,8 +195,8 @@ export class LocalProjects {
     library.assertOwner(owner);
     return library.exclusive(async () => {
       const { file, data } = await this.read(owner);
-      const added = (cloud ?? []).filter(project => this.adopt(data, project));
-      if (added.length) await this.commit(owner, file, data);
+      const added = (cloud ?? []).map(project => this.adopt(data, project));
+      if (added.some(Boolean)) await this.commit(owner, file, data);
       return {
         projects: Object.values(data.projects),
         cloudWarning: cloud ? '' : '云端旧项目暂时无法读取，本机项目仍可使用',

@@ -118,7 +118,7 @@ test('a failure names the reference and the reason, and nothing is sent', async 
       { reasonCode: 'preparation_invalid_response' },
     ],
     [
-      answer,
+      () => new Response(),
       { image: local('3') },
       { stage: 'local_reference_read', reasonCode: 'reference_version_missing', reference_index: 1 },
     ],

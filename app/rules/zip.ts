@@ -63,8 +63,8 @@ export async function writeZip(entries: readonly { name: string; data: Blob }[],
   if (entries.length > 65_535 || size >= 0xffffffff) throw new Failure(options.tooLarge);
 
   const { time, date } = options.stamp ? dosDateTime(options.stamp) : { time: 0, date: 0 };
-  const files: BlobPart[] = [];
-  const directory: BlobPart[] = [];
+  const files: (Blob | Uint8Array<ArrayBuffer>)[] = [];
+  const directory: Uint8Array<ArrayBuffer>[] = [];
   let loaded = 0;
   let offset = 0;
   let directorySize = 0;
