@@ -8,7 +8,7 @@
 //   static/          files served as they are
 // Addresses are flat and never carry a hash; code that several modules share lies in /chunks.
 import { createHash } from 'node:crypto';
-import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
@@ -17,6 +17,8 @@ import { pageMedia } from './page-media.mjs';
 
 const root = join(import.meta.dirname, '..');
 export const buildFolder = process.env.DAVEDU_BUILD_DIR || join(root, 'build');
+/** A build takes shape beside the last one and replaces it when it is whole: a failed one changes nothing. */
+const out = `${buildFolder}.${process.pid}`;
 const ui = join(root, 'app/ui');
 
 const find = async ending =>
@@ -61,18 +63,18 @@ async function buildMain() {
     format: 'esm',
     packages: 'external',
     entryPoints: { main: join(root, 'app/main.ts') },
-    outdir: buildFolder,
+    outdir: out,
   });
-  await cp(join(root, 'app/config.json'), join(buildFolder, 'config.json'));
-  await cp(join(root, 'app/speech/speech.ps1'), join(buildFolder, 'speech.ps1'));
+  await cp(join(root, 'app/config.json'), join(out, 'config.json'));
+  await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));
   const { name, productName, version, type } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
-  await writeFile(join(buildFolder, 'package.json'), JSON.stringify({ name, productName, version, type }));
+  await writeFile(join(out, 'package.json'), JSON.stringify({ name, productName, version, type }));
   const icon = await sharp(join(ui, 'static/playful-davedu.svg'), { density: 300 })
     .resize(400, 400, { fit: 'contain', background: '#0000' })
     .extend({ top: 56, bottom: 56, left: 56, right: 56, background: '#0000' })
     .png()
     .toBuffer();
-  await writeFile(join(buildFolder, 'icon.png'), icon);
+  await writeFile(join(out, 'icon.png'), icon);
 }
 
 /** The shell reads these at its start and gives them to the browser, which runs them before any page script. */
@@ -83,12 +85,12 @@ async function buildStartScripts() {
     target: 'chrome120',
     format: 'iife',
     entryPoints: { isolated: join(root, 'app/bridges/in-page/isolated.ts'), page: join(root, 'app/bridges/in-page/bridges.ts') },
-    outdir: join(buildFolder, 'in-page'),
+    outdir: join(out, 'in-page'),
   });
 }
 
 export async function buildPages() {
-  const target = join(buildFolder, 'ui');
+  const target = join(out, 'ui');
   const browser = { ...common, platform: 'browser', target: 'chrome120', outdir: target };
   const entry = /\.entry\.tsx?$/;
   const classic = /\.classic\.tsx?$/;
@@ -121,9 +123,14 @@ async function cutMediaEngine(target) {
 }
 
 export async function buildAll() {
-  await rm(buildFolder, { recursive: true, force: true });
-  await mkdir(join(buildFolder, 'ui'), { recursive: true });
-  await Promise.all([buildMain(), buildStartScripts(), buildPages()]);
+  try {
+    await mkdir(join(out, 'ui'), { recursive: true });
+    await Promise.all([buildMain(), buildStartScripts(), buildPages()]);
+    await rm(buildFolder, { recursive: true, force: true });
+    await rename(out, buildFolder);
+  } finally {
+    await rm(out, { recursive: true, force: true });
+  }
 }
 
 /** Builds unless the last build was made of the same sources. */

@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { App } from '../harness.ts';
+import type { Journey, Traveller } from '../journey.ts';
+
+export default {
+  title: 'The window stays on the workspace, whatever its pages try, and hands files and links to the right place',
+  async run(traveller) {
+    const app = await traveller.start({ as: 'demo' });
+    await linksLeaveByTheBrowser(app, traveller);
+    await filesLandOnTheDisk(app, traveller);
+    await keysBelongToTheWindow(app, traveller);
+    await bridgesAnswerTheWorkspaceAlone(app, traveller);
+  },
+} satisfies Journey;
+
+const follow = (app: App, attributes: Record<string, string>) =>
+  app.page.evaluate(given => {
+    const link = Object.assign(document.createElement('a'), given);
+    document.body.append(link);
+    link.click();
+    link.remove();
+  }, attributes);
+
+const answer = async (app: App, which: 'accept' | 'cancel') => {
+  const button = await app.page.waitForSelector(`#siteConfirmDialog[open] [data-answer=${which}]:not([disabled])`);
+  await button?.evaluate(one => (one as HTMLElement).click());
+  await app.page.waitForSelector('#siteConfirmDialog:not([open])');
+};
+
+/** A question that has just closed may still be on its way to the main process, which ignores a second one until then. */
+const asks = (app: App, act: () => Promise<unknown>) =>
+  app.until(async () => {
+    await act();
+    return app.page.waitForSelector('#siteConfirmDialog[open]', { timeout: 500 }).then(Boolean, () => false);
+  });
+
+async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
+  const before = app.page.url();
+  await follow(app, { href: 'https://elsewhere.example/a?b=1' });
+  await answer(app, 'cancel');
+  await asks(app, () => follow(app, { href: 'https://elsewhere.example/new', target: '_blank' }));
+  await answer(app, 'accept');
+  await asks(app, () => app.page.evaluate(() => void window.open('https://elsewhere.example/script')));
+  await answer(app, 'accept');
+  await app.until(() => app.desktop.opened().length === 2);
+  assert.deepEqual(app.desktop.opened(), ['https://elsewhere.example/new', 'https://elsewhere.example/script']);
+
+  // What no script can stop ends at the road: a frame of another origin, and a redirect to one.
+  await app.page.evaluate(() => {
+    const frame = Object.assign(document.createElement('iframe'), { id: 'foreign', src: 'https://elsewhere.example/frame' });
+    document.body.append(frame);
+  });
+  await app.page.evaluate(() => new Promise(done => setTimeout(done, 300)));
+  assert.ok(!app.page.frames().some(frame => frame.url().includes('elsewhere')));
+  assert.equal((await app.browser.pages()).length, 1);
+  assert.equal(app.page.url(), before);
+  assert.equal(app.cloud.log.find({ path: '/frame' }).length, 0);
+  tell('links to other sites asked first, and opened in the browser of the system only after a yes');
+}
+
+async function filesLandOnTheDisk(app: App, { tell }: Traveller) {
+  const folder = join(app.home, 'Downloads');
+  await app.page.evaluate(() => window.DaveduDownloadSettings?.info());
+  app.desktop.answer('选择下载文件夹', app.home);
+  await app.page.evaluate(() => {
+    const address = URL.createObjectURL(new Blob(['made by the page']));
+    const link = Object.assign(document.createElement('a'), { href: address, download: 'a/b:c.txt' });
+    link.click();
+    URL.revokeObjectURL(address);
+  });
+  const saved = join(app.home, 'b_c.txt');
+  await app.until(() => readdirSync(app.home).includes('b_c.txt') && readFileSync(saved, 'utf8') !== '');
+  assert.equal(readFileSync(saved, 'utf8'), 'made by the page');
+
+  await follow(app, { href: '/playful-davedu.svg', download: 'mascot.svg' });
+  const mascot = join(app.home, 'mascot.svg');
+  await app.until(() => readdirSync(app.home).includes('mascot.svg') && readFileSync(mascot).length > 0);
+  assert.match(readFileSync(mascot, 'utf8'), /<\/svg>\s*$/);
+  assert.ok(!readdirSync(app.home).includes('Downloads') || !readdirSync(folder).length);
+  tell('a file that the page made and a file behind a link both reached the chosen folder, whole');
+}
+
+async function keysBelongToTheWindow(app: App, { tell }: Traveller) {
+  const zoom = () => app.page.evaluate(() => Number(document.documentElement.style.zoom || 1));
+  const press = async (key: '=' | '-' | '0') => {
+    await app.page.keyboard.down('Control');
+    await app.page.keyboard.press(key);
+    await app.page.keyboard.up('Control');
+  };
+  for (let times = 0; times < 8; times++) await press('=');
+  await app.until(async () => Math.abs((await zoom()) - 1.2 ** 3) < 0.001);
+  await press('0');
+  await app.until(async () => (await zoom()) === 1);
+
+  await app.page.evaluate(() => Object.assign(window, { stays: true }));
+  await app.page.keyboard.press('F5');
+  await app.page.keyboard.press('F5');
+  await answer(app, 'cancel');
+  assert.equal(await app.page.evaluate(() => 'stays' in window), true);
+  await asks(app, () => app.page.keyboard.press('F5'));
+  await answer(app, 'accept');
+  await app.page.waitForFunction(() => !('stays' in window) && document.readyState === 'complete');
+  tell('eight steps of zoom stopped at the third level; F5 reloaded only after a yes');
+}
+
+async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
+  const info = await app.page.evaluate(() => window.DaveduClientRelease?.info());
+  assert.equal(info?.platform, 'linux');
+  const refused = await app.page.evaluate(() =>
+    window.DaveduExternalLink?.open('mailto:somebody@elsewhere.example').catch((error: Error) => error.message),
+  );
+  assert.equal(refused, "Error invoking remote method 'desktop:open-external': Error: 不允许的外部链接");
+  assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.write('keys', '{"id":"secret-value"}')), true);
+  assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.read('keys')), '{"id":"secret-value"}');
+  const kept = readdirSync(join(app.userData, 'protected')).map(file => readFileSync(join(app.userData, 'protected', file), 'utf8'));
+  assert.doesNotMatch(kept.join(), /secret|keys/);
+
+  const video = await app.frame('video');
+  assert.equal(await video.evaluate(() => 'DaveduClientRelease' in window), false);
+  assert.equal(await video.evaluate(() => window.top?.DaveduClientRelease === window.parent.DaveduClientRelease), true);
+  tell('the bridges answer the host page, refuse what they must, and keep protected texts sealed');
+}
