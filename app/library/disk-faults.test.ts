@@ -18,6 +18,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { MediaLibrary } from './media-library.ts';
+import { LocalProjects } from './projects.ts';
 import { film, picture, testCloud } from './test-media.ts';
 
 /** What happens at the n-th call that changes the disk. After a stop every call fails: nobody is left to clean up. */
@@ -140,12 +141,12 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'an asset is renamed': library => library.renameAsset(owner, 'cat', '小猫'),
   'a film gets its number': library => library.renameAsset(owner, 'auto-1', '7', { taskNumberFilename: true }),
   'an asset is trashed': library => library.trashAssets(owner, ['cat']),
-  'a project is made': library =>
-    library.exclusive(async () => {
-      const catalog = await library.catalog(owner);
-      await library.ensureProjectFolders(owner, catalog, 'new', '分镜');
-      await library.writeCatalog(owner, catalog);
-    }),
+  'a project is made': async library => {
+    const projects = new LocalProjects({ library, networkFetch: testCloud({}) });
+    const body = JSON.stringify({ id: 'new', name: '分镜' });
+    const reply = await projects.handle(new Request('https://cloud.test/api/library/projects', { method: 'POST', body }));
+    if (reply?.status !== 200) throw new Error(await reply?.text());
+  },
   'the library moves': library => library.relocate(join(folder, 'disk')),
 };
 
