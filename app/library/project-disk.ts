@@ -148,10 +148,7 @@ export async function writeProject(
   const step = <T>(stage: StorageStage, folder: string, action: () => Promise<T>, retry?: boolean) =>
     storageStep(library, owner, stage, folder, action, retry);
   const account = library.accountRoot(owner);
-  const catalog = await step('asset_index_read', account, async () => {
-    const snapshot = await library.snapshot(owner);
-    return { ...snapshot, projects: structuredClone(snapshot.projects) };
-  });
+  const catalog = await step('asset_index_read', account, () => library.catalog(owner));
   const known = own(catalog.projects, project.id);
   const before = JSON.stringify(known);
   if (!known) await checkAccountWrite(library, owner);
