@@ -99,6 +99,8 @@ export const elementTypes = {
   apiKeyPanel: HTMLElement,
 
   // Dialogs
+  customerServiceDialog: HTMLDialogElement,
+  announcementDialog: HTMLDialogElement,
   videoModal: HTMLDialogElement,
   closeVideoModal: HTMLButtonElement,
 } as const;

@@ -1,25 +1,58 @@
+// The video page. Everything below runs at once and in this order: other scripts look for what is published, and the workspace
+// shows the page as soon as it stands.
+import { publish } from '../../rules/globals.ts';
+import { taskPresentation } from '../../rules/task-presentation.ts';
 import { installDisclaimer } from '../kit/disclaimer.tsx';
+import { RozudovuMedia } from '../kit/media-compat.ts';
 import { installBackdrop } from '../kit/page-chrome.tsx';
 import { installRewardDevice } from '../kit/reward-device.ts';
 import { drawSignIn } from './account/dialog.tsx';
 import { publishInvitation } from './account/invitation.ts';
+import { followAdminChanges } from './admin-changes.ts';
+import { followAssetChanges } from './assets/helpers.ts';
 import { drawPage } from './page.tsx';
 import { installPlayer } from './player/player.tsx';
 import { publishVideoPage } from './published.ts';
+import { answerRestarts } from './restart.ts';
+import { installAnnouncements } from './services/announcement.tsx';
+import { installCustomerService } from './services/contact.tsx';
+import { forgetDownloadsWithSession } from './services/downloads.ts';
 import { answerPageUpdates, bindDialogs, bindPageWork } from './services/page-hooks.ts';
 import { installViews } from './services/views.ts';
-import { init } from './start.ts';
+import { followProjects, init, startFailed } from './start.ts';
 
+/** Links of older versions named a batch and its project; they lead to the composer of whatever project is open. */
+function leaveAutomationAddress(): void {
+  const url = new URL(location.href);
+  if (!url.searchParams.has('automation')) return;
+  url.searchParams.delete('automation');
+  url.searchParams.delete('project');
+  url.hash = '#generate';
+  history.replaceState(history.state, '', url);
+}
+
+leaveAutomationAddress();
 publishVideoPage();
+publish('DaveduTaskPresentation', taskPresentation);
+publish('RozudovuMedia', RozudovuMedia);
+answerRestarts();
+answerPageUpdates();
+
 drawPage();
 drawSignIn();
 installBackdrop();
 installRewardDevice();
 installDisclaimer();
 installPlayer();
+installCustomerService();
+installAnnouncements();
 publishInvitation();
+
 bindDialogs();
 bindPageWork();
-answerPageUpdates();
+followAdminChanges();
+followAssetChanges();
+followProjects();
+forgetDownloadsWithSession();
 installViews();
-void init();
+init().catch(startFailed);

@@ -1,6 +1,9 @@
 // What downloads, the account's history and the batch runner offer the rest of the page.
 import { isObject, stringOf } from '../../rules/records.ts';
 import { Failure } from '../../rules/failure.ts';
+import { drawWith } from './drawing.ts';
+import { element } from './elements.ts';
+import { editor, state } from './state.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from './tasks/record.ts';
 
 // ---- Covers in answers of any form
@@ -82,7 +85,34 @@ export function prepareAutomationTask(task: VideoTaskRecord): void {
 /** Spaces the requests of batch shots. `send` must start its request in the turn in which it is called. */
 export const waitForAutomationRequestTurn = <T>(_task: VideoTaskRecord, send: () => Promise<T>): Promise<T> => send();
 
-// ---- The account's keys for the public interface
+// ---- A prompt of plain text, without references in it
 
+// biome-ignore lint/performance/useDomNodeTextContent: line breaks count
+const exportPrompt = (): string => editor()?.innerText.trim() ?? '';
+
+function clearPromptAndImages(): void {
+  editor()?.replaceChildren();
+  state.images = [];
+  state.referenceMedia = [];
+}
+drawWith({ exportPrompt, clearPromptAndImages });
+
+export function bindComposerUi(): void {
+  element('clearAllBtn')?.addEventListener('click', clearPromptAndImages);
+  element('editor')?.addEventListener('paste', event => {
+    event.preventDefault();
+    document.execCommand('insertText', false, event.clipboardData?.getData('text/plain') ?? '');
+  });
+}
+
+// ---- What the page calls at its start, and whose feature it doesn't have yet
+
+export function bindFixedPromptInput(): void {}
+export function bindAssetLibraryUi(): void {}
+export function bindEditPromptUi(): void {}
+export function bindDownloadUi(): void {}
+export function bindUserVideoHistoryUi(): void {}
+export function renderAssetLibrary(): void {}
+export async function switchProjectEditor(): Promise<void> {}
 export function syncUserApiKeyOwner(): void {}
 export async function loadApiKeyStatus(): Promise<void> {}

@@ -7,6 +7,8 @@ import { SignInDialog } from './account/dialog.tsx';
 import { Composer } from './composer/view.tsx';
 import { TaskPanel } from './list/list.tsx';
 import { PreviewDialog } from './player/player.tsx';
+import { AnnouncementButton, AnnouncementDialog } from './services/announcement.tsx';
+import { ContactDialog } from './services/contact.tsx';
 import { HomeView, ServicesView } from './services/entries.tsx';
 
 /** Balance and account lie over the right end of each view's first line. */
@@ -16,10 +18,7 @@ function AccountBar(): VNode {
       <h1 id="studioPageTitle" class="only-read" tabIndex={-1}>
         视频生成
       </h1>
-      <button type="button" class="btn quiet only-icon" id="announcementBtn" title="通知" aria-label="查看通知">
-        <Icon name="megaphone" />
-        <i id="announcementUnread" hidden />
-      </button>
+      <AnnouncementButton />
       <button type="button" class="btn quiet only-icon" id="customerServiceBtn" title="联系客服" aria-label="联系客服">
         <Icon name="message-circle" />
       </button>
@@ -57,6 +56,8 @@ function Page(): VNode {
       <section id="studioAssetsView" class="studio-view" hidden />
       <SignInDialog />
       <PreviewDialog />
+      <ContactDialog />
+      <AnnouncementDialog />
     </>
   );
 }

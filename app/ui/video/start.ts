@@ -1,31 +1,91 @@
-// The start of the video page, in its order: storage first, then the account, then what belongs to the account.
+// The start of the video page in its order: first the store of paid tasks, then the account, then everything that belongs to
+// the account. Whatever fails, the user is left in front of a sign-in dialog or a text that says what to do, never a blank page.
+import { onPageEvent } from '../../rules/events.ts';
+import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
-import { initAuth } from './account/check.ts';
-import { openConfigModal } from './account/dialog.tsx';
+import { restoreTheme } from '../kit/theme.ts';
+import { clearStartupWatchdog, initAuth, showStartup } from './account/check.ts';
+import { openConfigModal, showConfigMsg } from './account/dialog.tsx';
 import { setAuthGateLocked } from './account/sign-in.ts';
-import { bindVideoChannel, renderDurations, renderRatios, syncGenerateButtonState } from './credits.ts';
-import { renderTasks } from './drawing.ts';
+import { bindVideoChannel, renderDurations, renderRatios, setAdvancedOptions, syncGenerateButtonState } from './credits.ts';
+import { bindWheelBoost } from './display.ts';
+import { loadAssets, renderImages, renderTasks } from './drawing.ts';
 import { element } from './elements.ts';
+import {
+  bindAssetLibraryUi,
+  bindComposerUi,
+  bindDownloadUi,
+  bindEditPromptUi,
+  bindFixedPromptInput,
+  bindUserVideoHistoryUi,
+  switchProjectEditor,
+} from './later.ts';
 import { bindTaskListUi } from './list/list.tsx';
 import { selectedDerodoModel } from './models/catalog.ts';
-import { authState, storageSet } from './state.ts';
+import { loadAnnouncement } from './services/announcement.tsx';
+import { authState, state, storageSet } from './state.ts';
 import { handleGenerateClick } from './submit/queue.ts';
-import { loadStoredTaskIndex, bindTaskRestoreScroll, restoreNextStoredTaskBatch } from './tasks/restore.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
+import { projectWorkspaceEnabled } from './tasks/order.ts';
+import { bindTaskRestoreScroll, loadStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
 
-export async function init(): Promise<void> {
-  bindTaskListUi();
-  await initAuth();
-  bindVideoChannel();
-  renderRatios();
-  renderDurations();
+const STORE_MISSING = 'task_storage_module_unavailable';
+
+/** Without the store of task records nothing may be read, written or paid for. */
+function requireTaskStore(): void {
+  const store = window.DaveduTaskRecordStore;
+  const operations = ['ready', 'get', 'set', 'remove', 'flush'] as const;
+  if (store && operations.every(name => typeof store[name] === 'function')) return;
+  state.taskStorageModuleUnavailable = true;
+  throw new Failure('本机任务记录无法加载，请完整关闭并重开软件；如仍失败，请重新更新客户端。原记录保留。', {
+    code: STORE_MISSING,
+  });
+}
+
+function bindOrder(): void {
   element('count')?.addEventListener('change', syncGenerateButtonState);
-  element('duration')?.addEventListener('change', () => {
+  const duration = element('duration');
+  duration?.addEventListener('change', () => {
     const model = selectedDerodoModel();
-    if (model) storageSet(storedKeys.videoDuration(model), element('duration')?.value);
+    if (model) storageSet(storedKeys.videoDuration(model), duration.value);
     syncGenerateButtonState();
   });
   element('generateBtn')?.addEventListener('click', () => void handleGenerateClick());
+}
+
+/** The composer belongs to a project; changes reported before this step have nothing to act on. */
+async function enterProject(): Promise<void> {
+  const projects = window.DaveduProjects;
+  if (!projectWorkspaceEnabled() || !projects) return;
+  await projects.ready();
+  state.projectEditorInitialized = true;
+  await switchProjectEditor();
+}
+
+export async function init(): Promise<void> {
+  requireTaskStore();
+  bindTaskListUi();
+  await initAuth();
+  // The library and the projects learn here whose they are.
+  window.rozudovuLibrary?.setOwner(authState.user?.username ?? '');
+  bindUserVideoHistoryUi();
+  bindVideoChannel();
+  renderRatios();
+  renderDurations();
+  bindOrder();
+  bindComposerUi();
+  bindFixedPromptInput();
+  bindAssetLibraryUi();
+  bindEditPromptUi();
+  bindDownloadUi();
+  setAdvancedOptions();
+  await enterProject();
+  await loadAssets();
+  renderImages();
+  bindWheelBoost(element('editor'), 1.45);
+  bindWheelBoost(element('taskList'), 1.65);
+  bindWheelBoost(document.scrollingElement, 1.85);
+
   const indexed = await loadStoredTaskIndex();
   bindTaskRestoreScroll();
   if (authState.authenticated && indexed) {
@@ -36,5 +96,34 @@ export async function init(): Promise<void> {
     setAuthGateLocked(true);
     openConfigModal();
   }
+  await loadAnnouncement();
   syncGenerateButtonState();
+}
+
+export function followProjects(): void {
+  onPageEvent(window, 'davedu:project-change', () => {
+    if (state.projectEditorInitialized) void switchProjectEditor();
+  });
+}
+
+export function startFailed(error: unknown): void {
+  console.error('Page initialization failed', error);
+  const storeMissing = error instanceof Failure && error.code === STORE_MISSING;
+  try {
+    authState.authenticated = false;
+    authState.user = null;
+    document.documentElement.classList.remove('auth-checking');
+    setAuthGateLocked(true);
+    clearStartupWatchdog();
+    openConfigModal();
+    showConfigMsg(storeMissing ? error.message : '页面初始化失败，请更换网络节点或刷新后重试。', true);
+  } catch {
+    document.documentElement.classList.add('auth-checking');
+    restoreTheme();
+    showStartup(
+      storeMissing ? '本机任务记录无法加载' : '页面初始化失败',
+      storeMissing ? error.message : '请更换网络节点或关闭浏览器拦截扩展后重新加载。',
+      true,
+    );
+  }
 }

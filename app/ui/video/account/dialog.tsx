@@ -6,6 +6,7 @@ import { pageEvent } from '../../../rules/events.ts';
 import { money } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
+import { renderLoginStatus } from '../credits.ts';
 import { drawWith } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { loadApiKeyStatus, syncUserApiKeyOwner } from '../later.ts';
@@ -14,7 +15,7 @@ import { closeModal, openModal } from '../services/page-hooks.ts';
 import { authState } from '../state.ts';
 import { hasUnlimitedCredits } from '../tasks/order.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
-import { type AuthMode, currentMode, empty, form, write } from './form.ts';
+import { type AuthMode, currentMode, empty, form, typed, write } from './form.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
 
 const submits: Record<AuthMode, string> = { login: '登录', register: '注册账号', forgot: '重置密码', reset: '保存新密码' };
@@ -297,7 +298,7 @@ export function updateAuthUi(): void {
   const name = element('studioAccountName');
   if (name) name.textContent = user?.loginName || user?.username || '登录账号';
   element('configBtn')?.setAttribute('aria-label', signed ? `个人账户：${name?.textContent}` : '登录账号');
-  updateAuthUserInfo();
+  renderLoginStatus();
   if (form.invitation) write('authReferralInput', form.invitation);
   syncAnnouncementAccount();
 }
@@ -313,6 +314,7 @@ export function openConfigModal(): void {
   updateAuthUi();
   showConfigMsg('');
   openModal('configModal');
+  if (!signed) element(typed('authUsernameInput') ? 'authPasswordInput' : 'authUsernameInput')?.focus();
   if (signed) void loadApiKeyStatus();
 }
 

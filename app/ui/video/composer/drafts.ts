@@ -19,7 +19,10 @@ export function projectEditorScopeMatches(scope: ProjectScope | null | undefined
 
 /** The project that a generation or an upload belongs to; refuses when projects are on and another or none is open. */
 export function requireGenerationProject(projectId?: string): string {
-  if (!projectWorkspaceEnabled()) return projectId || String(window.rozudovuLibrary?.currentProject() ?? '');
+  if (!projectWorkspaceEnabled())
+    return (
+      projectId || String(window.rozudovuLibrary?.currentProject() ?? new URLSearchParams(location.search).get('project') ?? '')
+    );
   const current = String(window.DaveduProjects?.requireCurrent().id ?? '');
   if (projectId && projectId !== current) throw new Failure('请打开该任务所属项目后操作；项目已删除时不能重新生成');
   return current;

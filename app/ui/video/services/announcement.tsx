@@ -1,2 +1,215 @@
-export function syncAnnouncementAccount(): void {}
-export function maybeShowAnnouncement(): void {}
+// The operators' current announcement. It opens by itself once for each version, until the account has read it or has put it off
+// for the day, and never over something the user is doing in the account dialog.
+import './announcement.css';
+import { render, type VNode } from 'preact';
+import { onPageEvent } from '../../../rules/events.ts';
+import { objectOf, stringOf } from '../../../rules/records.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { Icon } from '../../kit/design/icon.tsx';
+import { request } from '../../kit/request.ts';
+import { stored } from '../../kit/stored.ts';
+import { inView } from '../../kit/visible.ts';
+import { element } from '../elements.ts';
+import { authState, localServerUrl } from '../state.ts';
+import { closeModal, isModalOpen, openModal } from './page-hooks.ts';
+
+interface Announcement {
+  title: string;
+  content: string;
+  updatedAt: string;
+  version: string;
+}
+interface Preference {
+  readVersion?: string;
+  mutedVersion?: string;
+  mutedDay?: string;
+}
+
+const LIMIT_MS = 10_000;
+const EVERY_MS = 30_000;
+
+export const announcementState = {
+  /** The key of the preference of the account that it serves. */
+  owner: '',
+  notice: null as Announcement | null,
+  pending: null as { owner: string; done: Promise<void> } | null,
+  /** What this page wrote, for a store that keeps nothing. */
+  memory: new Map<string, Preference>(),
+};
+
+export function announcementOwner(): string {
+  const user = authState.authenticated ? authState.user?.username : '';
+  return user ? storedKeys.announcement(new URL(localServerUrl('/'), location.href).origin, user) : '';
+}
+
+export function announcementToday(now = new Date()): string {
+  return [now.getFullYear(), now.getMonth() + 1, now.getDate()].join('-');
+}
+
+export function announcementPreference(): Preference {
+  const owner = announcementOwner();
+  const known = announcementState.memory.get(owner);
+  if (known) return known;
+  try {
+    return objectOf(JSON.parse(stored(owner).get() || '{}'));
+  } catch {
+    return {};
+  }
+}
+
+const isUnread = ({ version }: Announcement) => announcementPreference().readVersion !== version;
+function isMuted({ version }: Announcement): boolean {
+  const { mutedVersion, mutedDay } = announcementPreference();
+  return mutedVersion === version && mutedDay === announcementToday();
+}
+
+// ---- Drawing
+
+function Body({ notice }: { notice: Announcement | null }): VNode {
+  const at = new Date(notice?.updatedAt || Number.NaN);
+  const time = Number.isNaN(at.getTime()) ? '' : `发布于 ${at.toLocaleString('zh-CN', { hour12: false })}`;
+  return (
+    <>
+      <span class="eyebrow" id="announcementDialogTime">
+        {time}
+      </span>
+      <h2 id="announcementDialogTitle">{notice?.title || '系统通知'}</h2>
+      <p id="announcementDialogContent">{notice ? notice.content || '请留意本次公告。' : '暂无通知'}</p>
+      <div class="actions">
+        <button type="button" class="btn" id="announcementMuteBtn" hidden={!notice} onClick={() => dismissAnnouncement(false)}>
+          今天不再提醒
+        </button>
+        <button type="button" class="btn primary" id="announcementReadBtn" onClick={() => dismissAnnouncement(true)}>
+          {notice && isUnread(notice) ? '已读' : '关闭'}
+        </button>
+      </div>
+    </>
+  );
+}
+
+/** Drawn once; `renderAnnouncement` fills it. Only its own buttons close it. */
+export const AnnouncementDialog = (): VNode => (
+  <dialog id="announcementDialog" class="dialog hidden" aria-labelledby="announcementDialogTitle" />
+);
+
+/** The bell in the page's first line. */
+export const AnnouncementButton = (): VNode => (
+  <button type="button" class="btn quiet only-icon" id="announcementBtn" title="通知" aria-label="查看通知">
+    <Icon name="megaphone" />
+    <i id="announcementUnread" hidden />
+  </button>
+);
+
+export function renderAnnouncement(): void {
+  const { notice } = announcementState;
+  const unread = notice !== null && isUnread(notice);
+  const bell = element('announcementBtn');
+  if (bell) {
+    bell.title = unread ? '有未读公告' : '通知';
+    bell.ariaLabel = unread ? '查看通知，有未读公告' : '查看通知';
+    const dot = bell.querySelector<HTMLElement>('#announcementUnread');
+    if (dot) dot.hidden = !unread;
+  }
+  const dialog = element('announcementDialog');
+  if (dialog) render(<Body notice={notice} />, dialog);
+}
+
+const close = () => closeModal('announcementDialog');
+
+// ---- Reading and showing
+
+export function maybeShowAnnouncement(): void {
+  const { owner, notice } = announcementState;
+  const due = owner && owner === announcementOwner() && notice && isUnread(notice) && !isMuted(notice);
+  if (due && inView() && !isModalOpen('configModal')) openModal('announcementDialog');
+}
+
+async function read(owner: string): Promise<void> {
+  const reply = await request('/api/announcement', { timeoutMs: LIMIT_MS });
+  if (announcementOwner() !== owner || announcementState.owner !== owner) return;
+  const found = objectOf(reply.announcement);
+  const [title, content] = [stringOf(found.title).trim(), stringOf(found.content).trim()];
+  const updatedAt = stringOf(found.updatedAt);
+  const before = announcementState.notice;
+  // A change of time, title or text is a new announcement, also from a service that sends no time.
+  announcementState.notice =
+    found.enabled === true && (title || content)
+      ? { title, content, updatedAt, version: JSON.stringify([updatedAt, title, content]) }
+      : null;
+  if (before && !announcementState.notice) close();
+  renderAnnouncement();
+  maybeShowAnnouncement();
+}
+
+/** An outage changes nothing: the last announcement stays. */
+export function loadAnnouncement(): Promise<void> {
+  const owner = announcementOwner();
+  if (!owner) return Promise.resolve();
+  if (announcementState.pending?.owner === owner) return announcementState.pending.done;
+  const done = read(owner)
+    .catch(() => undefined)
+    .finally(() => {
+      if (announcementState.pending?.done === done) announcementState.pending = null;
+    });
+  announcementState.pending = { owner, done };
+  return done;
+}
+
+export function dismissAnnouncement(read: boolean): void {
+  const { owner, notice, memory } = announcementState;
+  if (notice && owner === announcementOwner()) {
+    const { version } = notice;
+    const change = read ? { readVersion: version } : { mutedVersion: version, mutedDay: announcementToday() };
+    const preference = { ...announcementPreference(), ...change };
+    memory.set(owner, preference);
+    stored(owner).set(JSON.stringify(preference));
+  }
+  close();
+  renderAnnouncement();
+  element('announcementBtn')?.focus({ preventScroll: true });
+}
+
+function serve(owner: string): void {
+  announcementState.owner = owner;
+  announcementState.notice = null;
+  close();
+  renderAnnouncement();
+}
+
+export function syncAnnouncementAccount(): void {
+  const owner = announcementOwner();
+  if (owner === announcementState.owner) return;
+  serve(owner);
+  if (owner) void loadAnnouncement();
+}
+
+export function refreshAnnouncementWhenVisible(): void {
+  if (!inView()) return;
+  maybeShowAnnouncement();
+  void loadAnnouncement();
+}
+
+/** Reading it in one window closes it in the others. */
+function followOtherWindows(event: StorageEvent): void {
+  const { owner, notice, memory } = announcementState;
+  if (!owner || (event.key !== null && event.key !== owner)) return;
+  memory.delete(owner);
+  renderAnnouncement();
+  if (notice && (!isUnread(notice) || isMuted(notice))) close();
+}
+
+export function installAnnouncements(): void {
+  renderAnnouncement();
+  element('announcementBtn')?.addEventListener('click', () => {
+    if (!authState.authenticated) return;
+    renderAnnouncement();
+    openModal('announcementDialog');
+    void loadAnnouncement();
+  });
+  window.addEventListener('focus', refreshAnnouncementWhenVisible);
+  document.addEventListener('visibilitychange', refreshAnnouncementWhenVisible);
+  onPageEvent(window, 'workspace:visibility', refreshAnnouncementWhenVisible);
+  onPageEvent(window, 'workspace:session-end', () => serve(''));
+  window.addEventListener('storage', followOtherWindows);
+  setInterval(refreshAnnouncementWhenVisible, EVERY_MS);
+}

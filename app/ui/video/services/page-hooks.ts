@@ -3,7 +3,6 @@
 import { onPageEvent } from '../../../rules/events.ts';
 import { keepTabInside, leave, onBackdrop } from '../../kit/design/dialog.tsx';
 import { isDiscarding, onPageUpdate } from '../../kit/restart.ts';
-import { disposeEditReferenceMedia } from '../composer/helpers.ts';
 import { scheduleProjectEditorSave } from '../composer/drafts.ts';
 import { saveProjectEditorDraft } from '../drawing.ts';
 import { element } from '../elements.ts';
@@ -12,7 +11,15 @@ import { syncVisibleTaskHistory } from '../tasks/history-sync.ts';
 
 // ---- Dialogs
 
+const leaving = new Map<string, () => void>();
+
+/** What a dialog gives back when it closes, whoever closes it. */
+export const whenModalCloses = (id: string, release: () => void): void => void leaving.set(id, release);
+
 const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
+
+/** False from the moment it is told to close, although it is still leaving. */
+export const isModalOpen = (id: string): boolean => document.getElementById(id)?.classList.contains('hidden') === false;
 
 export function openModal(id: string): void {
   const dialog = document.getElementById(id);
@@ -23,7 +30,7 @@ export function openModal(id: string): void {
 export function closeModal(id: string): void {
   // Behind the sign-in there is nothing to go back to.
   if (id === 'configModal' && !authState.authenticated) return;
-  if (id === 'editPromptModal') disposeEditReferenceMedia();
+  leaving.get(id)?.();
   const dialog = document.getElementById(id);
   dialog?.classList.add('hidden');
   if (dialog instanceof HTMLDialogElement && dialog.open)

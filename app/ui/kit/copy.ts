@@ -1,0 +1,32 @@
+import { messageOf } from '../../rules/failure.ts';
+
+/** Some windows refuse their pages the clipboard; a selected field can still be copied as if the user did it. */
+function copyFromField(text: string): void {
+  const before = document.activeElement;
+  const field = document.createElement('textarea');
+  field.value = text;
+  field.readOnly = true;
+  field.style.cssText = 'position: fixed; left: -9999px';
+  // Outside an open dialog nothing can be selected.
+  (before?.closest('dialog') ?? document.body).append(field);
+  field.select();
+  try {
+    if (!document.execCommand('copy')) throw new Error('execCommand copy failed');
+  } finally {
+    field.remove();
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+  }
+}
+
+/** Puts the text into the clipboard, or fails with the reason. */
+export async function copyText(text: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch (refused) {
+    try {
+      copyFromField(text);
+    } catch (error) {
+      throw new Error(messageOf(error) || messageOf(refused) || '浏览器拒绝写入剪贴板');
+    }
+  }
+}

@@ -1,0 +1,154 @@
+// How assets are named, what kind they are, and the list in the key-value store that serves while the object database can't be
+// used. The image page reads and writes the same list.
+import { onPageEvent } from '../../../rules/events.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { onLibraryChange } from '../../kit/library-signal.ts';
+import { stored } from '../../kit/stored.ts';
+import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
+import { loadAssets } from '../drawing.ts';
+import { renderAssetLibrary } from '../later.ts';
+import { $, type PageAsset, page, state } from '../state.ts';
+
+// ---- Names
+
+/** The name without its last ending. */
+export const fileStem = (name: string): string => name.replace(/\.[^./\\]+$/, '').trim();
+
+const CHINESE = /[\u3400-\u9fff]+/;
+
+/** What prompts call a picture: the first Chinese words of its file name, else its plain letters. */
+export function extractChineseAssetName(name: string): string {
+  const stem = fileStem(name);
+  return CHINESE.exec(stem)?.[0] ?? (stem.replace(/[^\w-]/g, '').slice(0, 32) || 'asset');
+}
+
+/** The name, or the first numbered form of it that is free; takes it at once. */
+export function makeUniqueName(base: string, used: Set<string>): string {
+  const stem = base.trim() || 'image';
+  let name = stem;
+  for (let number = 2; used.has(name); number += 1) name = `${stem}_${number}`;
+  used.add(name);
+  return name;
+}
+
+/** Prompts call assets by name, so no two of one media type share one. */
+export const makeUniqueAssetName = (base: string, ignoreId = '', mediaType: AssetMediaType = 'image'): string =>
+  makeUniqueName(
+    base,
+    new Set(state.assets.filter(asset => asset.id !== ignoreId && assetMediaType(asset) === mediaType).map(({ name }) => name)),
+  );
+
+// ---- Kinds
+
+export type AssetMediaType = 'image' | 'audio' | 'video';
+type Typed = Partial<Pick<PageAsset, 'mediaType' | 'type' | 'kind' | 'mimeType'>> | null | undefined;
+
+/** Sound is tested first: a record may name a sound file and still carry the type of its picture. */
+export function assetMediaType(asset: Typed): AssetMediaType {
+  const word = String(asset?.mediaType || asset?.type || asset?.kind || '').toLowerCase();
+  const mime = String(asset?.mimeType ?? '').toLowerCase();
+  const is = (type: AssetMediaType) => word === type || mime.startsWith(`${type}/`);
+  return is('audio') ? 'audio' : is('video') ? 'video' : 'image';
+}
+
+export const isAudioAsset = (asset: Typed): boolean => assetMediaType(asset) === 'audio';
+
+/** A generated film is a result, no reference, and what waits for review isn't released yet. */
+export const isReferenceLibraryAsset = (asset: PageAsset | null | undefined): boolean =>
+  Boolean(asset) &&
+  asset?.inLibrary !== false &&
+  asset?.reviewState !== 'pending' &&
+  !(assetMediaType(asset) === 'video' && asset?.taskId);
+
+export const isAssetFile = (file: File | null | undefined): boolean => isImageFile(file) || isReferenceMediaFile(file);
+
+// ---- The list in the key-value store
+
+/** What is stored of an asset: everything but what only this page's memory can hold. */
+export function normalizeAssetForStorage(asset: PageAsset): PageAsset {
+  const { previewUrl: _preview, blob: _blob, originalFile: _file, uploading: _uploading, ...stored } = asset;
+  return stored;
+}
+
+export function fallbackAssetList(): PageAsset[] {
+  let text: string | null;
+  try {
+    text = localStorage.getItem(storedKeys.assetLibraryFallback);
+  } catch {
+    return page.assetMemoryFallback;
+  }
+  let list: unknown = [];
+  try {
+    list = JSON.parse(text || '[]');
+  } catch {}
+  page.assetMemoryFallback = Array.isArray(list) ? (list as PageAsset[]) : [];
+  return page.assetMemoryFallback;
+}
+
+/** False when the store refuses: the assets then live as long as the page, and the warning says so. */
+export function writeFallbackAssets(assets: readonly PageAsset[]): boolean {
+  const list = assets.map(normalizeAssetForStorage);
+  page.assetMemoryFallback = list;
+  try {
+    localStorage.setItem(storedKeys.assetLibraryFallback, JSON.stringify(list));
+    return true;
+  } catch {
+    page.assetStorageWarning = '本地持久存储空间不足，资产未能保存，请下载图片后重试';
+    return false;
+  }
+}
+
+async function replaceFallbackAssets(assets: readonly PageAsset[]): Promise<void> {
+  if (!writeFallbackAssets(assets)) throw new Failure(page.assetStorageWarning);
+}
+
+export const fallbackAssetGetAll = async (): Promise<PageAsset[]> => fallbackAssetList();
+export const fallbackAssetDelete = (id: string): Promise<void> =>
+  replaceFallbackAssets(fallbackAssetList().filter(asset => asset.id !== id));
+export const fallbackAssetClear = (): Promise<void> => replaceFallbackAssets([]);
+
+// ---- The library's tab and filter, as its controls show them
+
+export type LibraryTab = AssetMediaType | 'skill' | 'text';
+const TABS: readonly string[] = ['audio', 'video', 'skill', 'text'];
+
+export function assetLibraryType(): LibraryTab {
+  const type = document.getElementById('assetTypeTabs')?.dataset.type ?? '';
+  return TABS.includes(type) ? (type as LibraryTab) : 'image';
+}
+
+/** The form in which names are compared: by people who type them, by prompts, by batch shots. */
+export const automationAssetKey = (value: unknown): string =>
+  String(value ?? '')
+    .normalize('NFKC')
+    .trim()
+    .toLowerCase();
+
+export const assetLibraryFilter = (): { mediaType: LibraryTab; query: string; initial: string } => ({
+  mediaType: assetLibraryType(),
+  query: automationAssetKey($<HTMLInputElement>('#assetSearchInput')?.value),
+  initial: $('#assetInitialFilters')?.dataset.initial ?? 'all',
+});
+
+/** For a selector that looks an element up by a name. */
+export const cssEscapeValue = (value: unknown): string => CSS.escape(String(value ?? ''));
+
+// ---- Changes elsewhere
+
+const RELOAD_AFTER_MS = 100;
+let reload: ReturnType<typeof setTimeout> | undefined;
+
+/** A burst of changes reloads the list once; while this page changes assets itself, it will reload them anyway. */
+function reloadSoon(): void {
+  if (state.assetMutationBusy) return;
+  clearTimeout(reload);
+  reload = setTimeout(() => void loadAssets().catch(() => undefined), RELOAD_AFTER_MS);
+}
+
+export function followAssetChanges(): void {
+  window.addEventListener('focus', reloadSoon);
+  onPageEvent(window, 'workspace:visibility', ({ active }) => (active ? reloadSoon() : renderAssetLibrary()));
+  onLibraryChange(reloadSoon);
+  stored(storedKeys.assetLibraryFallback).onChange(reloadSoon);
+}

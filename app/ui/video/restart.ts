@@ -1,0 +1,54 @@
+// What this page has to finish or save before the program may restart for an update. A refusal says what to do first.
+import { Failure } from '../../rules/failure.ts';
+import type { RestartOptions } from '../kit/contracts.ts';
+import { onRestart } from '../kit/restart.ts';
+import { saveProjectEditorDraft } from './drawing.ts';
+import { authState, editor, state } from './state.ts';
+import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
+
+const QUIET_VIEWS = new Set(['home', 'generate', 'projects']);
+
+function refuseWhileBusy(): void {
+  const refuse = (text: string): never => {
+    throw new Failure(text);
+  };
+  if (state.isGenerating || state.tasks.some(task => task.status === 'submitting'))
+    refuse('视频任务仍在准备或提交，请等待提交完成后再更新。');
+  if (state.taskClearInFlight) refuse('视频任务记录正在清理或同步，请完成后再更新。');
+  if (state.projectEditorRestoring) refuse('项目草稿正在读取，请读取完成后再更新。');
+  if ([...state.images, ...state.referenceMedia].some(item => item.status === 'uploading'))
+    refuse('参考素材仍在上传，请上传完成后再更新。');
+}
+
+async function saveTasks(failure: string): Promise<void> {
+  if (!authState.authenticated) return;
+  if (!persistTaskList()) throw new Failure(failure);
+  await flushTaskPersistence();
+}
+
+async function saveDraft(): Promise<void> {
+  const scope = state.projectEditorScope;
+  if (scope?.owner && scope.projectId) {
+    clearTimeout(state.projectEditorSaveTimer ?? undefined);
+    state.projectEditorSaveTimer = null;
+    saveProjectEditorDraft();
+    await state.projectDraftWrites;
+  } else if (editor()?.textContent?.trim() || state.images.length || state.referenceMedia.length)
+    throw new Failure('视频草稿尚未保存到项目，请先保存内容再更新。');
+}
+
+async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
+  refuseWhileBusy();
+  if (discardUnsaved) {
+    await saveTasks('任务记录未能保存，请稍后重试。');
+    await Promise.resolve(state.projectDraftWrites).catch(() => undefined);
+    return true;
+  }
+  if (!QUIET_VIEWS.has(document.body.dataset.studioView ?? ''))
+    throw new Failure('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');
+  await saveDraft();
+  await saveTasks('任务记录未能保存，请保留当前窗口并稍后重试。');
+  return true;
+}
+
+export const answerRestarts = (): void => void onRestart(mayRestart);
