@@ -1,0 +1,23 @@
+// The first thing that a page of a project does, before any script of its feature: these look for what is published here.
+import { publish } from '../../../rules/globals.ts';
+import { installLibraryClient } from '../library-client.ts';
+import { ProjectContext } from './context.ts';
+import { mountProjectViews } from './views.ts';
+
+let context: ProjectContext | null = null;
+
+/** Publishes the library client and the project context. The views follow once the page's document stands. */
+export function installProjects(): void {
+  installLibraryClient();
+  if (window.DaveduProjects) return;
+  context = new ProjectContext();
+  publish('DaveduProjects', context.published());
+  context.listen();
+  if (document.readyState === 'complete') mountProjects();
+  else document.addEventListener('DOMContentLoaded', mountProjects, { once: true });
+}
+
+/** For a page that draws its own markup and shows one of these views at once. */
+export function mountProjects(): void {
+  if (context) mountProjectViews(context);
+}
