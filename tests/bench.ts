@@ -1,0 +1,50 @@
+// Runs the measurements in tests/bench: each file has a default export that takes the two sides and gives lines of the table.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { openTrack, type Track } from './bench-track.ts';
+
+export interface Line {
+  name: string;
+  /** What is compared with the aim, usually the program's figure against the bare browser's. */
+  value: number;
+  /** "≤ 1.3" or "≥ 0.9". */
+  aim: string;
+  unit?: string;
+  /** The two figures behind a ratio, for the reader. */
+  detail?: string;
+}
+
+export type Measurement = (track: Track) => Promise<Line[]>;
+
+const meets = ({ value, aim }: Line) => {
+  const limit = Number(aim.slice(1));
+  return aim.startsWith('≤') ? value <= limit : value >= limit;
+};
+
+const folder = join(import.meta.dirname, 'bench');
+const wanted = process.argv.slice(2);
+const files = readdirSync(folder).filter(file => !wanted.length || wanted.includes(file.replace(/\.ts$/, '')));
+
+const track = await openTrack();
+const lines: Line[] = [];
+try {
+  for (const file of files.sort()) {
+    const { default: measure } = (await import(pathToFileURL(join(folder, file)).href)) as { default: Measurement };
+    lines.push(...(await measure(track)));
+  }
+} finally {
+  await track.close();
+}
+
+const width = Math.max(...lines.map(line => line.name.length));
+for (const line of lines) {
+  const value = `${line.value}${line.unit ? ` ${line.unit}` : ''}`;
+  console.log(
+    `${meets(line) ? '✓' : '✗'} ${line.name.padEnd(width)}  ${value.padStart(10)}  ${line.aim.padEnd(8)}  ${line.detail ?? ''}`,
+  );
+}
+console.log(
+  JSON.stringify({ results: lines.map(line => ({ name: line.name, value: line.value, aim: line.aim, ok: meets(line) })) }),
+);
+process.exit();
