@@ -4,9 +4,9 @@
  */
 import { resourceOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
-import { isObject, type JsonObject, objectOf, own, stringOf } from '../rules/records.ts';
+import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
-import { dto, inLibrary, isSkillText } from './asset.ts';
+import { dto, inLibrary, isSkillText, type LibraryAsset } from './asset.ts';
 import { content, versionOf } from './content.ts';
 import { type AssetInput, type LibraryInfo, type MediaLibrary, pair } from './media-library.ts';
 import { versionsOf } from './commit.ts';
@@ -64,12 +64,21 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
     : [];
   const { nextOffset } = cloud;
   library.assertOwner(owner);
-  return done({
-    ok: true,
-    assets: [...here.map(dto), ...elsewhere],
-    cloudWarning,
-    ...(nextOffset !== undefined && { nextOffset }),
-  });
+  const texts = [...here.map(pageText), ...elsewhere.map(asset => Buffer.from(JSON.stringify(asset)))];
+  const end = JSON.stringify({ cloudWarning, ...(nextOffset !== undefined && { nextOffset }) });
+  const parts = texts.flatMap((text, index) => (index ? [comma, text] : [text]));
+  const body = Buffer.concat([Buffer.from('{"ok":true,"assets":['), ...parts, Buffer.from(`],${end.slice(1)}`)]);
+  return new Response(body, { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
+}
+
+const comma = Buffer.from(',');
+
+/** Assets in a catalog never change, so each is put into words once, not with every look at the library. */
+const pageTexts = new WeakMap<object, Buffer>();
+function pageText(asset: Readonly<LibraryAsset>): Buffer {
+  const text = pageTexts.get(asset) ?? Buffer.from(JSON.stringify(dto(asset)));
+  pageTexts.set(asset, text);
+  return text;
 }
 
 /** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
@@ -118,11 +127,10 @@ async function note(library: MediaLibrary, request: Request, owner: string, id: 
         return done({ ok: true, asset: dto(asset), duplicate: true });
       throw refused('备注已被更新，请取消后刷新，再重新编辑', 409);
     }
-    asset.skillNote = note;
-    asset.skillNoteVersion = current + 1;
-    asset.skillNoteUpdatedAt = new Date().toISOString();
+    const noted = { ...asset, skillNote: note, skillNoteVersion: current + 1, skillNoteUpdatedAt: new Date().toISOString() };
+    setOwn(catalog.assets, id, noted);
     await library.writeCatalog(owner, catalog);
-    return done({ ok: true, asset: dto(asset) });
+    return done({ ok: true, asset: dto(noted) });
   });
 }
 

@@ -4,7 +4,7 @@
  */
 import { lstat } from 'node:fs/promises';
 import { Failure, messageOf } from '../rules/failure.ts';
-import { isObject, objectOf, own } from '../rules/records.ts';
+import { isObject, objectOf, own, setOwn } from '../rules/records.ts';
 import type { LibraryAsset } from './asset.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
@@ -73,7 +73,7 @@ export async function removeAssets(
     const removed = new Set(catalog.removed);
     for (const id of chosen) {
       const asset = own(catalog.assets, id);
-      if (asset) asset.inLibrary = false;
+      if (asset) setOwn(catalog.assets, id, { ...asset, inLibrary: false });
       else removed.add(id);
     }
     if (removed.size) catalog.removed = [...removed];

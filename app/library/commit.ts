@@ -75,9 +75,10 @@ function isReplay(input: AssetInput, stored: LibraryAsset): boolean {
 async function repeat(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, input: AssetInput) {
   if (input.inLibrary === true && !inLibrary(asset)) {
     if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);
-    asset.inLibrary = true;
-    asset.reviewState = 'kept';
+    const kept: LibraryAsset = { ...asset, inLibrary: true, reviewState: 'kept' };
+    setOwn(catalog.assets, asset.id, kept);
     await library.writeCatalog(owner, catalog);
+    return repeated(kept);
   }
   return repeated(asset);
 }

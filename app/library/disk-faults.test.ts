@@ -27,18 +27,22 @@ const disk = vi.hoisted(() => {
   const fills = /^(?:open|write|writeFile|mkdir|link|copyFile|cp)$/;
   let calls = 0;
   let at = 0;
+  let struck = false;
   let fault: 'stop' | 'full' | '' = '';
   const before = (name: string) => {
     if (changes.test(name)) calls++;
-    if (fault === 'stop' && calls >= at) throw new Error('Stopped');
-    if (fault === 'full' && fills.test(name) && calls === at) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
+    if (!fault || calls < at) return;
+    struck ||= fault === 'stop' || (calls === at && fills.test(name));
+    if (fault === 'stop') throw new Error('Stopped');
+    if (calls === at && fills.test(name)) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' });
   };
   return {
     arm(kind: typeof fault, call: number) {
-      [calls, at, fault] = [0, call, kind];
+      [calls, at, fault, struck] = [0, call, kind, false];
     },
     /** Whether the fault lay beyond the last call. */
     passed: () => calls < at,
+    struck: () => struck,
     before,
   };
 });
@@ -163,7 +167,9 @@ test.each(Object.entries(works))('%s', async (_name, work) => {
         error => error as Error,
       );
       const beyond = disk.passed();
+      const struck = disk.struck();
       disk.arm('', 0);
+      if (!beyond && !struck) continue;
 
       const after = `${fault} at call ${call}`;
       if (fault === 'full')

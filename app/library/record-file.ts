@@ -58,23 +58,42 @@ export async function readRecord<T>(file: string, missing: T): Promise<T> {
   return parseRecord(bytes) as T;
 }
 
+export interface ParsedOnce<T> {
+  (file: string, read: () => Promise<T>): Promise<T>;
+  /** What was just written there needs no reading. */
+  keep(file: string, value: T): Promise<void>;
+}
+
 /**
  * One parsed copy for all who only read, until the file changes: whoever shows thousands of things must not parse thousands of
  * records thousands of times. What it gives may never be changed.
  */
-export function parsedOnce<T>(): (file: string, read: () => Promise<T>) => Promise<T> {
-  let kept: { stamp: string; value: T } | undefined;
-  return async (file, read) => {
+export function parsedOnce<T>(): ParsedOnce<T> {
+  let kept: { stamp: string; value: Promise<T> } | undefined;
+  const stampOf = async (file: string) => {
     const entry = await stat(file, { bigint: true }).catch(() => null);
-    if (!entry) return read();
-    // Taken before reading: what is read may be newer than its stamp, never older.
-    const stamp = [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
-    if (kept?.stamp === stamp) return kept.value;
-    const value = await read();
-    // A file that changed a moment ago may change again within the same tick of the disk's clock.
-    kept = Date.now() - Number(entry.ctimeMs) > 50 ? { stamp, value } : undefined;
-    return value;
+    const stamp = entry && [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
+    return { stamp, age: entry ? Date.now() - Number(entry.ctimeMs) : 0 };
   };
+  const parsed = async (file: string, read: () => Promise<T>) => {
+    // Taken before reading: what is read may be newer than its stamp, never older.
+    const { stamp, age } = await stampOf(file);
+    if (!stamp) return read();
+    if (kept?.stamp === stamp) return kept.value;
+    const mine = { stamp, value: read() };
+    kept = mine;
+    const drop = () => {
+      if (kept === mine) kept = undefined;
+    };
+    // A file that changed a moment ago may change again within the same tick of the disk's clock.
+    mine.value.then(age > 50 ? () => {} : drop, drop);
+    return mine.value;
+  };
+  const keep = async (file: string, value: T) => {
+    const { stamp } = await stampOf(file);
+    kept = stamp ? { stamp, value: Promise.resolve(value) } : undefined;
+  };
+  return Object.assign(parsed, { keep });
 }
 
 /** For settings that may be lost without harm: a damaged file counts as a missing one. */
@@ -111,21 +130,48 @@ export interface WriteOptions {
   before?: () => Promise<void>;
 }
 
-export async function writeBytes(file: string, content: Uint8Array | string, options: WriteOptions = {}): Promise<void> {
-  const bytes =
-    typeof content === 'string' ? Buffer.from(content) : Buffer.from(content.buffer, content.byteOffset, content.byteLength);
+/** A large record comes in pieces, made anew for each pass, so that writing it holds nobody up. */
+export type Content = Uint8Array | string | (() => Iterable<Uint8Array>);
+
+const piecesOf = (content: Content): (() => Iterable<Uint8Array>) => {
+  if (typeof content === 'function') return content;
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content;
+  return () => [bytes];
+};
+
+async function writePieces(file: string, pieces: Iterable<Uint8Array>, mode?: number): Promise<void> {
+  const handle = await open(file, 'wx', mode);
+  try {
+    for (const piece of pieces) await handle.writeFile(piece);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+async function holds(file: string, pieces: Iterable<Uint8Array>): Promise<boolean> {
+  const handle = await open(file, 'r');
+  try {
+    let at = 0;
+    for (const piece of pieces) {
+      const { bytesRead, buffer } = await handle.read(Buffer.allocUnsafe(piece.length), 0, piece.length, at);
+      if (bytesRead !== piece.length || buffer.compare(piece)) return false;
+      at += bytesRead;
+    }
+    return (await handle.stat()).size === at;
+  } finally {
+    await handle.close();
+  }
+}
+
+export async function writeBytes(file: string, content: Content, options: WriteOptions = {}): Promise<void> {
+  const pieces = piecesOf(content);
   const folder = dirname(file);
   const temporary = `${file}.${randomUUID()}.tmp`;
   await mkdir(folder, { recursive: true });
   try {
-    const handle = await open(temporary, 'wx', options.mode);
-    try {
-      await handle.writeFile(bytes);
-      await handle.sync();
-    } finally {
-      await handle.close();
-    }
-    if (options.verify !== false && !bytes.equals(await readFile(temporary))) {
+    await writePieces(temporary, pieces(), options.mode);
+    if (options.verify !== false && !(await holds(temporary, pieces()))) {
       throw Object.assign(new Error('本地记录写入校验失败，原文件已保留'), { code: 'local_index_write_verification_failed' });
     }
     await options.before?.();

@@ -130,3 +130,22 @@ test('a failed change does not hold up the next', async () => {
   expect(order).toEqual(['first', 'second']);
   await atomicText(join(folder, 'note.txt'), 'x');
 });
+
+test('a save writes the catalog as if it wrote all of it', async () => {
+  const asset = (id: string, more = {}) => ({ id, relative: '', name: '猫 "}\n    }', versions: [{ id }], ...more });
+  const first = { version: 1 as const, projects: {}, assets: JSON.parse('{"__proto__":{"id":"__proto__"}}'), removed: ['x'] };
+  for (let n = 0; n < 40; n++) first.assets[`a${n}`] = asset(`a${n}`, { prompt: '长'.repeat(20_000) });
+  await storage.writeCatalog(owner, first);
+  const text = () => readFile(storage.indexPath(owner), 'utf8');
+  expect(await text()).toBe(JSON.stringify(first, null, 2));
+
+  await new Promise(done => setTimeout(done, 60));
+  const again = new LibraryStorage({ root: storage.root, configFile: storage.configFile, getOwner: () => owner });
+  const catalog = await again.catalog(owner);
+  expect(() => Object.assign(catalog.assets['a1'] ?? {}, { name: 'changed in place' })).toThrow();
+  const changed: typeof first.assets = { ...catalog.assets, a1: asset('a1'), a99: asset('a99') };
+  delete changed.a2;
+  await again.writeCatalog(owner, { ...catalog, assets: changed });
+  expect(await text()).toBe(JSON.stringify({ ...first, assets: changed }, null, 2));
+  expect((await again.snapshot(owner)).assets['a1']).toEqual(asset('a1'));
+});

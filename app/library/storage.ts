@@ -8,9 +8,10 @@ import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as 
 import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
-import { isId, isObject, objectOf, own } from '../rules/records.ts';
+import { isId, objectOf, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, preserveJournalSnapshots } from './journal-backups.ts';
-import { isMissing, LocalIndexFailure, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
+import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
+import { isMissing, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
 
 /** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
@@ -58,7 +59,7 @@ export interface StoredAsset extends StoredVersion {
 export interface LibraryCatalog<Asset extends StoredAsset = StoredAsset> {
   version: 1;
   projects: Record<string, CatalogProject>;
-  assets: Record<string, Asset>;
+  assets: Record<string, Readonly<Asset>>;
   removed?: string[];
 }
 
@@ -134,22 +135,26 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return join(this.accountRoot(owner), '项目与草稿.json');
   }
 
-  /** The catalog as it stands on disk: a fresh copy each time, to be changed and written back inside `exclusive`. */
+  /**
+   * The catalog, to be changed and written back inside `exclusive`. Its assets are shared with all readers: replace one, never
+   * change it.
+   */
   async catalog(owner: string): Promise<LibraryCatalog<Asset>> {
-    const found = await readRecord<Partial<LibraryCatalog<Asset>>>(this.indexPath(owner), {});
-    const whole = isObject(found) && [found.projects, found.assets].every(part => part === undefined || isObject(part));
-    if (!whole) throw new LocalIndexFailure('invalid_json', new Error('Invalid catalog structure'));
-    return { ...found, version: 1, projects: found.projects ?? {}, assets: found.assets ?? {} };
+    return copyOf(await this.snapshot(owner));
+  }
+
+  /** The catalog for those who only read. */
+  snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
+    const file = this.indexPath(owner);
+    return this.parsed(file, () => readCatalog<Asset>(file));
   }
 
   async writeCatalog(owner: string, catalog: LibraryCatalog<Asset>): Promise<void> {
     this.assertOwner(owner);
-    await atomicJson(this.indexPath(owner), catalog);
-  }
-
-  /** The catalog for those who only read. Never change it. */
-  snapshot(owner: string): Promise<Readonly<LibraryCatalog<Asset>>> {
-    return this.parsed(this.indexPath(owner), () => this.catalog(owner));
+    const file = this.indexPath(owner);
+    const written = copyOf(catalog);
+    await writeBytes(file, catalogPieces(written));
+    await this.parsed.keep(file, written);
   }
 
   assertOwner(owner: string): void {

@@ -88,7 +88,7 @@ const keep = ({ library }: LocalResults, owner: string, ids: readonly string[]):
       const asset = own(catalog.assets, id);
       if (!asset) throw refused('文件已变化，请刷新列表');
       if (asset.kind !== 'prompt') await storedFile(library, owner, asset, asset.version, catalog);
-      Object.assign(asset, { inLibrary: true, reviewState: 'kept' });
+      setOwn(catalog.assets, id, { ...asset, inLibrary: true, reviewState: 'kept' });
     }
     await library.writeCatalog(owner, catalog);
     return done;
