@@ -19,6 +19,7 @@ import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { MediaLibrary } from './media-library.ts';
 import { LocalProjects } from './projects.ts';
+import { atomicJson } from './storage.ts';
 import { film, picture, testCloud } from './test-media.ts';
 
 /** What happens at the n-th call that changes the disk. After a stop every call fails: nobody is left to clean up. */
@@ -29,7 +30,9 @@ const disk = vi.hoisted(() => {
   let at = 0;
   let struck = false;
   let fault: 'stop' | 'full' | '' = '';
+  let busy = 0;
   const before = (name: string) => {
+    if (name === 'rename' && busy-- > 0) throw Object.assign(new Error('Busy'), { code: 'EBUSY' });
     if (changes.test(name)) calls++;
     if (!fault || calls < at) return;
     struck ||= fault === 'stop' || (calls === at && fills.test(name));
@@ -43,6 +46,10 @@ const disk = vi.hoisted(() => {
     /** Whether the fault lay beyond the last call. */
     passed: () => calls < at,
     struck: () => struck,
+    /** Another program holds a file for the next so many tries to replace it. */
+    hold: (times: number) => {
+      busy = times;
+    },
     before,
   };
 });
@@ -187,4 +194,15 @@ test.each(Object.entries(works))('%s', async (_name, work) => {
         break;
       }
     }
+});
+
+test('a record that another program holds is replaced a little later, or stays', async () => {
+  const file = join(base, 'record.json');
+  await atomicJson(file, 1);
+  disk.hold(4);
+  await atomicJson(file, 2);
+  disk.hold(8);
+  await expect(atomicJson(file, 3)).rejects.toMatchObject({ code: 'EBUSY' });
+  expect(readFileSync(file, 'utf8')).toBe('2');
+  expect(readdirSync(base).filter(name => name.startsWith('record'))).toEqual(['record.json']);
 });
