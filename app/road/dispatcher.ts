@@ -10,7 +10,7 @@ import { pause } from '../rules/waits.ts';
 import type { AccountOwner } from './account-owner.ts';
 import { identifyRequest } from './device-id.ts';
 import type { ConnectionDiagnostics } from './diagnostics.ts';
-import type { Fetch } from './fetch.ts';
+import { adopt, type Fetch } from './fetch.ts';
 
 /** Answers a request itself, or gives nothing and lets it pass. */
 type Answer = (request: Request) => Promise<Response | null | undefined>;
@@ -122,7 +122,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
         { requiredVersion: updates.release?.version },
       );
     }
-    const request = updates.request(incoming);
+    const request = updates.request(adopt(incoming));
     // Taken before anything waits: a reply that comes after a change of account is not saved for the new one.
     const owner = accountOwner.getOwner();
     const reply = await options.videoDownloads.handle(request, await options.getAssetHandler()(request));

@@ -5,6 +5,12 @@ export type Fetch = (request: Request) => Promise<Response>;
 const originals = new WeakMap<Request, Request>();
 const stamped = new WeakSet<Request>();
 
+/** Says that nobody else will read this request again, so that layers may write into it instead of a copy. */
+export function adopt(request: Request): Request {
+  stamped.add(request);
+  return request;
+}
+
 export function copyRequest(request: Request, changes?: RequestInit): Request {
   const copy = new Request(request, changes);
   originals.set(copy, request);
@@ -12,8 +18,8 @@ export function copyRequest(request: Request, changes?: RequestInit): Request {
 }
 
 /**
- * Sets headers that hold for all of the way that is left; null removes one. Copying a request costs more than anything else a
- * layer does, so the first change copies and later ones write into that copy: nobody above holds it.
+ * Sets headers that hold for all of the way that is left; null removes one. Copying a request, above all one with a body, costs more
+ * than anything else a layer does: the first change copies, later ones write into that copy, since nobody above holds it.
  */
 export function stamp(request: Request, headers: Record<string, string | null>): Request {
   const changes = Object.entries(headers).filter(([name, value]) => request.headers.get(name) !== value);
