@@ -64,14 +64,38 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
     : [];
   const { nextOffset } = cloud;
   library.assertOwner(owner);
-  const texts = [...here.map(pageText), ...elsewhere.map(asset => Buffer.from(JSON.stringify(asset)))];
   const end = JSON.stringify({ cloudWarning, ...(nextOffset !== undefined && { nextOffset }) });
-  const parts = texts.flatMap((text, index) => (index ? [comma, text] : [text]));
-  const body = Buffer.concat([Buffer.from('{"ok":true,"assets":['), ...parts, Buffer.from(`],${end.slice(1)}`)]);
-  return new Response(body, { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
+  function* texts() {
+    yield '{"ok":true,"assets":[';
+    for (const [index, asset] of [...here, ...elsewhere].entries()) {
+      if (index) yield ',';
+      yield index < here.length ? pageText(here[index]!) : JSON.stringify(asset);
+    }
+    yield `],${end.slice(1)}`;
+  }
+  return new Response(inBlocks(texts()), { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
 }
 
-const comma = Buffer.from(',');
+const blockBytes = 64 * 1024;
+
+/** A long answer leaves block by block, and never lies in memory as a whole. */
+const inBlocks = (texts: Iterator<string | Buffer, void>): ReadableStream<Uint8Array> =>
+  new ReadableStream({
+    pull(sink) {
+      const parts: Buffer[] = [];
+      for (let size = 0; size < blockBytes; ) {
+        const next = texts.next();
+        if (next.done) {
+          if (parts.length) sink.enqueue(Buffer.concat(parts));
+          return sink.close();
+        }
+        const part = typeof next.value === 'string' ? Buffer.from(next.value) : next.value;
+        parts.push(part);
+        size += part.length;
+      }
+      sink.enqueue(Buffer.concat(parts));
+    },
+  });
 
 /** Assets in a catalog never change, so each is put into words once, not with every look at the library. */
 const pageTexts = new WeakMap<object, Buffer>();

@@ -3,7 +3,7 @@
  * keeps its text: a save encodes one asset and copies the others, piece by piece, and holds no request up meanwhile.
  */
 import { readFile } from 'node:fs/promises';
-import { isObject, own } from '../rules/records.ts';
+import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';
 import { isMissing, LocalIndexFailure, parseRecord, recordText } from './record-file.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
 
@@ -25,29 +25,55 @@ export function copyOf<Asset extends StoredAsset>(catalog: Readonly<LibraryCatal
 }
 
 const opening = '\n  "assets": {\n';
+const closing = '\n  }';
 const entryEnd = '\n    }';
+const groupBytes = 32_768;
 
-/** Finds each asset's text in a file of our own writing. Any doubt, and nothing is remembered. */
-function rememberTexts(bytes: Buffer, assets: Record<string, object>): void {
-  const start = bytes.indexOf(opening);
-  if (start < 0) return;
-  const found = new Map<string, Uint8Array>();
-  let at = start + opening.length;
-  for (;;) {
+/**
+ * Reads a file of our own writing in small groups of assets, which costs a fraction of parsing a text of many megabytes, and
+ * remembers each asset's text. Null for any other form.
+ */
+function readOwnForm(bytes: Buffer): JsonObject | null {
+  const start = bytes.indexOf(opening) + opening.length;
+  if (start < opening.length) return null;
+  const assets: Record<string, object> = {};
+  let group: [id: string, text: Uint8Array][] = [];
+  let first = start;
+  for (let at = start; ; ) {
     const colon = bytes.indexOf('": {\n', at);
     const end = bytes.indexOf(entryEnd, colon) + entryEnd.length;
-    if (colon < 0 || end < colon || bytes.toString('latin1', at, at + 5) !== '    "') return;
-    const id = bytes.toString('latin1', at + 5, colon);
-    if (!own(assets, id) || found.has(id)) return;
-    found.set(id, bytes.subarray(colon + 3, end));
-    if (bytes.toString('latin1', end, end + 2) !== ',\n') {
-      at = end;
-      break;
+    if (colon < 0 || end < colon) return null;
+    group.push([bytes.toString('latin1', at + 5, colon), bytes.subarray(colon + 3, end)]);
+    const last = bytes.toString('latin1', end, end + 2) !== ',\n';
+    if (last || end - first > groupBytes) {
+      const found = JSON.parse(`{${bytes.toString('utf8', first, end)}}`) as Record<string, object>;
+      if (Object.keys(found).length !== group.length) return null;
+      for (const [id, text] of group) {
+        const asset = own(found, id);
+        if (!asset || own(assets, id)) return null;
+        texts.set(asset, text);
+        setOwn(assets, id, asset);
+      }
+      group = [];
+      first = end + 2;
     }
     at = end + 2;
+    if (!last) continue;
+    // What is left must be a whole record around an empty list: then all the parts together are the file.
+    const rest = objectOf(JSON.parse(`${bytes.toString('utf8', 0, start - 2)}{${bytes.toString('utf8', end + 1)}`));
+    const whole = bytes.toString('latin1', end, end + closing.length) === closing;
+    return whole && isObject(rest['assets']) && !Object.keys(rest['assets']).length ? { ...rest, assets } : null;
   }
-  if (bytes.toString('latin1', at, at + 4) !== '\n  }' || found.size !== Object.keys(assets).length) return;
-  for (const [id, text] of found) texts.set(assets[id] as object, text);
+}
+
+function parse(bytes: Buffer): unknown {
+  try {
+    const found = readOwnForm(bytes);
+    if (found) return found;
+  } catch {
+    // Edited by hand, or damaged: the usual way tells.
+  }
+  return parseRecord(bytes);
 }
 
 export async function readCatalog<Asset extends StoredAsset>(file: string): Promise<LibraryCatalog<Asset>> {
@@ -56,11 +82,10 @@ export async function readCatalog<Asset extends StoredAsset>(file: string): Prom
     throw new LocalIndexFailure('read_failed', error);
   });
   if (!bytes) return { version: 1, projects: {}, assets: {} };
-  const found = parseRecord(bytes) as Partial<LibraryCatalog<Asset>>;
+  const found = parse(bytes) as Partial<LibraryCatalog<Asset>>;
   const whole = isObject(found) && [found.projects, found.assets].every(part => part === undefined || isObject(part));
   if (!whole) throw new LocalIndexFailure('invalid_json', new Error('Invalid catalog structure'));
   const { projects = {}, assets = {} } = found;
-  rememberTexts(bytes, assets);
   Object.values(assets).forEach(frozen);
   return { ...found, version: 1, projects, assets };
 }
@@ -94,6 +119,6 @@ export const catalogPieces = (catalog: LibraryCatalog): (() => Iterable<Uint8Arr
       parts = [];
       size = 0;
     }
-    parts.push(Buffer.from((ids.length ? '\n  }' : '') + tail.join(empty)));
+    parts.push(Buffer.from((ids.length ? closing : '') + tail.join(empty)));
     yield Buffer.concat(parts);
   };
