@@ -64,6 +64,8 @@ async function buildMain() {
     packages: 'external',
     entryPoints: { main: join(root, 'app/main.ts') },
     outdir: out,
+    // What is imported later is loaded later: the browser shall start before anything it doesn't need.
+    splitting: true,
   });
   await cp(join(root, 'app/config.json'), join(out, 'config.json'));
   await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));

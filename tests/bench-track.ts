@@ -34,9 +34,9 @@ export interface Side {
 }
 
 export interface Track {
-  /** Starts the program. The window is there when this resolves, its page may still be loading. */
+  /** Starts the program, and waits until its page has loaded. */
   openProgram(): Promise<Side>;
-  /** Starts the browser alone. */
+  /** The same with the browser alone. */
   openBare(): Promise<Side>;
   close(): Promise<void>;
 }
@@ -131,7 +131,7 @@ export async function openTrack(): Promise<Track> {
 
   const side = async (child: ChildProcess, startedAt: number, profile: string): Promise<Side> => {
     const page = await attach(profile, origin);
-    return {
+    const opened: Side = {
       startedAt,
       process: child,
       async run(work, ...args) {
@@ -155,6 +155,11 @@ export async function openTrack(): Promise<Track> {
         rmSync(join(profile, 'DevToolsActivePort'), { force: true });
       },
     };
+    // Until the page is whole it may still be replaced, and a call with it.
+    while (!(await opened.run(() => location.protocol === 'https:' && document.readyState === 'complete').catch(() => false))) {
+      await pause(20);
+    }
+    return opened;
   };
 
   return {

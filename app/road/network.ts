@@ -1,6 +1,6 @@
 /** The outermost end of the road: the real network, or a simulated cloud that lives in this process. */
 import { lookup } from 'node:dns/promises';
-import { Agent, type Dispatcher, ProxyAgent } from 'undici';
+import type { Agent, Dispatcher, ProxyAgent } from 'undici';
 import type { ConnectionChoice } from './connection-mode.ts';
 import type { Fetch } from './fetch.ts';
 import { systemProxy } from './system-proxy.ts';
@@ -31,11 +31,19 @@ const agentOptions = (ca: NetworkOptions['ca']): Agent.Options => ({
 });
 
 export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions = {}): Network {
-  const direct = new Agent(agentOptions(ca));
+  let loading: Promise<{ direct: Dispatcher; ProxyAgent: typeof ProxyAgent }> | undefined;
+  const client = () => {
+    loading ??= import('undici').then(({ Agent, ProxyAgent }) => ({ ProxyAgent, direct: new Agent(agentOptions(ca)) }));
+    return loading;
+  };
+  // Loading it holds this process up for a moment. The browser has to start first, and is busy with that for much longer.
+  setTimeout(client, 250).unref();
   const proxies = new Map<string, Dispatcher>();
   let mode: ConnectionChoice = 'system';
 
-  const through = (rule: string): Dispatcher => {
+  const through = async (rule: string): Promise<Dispatcher> => {
+    const { direct, ProxyAgent } = await client();
+    if (rule === 'DIRECT') return direct;
     let agent = proxies.get(rule);
     if (!agent) {
       const [kind, place] = rule.split(' ');
@@ -51,12 +59,12 @@ export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions =
   return {
     exchange: createWire(async url => {
       const rule = await resolveProxy(url.href);
-      return rule === 'DIRECT' ? { dispatcher: direct, throughProxy: false } : { dispatcher: through(rule), throughProxy: true };
+      return { dispatcher: await through(rule), throughProxy: rule !== 'DIRECT' };
     }),
     setProxy: choice => void (mode = choice),
     resolveProxy,
     resolveHost: host => lookup(host),
-    close: async () => void (await Promise.all([direct, ...proxies.values()].map(agent => agent.destroy()))),
+    close: async () => void (await Promise.all([(await client()).direct, ...proxies.values()].map(agent => agent.destroy()))),
   };
 }
 

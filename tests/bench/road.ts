@@ -24,7 +24,7 @@ const small = (side: Side, times: number) =>
 const stream = (side: Side, bytes: number) =>
   side.run(async bytes => {
     const began = performance.now();
-    const reader = (await fetch(`/api/user/tasks/1/content?bytes=${bytes}`)).body!.getReader();
+    const reader = (await fetch(`/api/derodo/v1/videos/1/content?bytes=${bytes}`)).body!.getReader();
     let size = 0;
     for (let part = await reader.read(); !part.done; part = await reader.read()) size += part.value.length;
     if (size !== bytes) throw new Error(`Only ${size} of ${bytes} bytes came`);

@@ -1,21 +1,17 @@
 // From the start of the process to the first thing the user sees.
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Measurement } from '../bench.ts';
 import { median, round, type Side } from '../bench-track.ts';
 
 async function firstPaint(open: () => Promise<Side>): Promise<number> {
   const side = await open();
   try {
-    let painted = 0;
-    while (!painted) {
-      await pause(20);
-      // A page that is just being replaced can't answer.
-      const asked = side.run(() => {
+    const painted = await side.run(async () => {
+      for (;;) {
         const [paint] = performance.getEntriesByName('first-contentful-paint');
-        return paint ? performance.timeOrigin + paint.startTime : 0;
-      });
-      painted = await asked.catch(() => 0);
-    }
+        if (paint) return performance.timeOrigin + paint.startTime;
+        await new Promise(done => setTimeout(done, 10));
+      }
+    });
     return painted - side.startedAt;
   } finally {
     await side.close();
