@@ -183,11 +183,12 @@ export function bindWheelBoost(element: Element | null | undefined, factor = 1.6
     if (handledWheels.has(event) || event.ctrlKey || event.shiftKey || most <= 1 || !deltaY || !Number.isFinite(deltaY)) return;
     const unit =
       deltaMode === WheelEvent.DOM_DELTA_LINE ? LINE_PX : deltaMode === WheelEvent.DOM_DELTA_PAGE ? element.clientHeight : 1;
-    const to = Math.min(most, Math.max(0, element.scrollTop + deltaY * unit * factor));
-    if (to === element.scrollTop) return;
+    const before = element.scrollTop;
+    element.scrollTop = Math.min(most, Math.max(0, before + deltaY * unit * factor));
+    // What the browser made of it counts: the last position may be a fraction below the largest one.
+    if (element.scrollTop === before) return;
     event.preventDefault();
     handledWheels.add(event);
-    element.scrollTop = to;
   };
   element.addEventListener('wheel', onWheel as EventListener, { passive: false });
 }

@@ -6,7 +6,6 @@ import { installDisclaimer } from '../kit/disclaimer.tsx';
 import { RozudovuMedia } from '../kit/media-compat.ts';
 import { installBackdrop } from '../kit/page-chrome.tsx';
 import { installRewardDevice } from '../kit/reward-device.ts';
-import { drawSignIn } from './account/dialog.tsx';
 import { publishInvitation } from './account/invitation.ts';
 import { followAdminChanges } from './admin-changes.ts';
 import { followAssetChanges } from './assets/helpers.ts';
@@ -39,7 +38,6 @@ answerRestarts();
 answerPageUpdates();
 
 drawPage();
-drawSignIn();
 installBackdrop();
 installRewardDevice();
 installDisclaimer();

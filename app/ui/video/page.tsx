@@ -3,13 +3,14 @@
 import './page.css';
 import { render, type VNode } from 'preact';
 import { Icon } from '../kit/design/icon.tsx';
-import { SignInDialog } from './account/dialog.tsx';
+import { openPage } from '../kit/frame-client.ts';
+import { drawSignIn, openConfigModal, SignInDialog } from './account/dialog.tsx';
 import { Composer } from './composer/view.tsx';
 import { TaskPanel } from './list/list.tsx';
 import { PreviewDialog } from './player/player.tsx';
 import { AnnouncementButton, AnnouncementDialog } from './services/announcement.tsx';
 import { ContactDialog } from './services/contact.tsx';
-import { HomeView, ServicesView } from './services/entries.tsx';
+import { ClosedView, HomeView, ServicesView } from './services/entries.tsx';
 
 /** Balance and account lie over the right end of each view's first line. */
 function AccountBar(): VNode {
@@ -28,10 +29,10 @@ function AccountBar(): VNode {
       <button type="button" class="btn quiet" id="rechargeEntryBtn" hidden>
         充值
       </button>
-      <button type="button" class="btn quiet" id="adminEntryBtn" hidden>
+      <button type="button" class="btn quiet" id="adminEntryBtn" hidden onClick={() => openPage('/admin')}>
         后台管理
       </button>
-      <button type="button" class="btn quiet" id="configBtn" aria-label="登录账号">
+      <button type="button" class="btn quiet" id="configBtn" aria-label="登录账号" onClick={openConfigModal}>
         <Icon name="circle-user-round" />
         <span id="studioAccountName" class="one-line">
           登录账号
@@ -51,9 +52,15 @@ function Page(): VNode {
         <Composer />
         <TaskPanel />
       </main>
-      <section id="studioModelsView" class="studio-view" hidden />
-      <section id="studioApiView" class="studio-view" hidden />
-      <section id="studioAssetsView" class="studio-view" hidden />
+      <ClosedView id="studioModelsView" title="模型/价格">
+        当前账号可用的模型和价格，在“生成视频”的模型列表里。
+      </ClosedView>
+      <ClosedView id="studioApiView" title="API 管理">
+        API 管理暂未开放。
+      </ClosedView>
+      <ClosedView id="studioAssetsView" title="资产库">
+        资产库暂未开放，已有素材不受影响。
+      </ClosedView>
       <SignInDialog />
       <PreviewDialog />
       <ContactDialog />
@@ -67,4 +74,5 @@ export function drawPage(): void {
   app.id = 'studioApp';
   render(<Page />, app);
   document.body.append(app);
+  drawSignIn();
 }

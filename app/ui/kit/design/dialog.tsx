@@ -148,16 +148,19 @@ export function openDialog(options: DialogOptions): OpenDialog {
 
 /** The close button in the dialog's corner. */
 export function DialogClose({
+  id,
   label = '关闭',
   onPress,
   disabled,
 }: {
+  id?: string;
   label?: string;
   onPress(): void;
   disabled?: boolean;
 }): VNode {
   return (
     <button
+      id={id}
       type="button"
       class="btn quiet only-icon s close"
       aria-label={label}

@@ -130,7 +130,9 @@ function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
         />
       </label>
       <div class="field" id="authEmailCodeField" hidden={!byMail}>
-        <label for="authEmailCodeInput">邮箱验证码</label>
+        <label for="authEmailCodeInput" class="label">
+          邮箱验证码
+        </label>
         <div class="row">
           <input
             class="input number"
@@ -200,7 +202,7 @@ function SignIn(): VNode {
       <p id="authDescription">{signed && mode === 'login' ? '账号信息已验证，可修改密码或退出登录。' : descriptions[mode]}</p>
       <ModeTabs mode={mode} />
       <Account />
-      <form id="authForm" noValidate onSubmit={event => void submitAuthFormEvent(event)}>
+      <form id="authForm" class={mode} noValidate onSubmit={event => void submitAuthFormEvent(event)}>
         <Fields mode={mode} signed={signed} />
         <p
           id="configMsg"

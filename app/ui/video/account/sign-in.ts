@@ -1,6 +1,6 @@
 // Signing in and out. A submission runs once at a time, and whatever its outcome is, the user is told what is certain: a
 // registration or a new password may have arrived although no answer came.
-import { messageOf } from '../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import { clear as clearMedia } from '../../kit/media-compat.ts';
 import { rewardDevice } from '../../kit/reward-device.ts';
@@ -12,7 +12,7 @@ import { loadDerodoModels } from '../models/catalog.ts';
 import { maybeShowAnnouncement } from '../services/announcement.tsx';
 import { closeModal } from '../services/page-hooks.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authState, type SignedInUser, state } from '../state.ts';
-import { flushTaskPersistence, taskStorageKey } from '../tasks/entries.ts';
+import { flushTaskPersistence, persistTaskList, taskStorageKey } from '../tasks/entries.ts';
 import { refreshCredits } from '../tasks/order.ts';
 import { switchTaskStateForAuth } from '../tasks/restore.ts';
 import { disclaimerRead, drawSignIn, openConfigModal, showConfigMsg, updateAuthUi } from './dialog.tsx';
@@ -202,10 +202,16 @@ async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
 
 // ---- Signing out
 
-/** Everything that was paid for is on disk before the account goes. */
-async function signOut(): Promise<void> {
+/** Everything that was paid for is on disk before the account goes. A list that couldn't be written is written anew. */
+async function keepTasks(): Promise<void> {
   const key = taskStorageKey();
-  if (key && state.taskStorageReadyKey === key) await flushTaskPersistence(key);
+  if (!key || state.taskStorageReadyKey !== key) return;
+  const stored = persistTaskList() && (await flushTaskPersistence(key).catch(() => false));
+  if (!stored) throw new Failure('任务记录未能保存，请稍后重试。');
+}
+
+async function signOut(): Promise<void> {
+  await keepTasks();
   await post('/auth/logout');
   authState.authenticated = false;
   authState.user = null;

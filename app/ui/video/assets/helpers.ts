@@ -63,6 +63,16 @@ export const isReferenceLibraryAsset = (asset: PageAsset | null | undefined): bo
 
 export const isAssetFile = (file: File | null | undefined): boolean => isImageFile(file) || isReferenceMediaFile(file);
 
+/** The bytes as an address that holds them all, for records that outlive the page. */
+export const blobToDataUrl = (data: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(data);
+  });
+export const fileToDataUrl = (file: File): Promise<string> => blobToDataUrl(file);
+
 // ---- The list in the key-value store
 
 /** What is stored of an asset: everything but what only this page's memory can hold. */

@@ -11,7 +11,7 @@ import { closeModal, openModal } from '../services/page-hooks.ts';
 export function PreviewDialog(): VNode {
   return (
     <dialog id="videoModal" class="dialog hidden preview" aria-label="视频预览">
-      <DialogClose label="关闭视频预览" onPress={closeVideoPreview} />
+      <DialogClose id="closeVideoModal" label="关闭视频预览" onPress={closeVideoPreview} />
       <div class="stage" />
     </dialog>
   );
