@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createChannels } from './bridges/channel.ts';
 import { createLocalFiles } from './bridges/local-files.ts';
+import { startDemo, watchPages } from './bridges/preview.ts';
 import { createDocumentReader } from './bridges/project-documents.ts';
 import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
@@ -24,6 +25,7 @@ import { createSessionNetworkFetch, installSessionPersistence } from './road/ses
 import { createVideoDelivery } from './road/video-delivery.ts';
 import { createWorkspaceLoader } from './road/workspace-loader.ts';
 import { messageOf } from './rules/failure.ts';
+import { isTrusted } from './shell/addresses.ts';
 import { keepAwake } from './shell/awake.ts';
 import { nativeDialogs } from './shell/dialogs.ts';
 import { checkOrigin, namesOf, readStart } from './shell/flavour.ts';
@@ -48,8 +50,6 @@ const given = readStart(process.argv, process.env);
 const demo = given.flavour === 'demo';
 const development = given.flavour !== 'release';
 const names = namesOf(given.flavour);
-/** What a simulated cloud made doesn't mix with real works. */
-const places = given.cloud ? namesOf('demo') : names;
 const withLibrary = !demo || given.localFirstDemo;
 const dialogs = nativeDialogs();
 
@@ -61,6 +61,10 @@ const app = createApp({
   userData: given.userData,
 });
 const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
+/** The demonstration always runs on a cloud of its own. */
+const simulated = given.cloud || (demo ? inUserData('experience') : '');
+/** What a simulated cloud made doesn't mix with real works. */
+const places = simulated ? namesOf('demo') : names;
 
 const leaving = createLeaving();
 let mainWindow: MainWindow | null = null;
@@ -82,14 +86,14 @@ const news: Record<string, unknown> = {};
 
 /** The network, or in builds that no user gets a simulated cloud in its place. */
 async function openNetwork(): Promise<Network> {
-  if (process.env.DAVEDU_PACKAGED !== '1' && given.cloud) {
-    if (given.cloud.startsWith('http://127.0.0.1:')) {
+  if (process.env.DAVEDU_PACKAGED !== '1' && simulated) {
+    if (simulated.startsWith('http://127.0.0.1:')) {
       const { remoteCloud } = await import('../cloud/remote.ts');
-      return simulatedNetwork(remoteCloud(given.cloud));
+      return simulatedNetwork(remoteCloud(simulated));
     }
     const [{ createCloud }, sample] = await Promise.all([import('../cloud/index.ts'), import('../cloud/sample.ts')]);
     Object.assign(news, { accounts: sample.sampleAccounts, password: sample.samplePassword });
-    return simulatedNetwork(createCloud({ folder: given.cloud, sampleWorks: true }).fetch);
+    return simulatedNetwork(createCloud({ folder: simulated, sampleWorks: true }).fetch);
   }
   return createNetwork();
 }
@@ -130,7 +134,7 @@ async function start(origin: string): Promise<void> {
     upstreamNetworkFetch: createVideoDelivery({
       origin,
       networkFetch: diagnostics.fetch,
-      ...(given.cloud && { directFetch: network.exchange }),
+      ...(simulated && { directFetch: network.exchange }),
     }),
   });
 
@@ -211,7 +215,11 @@ async function start(origin: string): Promise<void> {
 
   // The window.
   const shell = await opening;
-  shell.session.handle(request => gate.handle(request, dispatchRequest));
+  shell.session.handle(request => {
+    // The demonstration speaks with nobody outside.
+    if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
+    return gate.handle(request, dispatchRequest);
+  });
   const window = shell.window;
   mainWindow = window;
   const health = createRuntimeDiagnostics({ app, file: inUserData('diagnostics/runtime-health.json') });
@@ -253,7 +261,11 @@ async function start(origin: string): Promise<void> {
     getRoot: () => root,
     openExternal,
   });
-  channels.listen('desktop:refresh-preview', () => development && confirmRefresh());
+  if (development) {
+    watchPages(root, window, channels);
+    channels.listen('desktop:refresh-preview', confirmRefresh);
+    if (!demo) channels.listen('desktop:demo', startDemo);
+  }
 
   const sleepAgain = keepAwake('正在生成和保存作品');
   window.on('closed', () => {

@@ -1,0 +1,50 @@
+import { spawn } from 'node:child_process';
+import { watch } from 'node:fs';
+import type { Channels, DesktopWindow } from '../shell/types.ts';
+
+const restMs = 160;
+
+/** Puts a fresh copy of every style sheet beside the old one, in all frames; the old one goes when the new one has loaded. */
+const renewStyles = `() => {
+  const renew = view => {
+    for (const link of view.document.querySelectorAll('link[rel=stylesheet]')) {
+      const address = new URL(link.href);
+      address.searchParams.set('_dev', Date.now());
+      const copy = link.cloneNode();
+      copy.href = address.href;
+      copy.onload = () => link.remove();
+      copy.onerror = () => copy.remove();
+      link.after(copy);
+    }
+    for (const frame of view.document.querySelectorAll('iframe')) {
+      try { renew(frame.contentWindow); } catch {}
+    }
+  };
+  renew(window);
+}`;
+
+/** For development builds: what changes in the page folder shows in the window, or is at least announced there. */
+export function watchPages(root: string, window: DesktopWindow, channels: Pick<Channels, 'push'>): void {
+  let resting: NodeJS.Timeout | undefined;
+  const watcher = watch(root, { recursive: true }, (_event, file) => {
+    if (!file) return;
+    if (/\.(?:js|html)$/.test(file)) channels.push('desktop:preview-updated');
+    if (!file.endsWith('.css')) return;
+    clearTimeout(resting);
+    resting = setTimeout(() => window.run(renewStyles).catch(() => {}), restMs);
+  });
+  // A build replaces the folder as a whole; then the old one ends here, and the next start watches the new one.
+  watcher.on('error', () => {});
+  window.on('closed', () => {
+    clearTimeout(resting);
+    watcher.close();
+  });
+}
+
+/** A second program beside this one, on the simulated cloud. */
+export function startDemo(): void {
+  const env = { ...process.env, DAVEDU_DEV: '1', DAVEDU_DEMO: '1' };
+  const demo = spawn(process.execPath, process.argv.slice(1, 2), { env, detached: true, stdio: 'ignore', windowsHide: true });
+  demo.on('error', () => {});
+  demo.unref();
+}
