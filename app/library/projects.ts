@@ -114,22 +114,23 @@ export class LocalProjects {
     this.networkFetch = networkFetch;
   }
 
-  /** The records as they stand on disk: a fresh copy, to be changed and committed inside the write queue. */
+  /** The records as they stand on disk, to be changed and committed inside the write queue. A document is replaced, never changed. */
   async read(owner: string): Promise<{ file: string; data: ProjectRecords }> {
-    const file = this.library.projectsPath(owner);
-    const data = await this.step(owner, 'project_records_read', async () => {
-      const found = await readRecord<Partial<ProjectRecords>>(file, {});
-      const { projects = {}, documents = {}, removed = [] } = objectOf(found) as Partial<ProjectRecords>;
-      if (!isObject(found) || !isObject(projects) || !isObject(documents) || !Array.isArray(removed))
-        throw new LocalIndexFailure('invalid_json', new Error('Invalid project records'));
-      return { ...found, version: 1 as const, projects, documents, removed };
-    });
-    return { file, data };
+    const { projects, documents, removed, retiredProjects, ...more } = await this.snapshot(owner);
+    const data: ProjectRecords = {
+      ...more,
+      projects: structuredClone(projects),
+      documents: { ...documents },
+      removed: [...removed],
+      ...(retiredProjects && { retiredProjects: structuredClone(retiredProjects) }),
+    };
+    return { file: this.library.projectsPath(owner), data };
   }
 
   /** The same for those who only look something up, as every save and every poll does. Never change it. */
   snapshot(owner: string): Promise<Readonly<ProjectRecords>> {
-    return this.parsed(this.library.projectsPath(owner), async () => (await this.read(owner)).data);
+    const file = this.library.projectsPath(owner);
+    return this.step(owner, 'project_records_read', () => this.parsed(file, () => readRecords(file)));
   }
 
   /** Writes a project's folder, files and catalog entry, if one is named, and then the records. */
@@ -144,6 +145,7 @@ export class LocalProjects {
     const project = projectId === undefined ? undefined : own(data.projects, projectId);
     if (project) await writeProject(this.library, owner, project, own(data.documents, `${project.id}:draft`), location.parent);
     await this.step(owner, 'project_records_write', () => atomicJson(file, data));
+    await this.parsed.keep(file, data);
   }
 
   /** Inside the write queue, with the records as read there. */
@@ -318,6 +320,14 @@ export class LocalProjects {
     const { revision, mutationId, value } = document;
     return { project, revision, mutationId, value };
   }
+}
+
+async function readRecords(file: string): Promise<ProjectRecords> {
+  const found = await readRecord<Partial<ProjectRecords>>(file, {});
+  const { projects = {}, documents = {}, removed = [] } = objectOf(found) as Partial<ProjectRecords>;
+  if (!isObject(found) || !isObject(projects) || !isObject(documents) || !Array.isArray(removed))
+    throw new LocalIndexFailure('invalid_json', new Error('Invalid project records'));
+  return { ...found, version: 1, projects, documents, removed };
 }
 
 async function readBody(request: Request): Promise<JsonObject> {
