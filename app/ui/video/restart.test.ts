@@ -1,0 +1,61 @@
+import { beforeEach, expect, test } from 'vitest';
+import { answerRestarts } from './restart.ts';
+import { answerPageUpdates } from './services/page-hooks.ts';
+import { authState, state } from './state.ts';
+import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
+
+const task = (status: VideoTaskRecord['status']) => ({ status }) as VideoTaskRecord;
+const calm = { tasks: [], images: [], projectEditorScope: null, taskClearInFlight: false, projectEditorRestoring: false };
+
+beforeEach(() => {
+  Object.assign(state, calm);
+  Object.assign(authState, { authenticated: false, user: null });
+  document.body.innerHTML = '<div id="editor"> \n</div>';
+  document.body.dataset.studioView = 'generate';
+  answerRestarts();
+  answerPageUpdates();
+});
+
+const restart = (discardUnsaved = false) =>
+  window.DaveduUpdateRestartPage?.({ discardUnsaved }).catch(error => (error as Error).message);
+
+test.each([
+  [
+    'a task is being submitted',
+    () => void (state.tasks = [task('submitting')]),
+    '视频任务仍在准备或提交，请等待提交完成后再更新。',
+  ],
+  ['records are being cleared', () => void (state.taskClearInFlight = true), '视频任务记录正在清理或同步，请完成后再更新。'],
+  ['a draft is being read', () => void (state.projectEditorRestoring = true), '项目草稿正在读取，请读取完成后再更新。'],
+  [
+    'a reference is on its way',
+    () => void (state.images = [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem]),
+    '参考素材仍在上传，请上传完成后再更新。',
+  ],
+])('no restart while %s, not even a careless one', async (_case, change, text) => {
+  change();
+  expect(await restart(true)).toBe(text);
+});
+
+test('a restart saves or refuses, unless unsaved work may go', async () => {
+  expect(await restart()).toBe(true);
+  document.body.dataset.studioView = 'models';
+  expect(await restart()).toBe('请先保存当前设置，并返回项目首页或生成视频页面后再更新。');
+  document.body.dataset.studioView = 'generate';
+  (document.getElementById('editor') as HTMLElement).textContent = '雨夜';
+  expect([await restart(), await restart(true)]).toEqual(['视频草稿尚未保存到项目，请先保存内容再更新。', true]);
+
+  // The account's list was never read, so nothing says that it is whole.
+  Object.assign(authState, { authenticated: true, user: { username: 'lin', role: 'user' } });
+  expect(await restart(true)).toBe('任务记录未能保存，请稍后重试。');
+});
+
+test('the page is reloaded quietly only from its home, with nothing begun and nothing running', () => {
+  const idle = () => window.DaveduUiUpdatePage?.();
+  expect(idle()).toBe(false);
+  document.body.dataset.studioView = 'home';
+  state.tasks = [task('succeed'), task('submit_failed')];
+  expect(idle()).toBe(true);
+  state.tasks = [task('reconciliation_required')];
+  expect(idle()).toBe(false);
+});

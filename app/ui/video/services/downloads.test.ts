@@ -1,0 +1,66 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { state } from '../state.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import {
+  formatDownloadBytes,
+  manualDownloadKey,
+  normalizeVideoDownloadName,
+  safeDownloadErrorText,
+  videoDownloadUrl,
+} from './downloads.ts';
+
+const here = 'https://cloud.test';
+const task = {
+  taskNo: 12,
+  taskNoLabel: '#12 (3)',
+  time: new Date(2025, 2, 5).getTime(),
+  parentTaskId: 't/1',
+  channel: 'derodo',
+} as VideoTaskRecord;
+afterEach(() => {
+  state.tasks = [];
+  vi.unstubAllGlobals();
+});
+
+test('a film is named after the day and the number of its task', () => {
+  state.tasks = [task];
+  expect(normalizeVideoDownloadName('#12 (3)')).toBe('视频_20250305_12(3)');
+});
+
+test.each([
+  ['a task of the cloud', 'https://supplier.example/a.mp4', task, '/api/user/tasks/t%2F1/content?download=1&filename='],
+  [
+    'a saved film',
+    '/api/library/assets/a/content?version=2',
+    task,
+    '/api/library/assets/a/content?version=2&download=1&filename=',
+  ],
+  [
+    'a supplier',
+    'https://supplier.example/a.mp4',
+    undefined,
+    '/api/derodo-download?url=https%3A%2F%2Fsupplier.example%2Fa.mp4&filename=',
+  ],
+  [
+    'a relayed address',
+    '/api/derodo-download?url=https%3A%2F%2Fa.example%2F&inline=1',
+    undefined,
+    '/api/derodo-download?url=https%3A%2F%2Fa.example%2F&filename=',
+  ],
+])('the download address of %s', (_case, source, of, start) => {
+  expect(videoDownloadUrl(source, 1, of).startsWith(here + start)).toBe(true);
+});
+
+test('one file has one key, however it is asked for', () => {
+  const key = `${here}/api/user/tasks/7/content?a=1&b=2`;
+  expect(manualDownloadKey('/api/user/tasks/7/content?b=2&download=1&saveAs=1&a=1#t')).toBe(key);
+  expect(manualDownloadKey('http://')).toBe('');
+});
+
+test('what a failed download says holds neither markup nor addresses', () => {
+  expect(safeDownloadErrorText('<p>失败 https://a.example/secret?x=1</p>')).toBe('失败 [地址已隐藏]');
+});
+
+test('sizes are told in steps of 1024', () => {
+  expect([1023, 1536, 1024 ** 2, 1024 ** 3].map(formatDownloadBytes)).toEqual(['1023 B', '1.5 KB', '1.0 MB', '1.00 GB']);
+});
