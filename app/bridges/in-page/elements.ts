@@ -11,3 +11,14 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   made.append(...content);
   return made;
 }
+
+/** What has the focus, in whichever frame: giving it back to the frame alone would leave a field there without its caret. */
+export function focusedElement(): HTMLElement | null {
+  let focused = document.activeElement;
+  while (focused instanceof HTMLIFrameElement && focused.contentDocument?.activeElement) {
+    const inner = focused.contentDocument.activeElement;
+    if (inner === focused.contentDocument.body) break;
+    focused = inner;
+  }
+  return focused as HTMLElement | null;
+}

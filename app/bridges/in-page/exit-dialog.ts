@@ -6,7 +6,7 @@ import { onPush, send } from '../../shell/in-page/port.ts';
 import { tell } from '../../shell/in-page/guard.ts';
 import { shapesOf, svgElement } from '../../ui/kit/design/svg.ts';
 import { exitTexts } from '../exit-texts.ts';
-import { element } from './elements.ts';
+import { element, focusedElement } from './elements.ts';
 
 const icon = (file: string) => svgElement(shapesOf(file));
 
@@ -51,14 +51,14 @@ export function installExitDialog(): void {
   const dialog = element('dialog', { id: 'desktopExitModal', class: 'desktop-exit-modal', hidden: true }, card);
   document.body.append(dialog);
 
-  let focusedBefore: Element | null = null;
+  let focusedBefore: HTMLElement | null = null;
   const finish = (value: string) => {
     if (!dialog.open) return;
     dialog.close();
     dialog.hidden = true;
     document.documentElement.classList.remove('desktop-exit-open');
     removeEventListener('keydown', onEscape, true);
-    if (focusedBefore instanceof HTMLElement) focusedBefore.focus();
+    focusedBefore?.focus({ preventScroll: true });
     send('desktop:exit-response', value);
   };
   const onEscape = (event: KeyboardEvent) => {
@@ -79,7 +79,7 @@ export function installExitDialog(): void {
 
   onPush('desktop:exit-request', () => {
     if (!dialog.open) {
-      focusedBefore = document.activeElement;
+      focusedBefore = focusedElement();
       dialog.hidden = false;
       dialog.showModal();
       document.documentElement.classList.add('desktop-exit-open');

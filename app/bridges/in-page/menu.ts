@@ -4,7 +4,7 @@ import chevron from 'lucide-static/icons/chevron-right.svg';
 import { onPush, send } from '../../shell/in-page/port.ts';
 import type { MenuEntry } from '../../shell/messages.ts';
 import { shapesOf, svgElement } from '../../ui/kit/design/svg.ts';
-import { element } from './elements.ts';
+import { element, focusedElement } from './elements.ts';
 
 const icon = (file: string) => svgElement(shapesOf(file));
 const enabledRows = (menu: Element) =>
@@ -14,7 +14,7 @@ export function installMenu(button: HTMLElement): void {
   let close: (() => void) | null = null;
 
   const open = (entries: MenuEntry[]) => {
-    const focusedBefore = document.activeElement;
+    const focusedBefore = focusedElement();
     // Covers the window, frames included, so that a click anywhere else closes the menu and does nothing more.
     const cover = element('div', { class: 'desktop-menu-cover' });
     const choose = (path: number[]) => {
@@ -89,7 +89,7 @@ export function installMenu(button: HTMLElement): void {
       removeEventListener('keydown', onKey, true);
       removeEventListener('blur', leave);
       // The commands of the menu act on what had the focus: a field, perhaps in a frame.
-      if (focusedBefore instanceof HTMLElement) focusedBefore.focus();
+      focusedBefore?.focus({ preventScroll: true });
     };
     const leave = () => close?.();
     const onKey = (event: KeyboardEvent) => {
