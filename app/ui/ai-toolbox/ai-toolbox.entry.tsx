@@ -1,3 +1,5 @@
+import { installProjects } from '../kit/projects/index.ts';
 import { startToolbox } from './toolbox.tsx';
 
-startToolbox();
+installProjects();
+void startToolbox();

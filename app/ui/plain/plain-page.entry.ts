@@ -1,6 +1,7 @@
 import './plain-page.css';
 import { openPage } from '../kit/frame-client.ts';
 import { enterProject, readAccount } from '../kit/project-page.ts';
+import { installProjects } from '../kit/projects/index.ts';
 
 const query = new URLSearchParams(location.search);
 const project = query.get('project');
@@ -11,6 +12,7 @@ async function showProject(id: string): Promise<void> {
   if (owner) await enterProject(owner, id);
 }
 
+if (document.body.hasAttribute('data-project-page')) installProjects();
 if (project && document.body.hasAttribute('data-project-page')) {
   // Nothing on this page depends on it.
   showProject(project).catch(() => {});
