@@ -161,40 +161,45 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'the library moves': library => library.relocate(join(folder, 'disk')),
 };
 
-test.each(Object.entries(works))('%s', async (_name, work) => {
-  for (const fault of ['stop', 'full'] as const)
-    for (let call = 1; ; call++) {
-      rmSync(folder, { recursive: true, force: true });
-      cpSync(join(base, 'first'), folder, { recursive: true });
-      const library = start();
-      await library.init();
-      disk.arm(fault, call);
-      const failure = await work(library).then(
-        () => null,
-        error => error as Error,
-      );
-      const beyond = disk.passed();
-      const struck = disk.struck();
-      disk.arm('', 0);
-      if (!beyond && !struck) continue;
+// A few hundred runs each: how long that takes says nothing but how busy the machine is.
+test.each(Object.entries(works))(
+  '%s',
+  async (_name, work) => {
+    for (const fault of ['stop', 'full'] as const)
+      for (let call = 1; ; call++) {
+        rmSync(folder, { recursive: true, force: true });
+        cpSync(join(base, 'first'), folder, { recursive: true });
+        const library = start();
+        await library.init();
+        disk.arm(fault, call);
+        const failure = await work(library).then(
+          () => null,
+          error => error as Error,
+        );
+        const beyond = disk.passed();
+        const struck = disk.struck();
+        disk.arm('', 0);
+        if (!beyond && !struck) continue;
 
-      const after = `${fault} at call ${call}`;
-      if (fault === 'full')
-        expect(
-          files().filter(file => /\.(?:tmp|part)$/.test(file)),
-          after,
-        ).toEqual([]);
-      const restarted = await check(after);
-      if (failure) {
-        if (!existsSync(join(folder, 'disk'))) await work(restarted);
-        await check(`again after ${after}`);
+        const after = `${fault} at call ${call}`;
+        if (fault === 'full')
+          expect(
+            files().filter(file => /\.(?:tmp|part)$/.test(file)),
+            after,
+          ).toEqual([]);
+        const restarted = await check(after);
+        if (failure) {
+          if (!existsSync(join(folder, 'disk'))) await work(restarted);
+          await check(`again after ${after}`);
+        }
+        if (beyond) {
+          expect(failure, after).toBeNull();
+          break;
+        }
       }
-      if (beyond) {
-        expect(failure, after).toBeNull();
-        break;
-      }
-    }
-});
+  },
+  180_000,
+);
 
 test('a record that another program holds is replaced a little later, or stays', async () => {
   const file = join(base, 'record.json');
