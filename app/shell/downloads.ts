@@ -88,6 +88,8 @@ export function createDownload({ urlChain, name, reply: first, again }: Download
       began = true;
       try {
         if (cancelled) return 'cancelled';
+        // The page of an error is not the file.
+        if (!reply.ok) return 'interrupted';
         try {
           await write(path);
         } catch (error) {

@@ -7,7 +7,7 @@ import type { Channels, NativeDialogs } from './types.ts';
 import type { MainWindow } from './window.ts';
 
 export interface GuardOptions {
-  window: MainWindow;
+  window: Pick<MainWindow, 'on' | 'run' | 'url' | 'isResponsive' | 'minimize' | 'open' | 'reload' | 'toggleFullScreen' | 'zoom'>;
   origin: string;
   leaving: Leaving;
   channels: Channels;
@@ -76,6 +76,11 @@ export function installGuards(options: GuardOptions): () => void {
     return askingNatively;
   };
 
+  /** Whoever finds the box open already leaves the answer to the one who opened it. */
+  const native = () => {
+    if (!askingNatively) askNatively().then(respond);
+  };
+
   let confirmation: ReturnType<typeof setTimeout> | undefined;
   const requestClose = () => {
     if (leaving.exiting) return;
@@ -86,8 +91,7 @@ export function installGuards(options: GuardOptions): () => void {
       return;
     }
     leaving.closing = true;
-    const native = () => askNatively().then(respond);
-    if (!window.isResponsive()) return void native();
+    if (!window.isResponsive()) return native();
     // Pushed also when the dialog is open: only a page that still answers may be left to ask.
     channels.push('desktop:exit-request');
     clearTimeout(confirmation);
@@ -100,7 +104,7 @@ export function installGuards(options: GuardOptions): () => void {
 
   // Nobody can see the close button being pressed over a page that hangs, so its user is asked by himself.
   window.on('stuck', () => {
-    if (!leaving.exiting) askNatively().then(respond);
+    if (!leaving.exiting) native();
   });
 
   // The page's process was gone, so the browser closed the window without the guard.

@@ -1,0 +1,58 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { attachmentName, createDownload } from './downloads.ts';
+
+it.each([
+  ['attachment; filename="a.mp4"', 'a.mp4'],
+  ['attachment; filename="plain.mp4"; filename*=UTF-8\'\'%E8%A7%86%E9%A2%91.mp4', '视频.mp4'],
+  ["attachment; filename=b.mp4; filename*=UTF-8''%zz", 'b.mp4'],
+  [`attachment; filename="${Buffer.from('视频.mp4').toString('latin1')}"`, '视频.mp4'],
+  ['attachment; filename="caf\xe9.txt"', 'café.txt'],
+  ['attachment; filename="a \\"b\\".txt"', 'a "b".txt'],
+  ['attachment', ''],
+])('reads the name in %s', (header, name) => expect(attachmentName(header)).toBe(name));
+
+const url = 'https://cloud.test/file.bin';
+const target = () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'download-')), 'file.bin');
+  writeFileSync(path, '');
+  return path;
+};
+const failing = (first: string) => {
+  const parts = [first];
+  return new ReadableStream<Uint8Array>({
+    pull(controller) {
+      const part = parts.shift();
+      if (part) controller.enqueue(Buffer.from(part));
+      else controller.error(new Error('connection reset'));
+    },
+  });
+};
+
+it('asks again when nobody read while the folder was chosen, but never joins two replies', async () => {
+  const whole = () => new Response('whole file');
+  const late = createDownload({ urlChain: [url], reply: new Response(failing('')), again: async () => whole() });
+  const path = target();
+  expect(await late.save(path)).toBe('completed');
+  expect(readFileSync(path, 'utf8')).toBe('whole file');
+
+  const cut = createDownload({ urlChain: [url], reply: new Response(failing('half')), again: async () => whole() });
+  expect(await cut.save(target())).toBe('interrupted');
+  expect(cut.receivedBytes).toBe(4);
+});
+
+it('counts a reply that ends early, an error page and a cancelled file as what they are', async () => {
+  const short = new Response('abc', { headers: { 'Content-Length': '10' } });
+  expect(await createDownload({ urlChain: [url], reply: short }).save(target())).toBe('interrupted');
+  const refused = new Response('not found', { status: 404 });
+  expect(await createDownload({ urlChain: [url], reply: refused }).save(target())).toBe('interrupted');
+
+  const endless = new ReadableStream<Uint8Array>({ pull: async controller => controller.enqueue(new Uint8Array(10)) });
+  const download = createDownload({ urlChain: [url], reply: new Response(endless) });
+  const saving = download.save(target());
+  setTimeout(() => download.cancel(), 20);
+  expect(await saving).toBe('cancelled');
+  expect(await download.ended).toBe(false);
+});

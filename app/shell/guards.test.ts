@@ -1,0 +1,144 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { installGuards } from './guards.ts';
+import { createLeaving } from './leaving.ts';
+import { Signals } from './signals.ts';
+import type { MessageBox } from './types.ts';
+import type { InnerEvents } from './window.ts';
+
+const origin = 'https://cloud.test';
+const continueWork = 0;
+const exit = 2;
+
+function setUp(pressed: number | Error) {
+  const events = new Signals<InnerEvents>();
+  const listeners = new Map<string, (value: unknown) => void>();
+  const state = { url: `${origin}/`, responsive: true };
+  const asked: MessageBox[] = [];
+  const leaving = createLeaving();
+  const spies = {
+    minimize: vi.fn(),
+    open: vi.fn(async () => {}),
+    load: vi.fn(async () => {}),
+    quit: vi.fn(),
+    push: vi.fn(),
+    external: vi.fn(async () => {}),
+    run: vi.fn(async () => undefined),
+  };
+  installGuards({
+    window: {
+      on: (event, listener) => events.on(event, listener),
+      url: () => state.url,
+      isResponsive: () => state.responsive,
+      run: spies.run,
+      minimize: spies.minimize,
+      open: spies.open,
+      reload: async () => {},
+      toggleFullScreen: () => {},
+      zoom: () => {},
+    },
+    origin,
+    leaving,
+    channels: { handle: () => {}, listen: (channel, on) => void listeners.set(channel, on), push: spies.push },
+    dialogs: {
+      message: async box => {
+        asked.push(box);
+        if (pressed instanceof Error) throw pressed;
+        return pressed;
+      },
+      chooseFolder: async () => '',
+      chooseFile: async () => '',
+      saveFile: async () => '',
+    },
+    loadWorkspace: spies.load,
+    openExternal: spies.external,
+    confirmRefresh: async () => {},
+    popUpMenu: () => {},
+    download: async () => {},
+    quit: spies.quit,
+  });
+  return {
+    ...spies,
+    events,
+    state,
+    asked,
+    leaving,
+    respond: (answer: unknown) => listeners.get('desktop:exit-response')?.(answer),
+  };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+
+it('lets the page ask, and asks again after "继续创作"', async () => {
+  const { events, push, respond, leaving, quit, asked } = setUp(exit);
+  respond('exit');
+  expect(quit).not.toHaveBeenCalled();
+
+  for (let round = 1; round <= 2; round++) {
+    events.emit('close-request');
+    events.emit('message', { type: 'exit-shown' }, true);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(push).toHaveBeenCalledTimes(round);
+    respond('continue');
+    expect(leaving.closing).toBe(false);
+  }
+  expect(asked).toEqual([]);
+  events.emit('close-request');
+  respond('exit');
+  expect(leaving.exiting).toBe(true);
+  expect(quit).toHaveBeenCalledOnce();
+});
+
+it.each<[string, (test: ReturnType<typeof setUp>) => void]>([
+  ['hangs', ({ state }) => void (state.responsive = false)],
+  ['does not open its dialog in time', () => {}],
+  ['showed its dialog earlier and is silent now', ({ leaving }) => void (leaving.closing = true)],
+])('asks with a box of the system when the page %s', async (_how, prepare) => {
+  const test = setUp(exit);
+  prepare(test);
+  test.events.emit('close-request');
+  test.events.emit('close-request');
+  await vi.advanceTimersByTimeAsync(3100);
+  expect(test.asked).toHaveLength(1);
+  expect(test.asked[0]).toMatchObject({ title: '要退出Rezove DA 吗？', buttons: ['继续创作', '最小化', '退出软件'] });
+  expect(test.quit).toHaveBeenCalledOnce();
+});
+
+it('opens the window again when it was lost and work goes on, and ends where nothing can ask', async () => {
+  const going = setUp(continueWork);
+  going.state.url = `${origin}/image`;
+  going.events.emit('lost');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(going.open).toHaveBeenCalledOnce();
+  expect(going.load).toHaveBeenCalledWith(`${origin}/image`);
+  expect(going.quit).not.toHaveBeenCalled();
+
+  const mute = setUp(new Error('no dialogs here'));
+  mute.events.emit('lost');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(mute.quit).toHaveBeenCalledOnce();
+});
+
+it('returns from a raw document instead of asking', () => {
+  const { events, state, load, push } = setUp(exit);
+  state.url = `${origin}/api/user/tasks/t/content`;
+  events.emit('close-request');
+  expect(load).toHaveBeenCalledWith(`${origin}/`);
+  expect(push).not.toHaveBeenCalled();
+});
+
+it('stops loading a page that ends again and again', () => {
+  const { events, load } = setUp(exit);
+  for (let crash = 0; crash < 6; crash++) events.emit('gone', { reason: 'crashed', exitCode: 5 });
+  expect(load).toHaveBeenCalledTimes(3);
+});
+
+it.each([
+  ['https://elsewhere.test/', true, 'external'],
+  ['https://elsewhere.test/', false, 'nothing'],
+  [`${origin}/image`, true, 'load'],
+  [`${origin}/picture.png`, false, 'run'],
+] as const)('judges a navigation to %s (main frame: %s)', (url, main, outcome) => {
+  const test = setUp(exit);
+  test.events.emit('message', { type: 'navigate', url, main, reload: false }, main);
+  for (const way of ['external', 'load', 'run'] as const) expect(test[way]).toHaveBeenCalledTimes(way === outcome ? 1 : 0);
+});

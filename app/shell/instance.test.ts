@@ -1,0 +1,38 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { takeInstance } from './instance.ts';
+
+const folders = () => ({ userData: mkdtempSync(join(tmpdir(), 'instance-')), temp: tmpdir() });
+
+it('gives way to an instance that stays, and waits for one that leaves', async () => {
+  const places = folders();
+  let stays = true;
+  let told = 0;
+  const first = await takeInstance(places, () => {
+    told++;
+    return stays;
+  });
+  expect(first).not.toBeNull();
+  expect(await takeInstance(places, () => true)).toBeNull();
+  expect(told).toBe(1);
+
+  // Its end closes the line; until then the newcomer neither starts nor goes away.
+  stays = false;
+  const next = takeInstance(places, () => true);
+  await expect.poll(() => told).toBe(2);
+  expect(await Promise.race([next, new Promise(done => setTimeout(done, 100, 'waiting'))])).toBe('waiting');
+  first?.release();
+});
+
+it('takes the place that a killed instance left behind', async () => {
+  const places = folders();
+  const file = join(places.userData, 'instance.sock');
+  const server = createServer().listen(file);
+  await new Promise(done => server.once('listening', done));
+  server.close();
+  writeFileSync(file, '');
+  expect(await takeInstance(places, () => true)).not.toBeNull();
+});

@@ -1,0 +1,41 @@
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { openProtection } from './protection.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'protection-'));
+beforeAll(() => void vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', ''));
+
+it('keeps texts for this user alone, each under its own name', async () => {
+  const texts = await openProtection('Test', folder);
+  expect(texts.keptBy).toBe('file');
+  expect(await texts.write('first', '{"key":"价值"}')).toBe(true);
+  expect(await texts.write('second', 'other')).toBe(true);
+  expect(statSync(join(folder, 'protection.key')).mode & 0o077).toBe(0);
+
+  const again = await openProtection('Test', folder);
+  expect(await again.read('first')).toBe('{"key":"价值"}');
+  expect(await again.read('third')).toBe('');
+
+  const files = readdirSync(join(folder, 'protected')).map(name => join(folder, 'protected', name));
+  for (const file of files) {
+    expect(statSync(file).mode & 0o077).toBe(0);
+    expect(readFileSync(file, 'utf8')).not.toMatch(/first|key|other/);
+  }
+  // One entry's file in the place of another's is no answer.
+  const [one = '', two = ''] = files;
+  renameSync(one, two);
+  expect([await again.read('first'), await again.read('second')]).toEqual(['', '']);
+});
+
+it('refuses what was changed or sealed with another key', async () => {
+  const texts = await openProtection('Test', folder);
+  const sealed = texts.seal('session');
+  expect(texts.unseal(sealed)).toBe('session');
+  expect(sealed).not.toBe(texts.seal('session'));
+  expect(() => texts.unseal(sealed.slice(0, -4) + (sealed.endsWith('AAA=') ? 'BBB=' : 'AAA='))).toThrow();
+  rmSync(join(folder, 'protection.key'));
+  const other = await openProtection('Test', folder);
+  expect(() => other.unseal(sealed)).toThrow();
+});

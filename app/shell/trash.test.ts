@@ -1,0 +1,26 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { trash } from './trash.ts';
+
+it.runIf(process.platform === 'linux')(
+  'moves files of the same name side by side, and remembers where each came from',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'trash-'));
+    vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
+    const bin = join(folder, 'data/Trash');
+    for (const place of ['一', 'two %']) {
+      mkdirSync(join(folder, place));
+      writeFileSync(join(folder, place, 'clip.mp4'), place);
+      await trash(join(folder, place, 'clip.mp4'));
+      expect(existsSync(join(folder, place, 'clip.mp4'))).toBe(false);
+    }
+    expect(readdirSync(join(bin, 'files')).sort()).toEqual(['clip.2.mp4', 'clip.mp4']);
+    expect(readFileSync(join(bin, 'files/clip.2.mp4'), 'utf8')).toBe('two %');
+    const record = readFileSync(join(bin, 'info/clip.2.mp4.trashinfo'), 'utf8');
+    expect(decodeURIComponent(/^Path=(.*)$/m.exec(record)?.[1] ?? '')).toBe(join(folder, 'two %', 'clip.mp4'));
+    await expect(trash(join(folder, 'missing.mp4'))).rejects.toThrow();
+    expect(readdirSync(join(bin, 'info'))).toHaveLength(2);
+  },
+);
