@@ -4,7 +4,7 @@
  * a second time.
  */
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
+import { type FileHandle, lstat, mkdir, open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
@@ -253,8 +253,8 @@ export async function saveResultFile(
         if (mimeType === 'video/mp4') await validateMp4File(file, size);
         stage = 'verify_file';
         if (input._expectedHash && input._expectedHash !== contentHash) throw refused('成片校验不一致，请重试保存', 502);
-        const stored = await hashFile(file, { signal: request.signal, active });
-        if (stored.sha256 !== contentHash) throw refused('本地文件写入校验失败，请重试', 500);
+        // The reader has compared each block with what the disk gave back. A second look at gigabytes would prove no more.
+        if ((await lstat(file)).size !== size) throw refused('本地文件写入校验失败，请重试', 500);
 
         stage = 'publish_file';
         await projectStands();

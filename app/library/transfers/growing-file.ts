@@ -1,12 +1,16 @@
 /**
- * A file that grows while its bytes arrive, hashed on the way. It may begin again from nothing when the cloud turns out to hold
- * another version. A write that fails is the disk's fault, whatever code it has, and no other try mends it.
+ * A file that grows while its bytes arrive. They are hashed and written in large blocks, the disk working beside the line, and each
+ * block is read back and compared: what the file holds is what came. It may begin again from nothing when the cloud turns out to
+ * hold another version.
  */
 import { createHash, type Hash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { SaveError } from '../../rules/save-failures.ts';
 
 const headSize = 64;
+const blockSize = 1 << 20;
+/** So often the disk is told to begin, or all of a large film would wait for the end. */
+const flushEvery = 64 * blockSize;
 
 export interface ReadResult {
   size: number;
@@ -15,10 +19,23 @@ export interface ReadResult {
   contentHash: string;
 }
 
+/** Marks what the file system threw: no code of the network can say otherwise, and no other try of the line mends it. */
+export function localFailure(error: unknown): never {
+  throw Object.assign(error as Error, { localWrite: true, saveStage: 'write_file' });
+}
+
 export class GrowingFile {
+  /** Of all that came, also of what is still on its way to the disk. */
   size = 0;
   head: Uint8Array = new Uint8Array();
   private hash: Hash = createHash('sha256');
+  private block = Buffer.allocUnsafeSlow(blockSize);
+  private spare = Buffer.allocUnsafeSlow(blockSize);
+  private readonly stored = Buffer.allocUnsafeSlow(blockSize);
+  private filled = 0;
+  private writing: Promise<void> = Promise.resolve();
+  private flushing: Promise<void> = Promise.resolve();
+  private flushed = true;
 
   constructor(
     private readonly handle: FileHandle,
@@ -26,15 +43,45 @@ export class GrowingFile {
   ) {}
 
   async append(chunk: Uint8Array): Promise<void> {
-    const written = this.writeAt(chunk, this.size);
-    // Hashed while the disk works.
-    this.hash.update(chunk);
-    await written;
     if (this.head.length < headSize) this.head = Buffer.concat([this.head, chunk.subarray(0, headSize - this.head.length)]);
-    this.size += chunk.length;
+    for (let at = 0; at < chunk.length; ) {
+      const part = chunk.subarray(at, at + blockSize - this.filled);
+      this.block.set(part, this.filled);
+      this.filled += part.length;
+      this.size += part.length;
+      at += part.length;
+      if (this.filled === blockSize) await this.pass();
+    }
   }
 
-  /** Writes a part wherever it belongs; it counts for neither size nor hash. */
+  /** Gives the block to the disk; the next one fills meanwhile. */
+  private async pass(): Promise<void> {
+    await this.writing;
+    const block = this.block.subarray(0, this.filled);
+    const position = this.size - this.filled;
+    this.writing = this.store(block, position);
+    this.writing.catch(() => {}); // raised by whoever waits next
+    this.hash.update(block);
+    [this.block, this.spare, this.filled] = [this.spare, this.block, 0];
+    if (this.size % flushEvery === 0) this.flush();
+  }
+
+  /** The system tells of a failed flush only once: it has to be remembered, for a later one would succeed. */
+  private flush(): void {
+    if (!this.flushed) return;
+    this.flushed = false;
+    this.flushing = this.handle.datasync().then(() => void (this.flushed = true), localFailure);
+    this.flushing.catch(() => {}); // raised at the end
+  }
+
+  private async store(block: Uint8Array, position: number): Promise<void> {
+    await this.writeAt(block, position);
+    const { bytesRead } = await this.handle.read(this.stored, 0, block.length, position).catch(localFailure);
+    if (bytesRead !== block.length || this.stored.compare(block, 0, block.length, 0, block.length))
+      throw new SaveError('本地文件写入校验失败，请重试', { saveStage: 'verify_file', status: 500, localWrite: true });
+  }
+
+  /** Writes a part wherever it belongs; it counts for neither size nor hash, and its owner proves it. */
   async writeAt(chunk: Uint8Array, position: number): Promise<void> {
     for (let done = 0; done < chunk.length; ) {
       const { bytesWritten } = await this.handle.write(chunk, done, chunk.length - done, position + done).catch(localFailure);
@@ -44,19 +91,25 @@ export class GrowingFile {
   }
 
   async reset(): Promise<void> {
+    await this.writing.catch(() => {});
     await this.handle.truncate(0).catch(localFailure);
+    this.writing = Promise.resolve();
     this.size = 0;
+    this.filled = 0;
     this.head = new Uint8Array();
     this.hash = createHash('sha256');
   }
 
+  /** Everything that came is in the file. */
+  async settle(): Promise<void> {
+    if (this.filled) await this.pass();
+    await this.writing;
+    await this.flushing;
+  }
+
   /** Once, at the end. */
-  result(): ReadResult {
+  async result(): Promise<ReadResult> {
+    await this.settle();
     return { size: this.size, head: this.head, contentHash: this.hash.digest('hex') };
   }
-}
-
-/** Marks what the file system threw. */
-export function localFailure(error: unknown): never {
-  throw Object.assign(error as Error, { localWrite: true, saveStage: 'write_file' });
 }

@@ -223,6 +223,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
     };
     await Promise.all(Array.from({ length: lanes }, () => work().catch(fail)));
     if (failure) throw failure.error;
+    await file.settle();
     return { size: picture.total, head: file.head, contentHash: await hashWhole() };
   };
 
@@ -230,7 +231,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
     for (;;) {
       active();
       try {
-        if (await readNext()) return file.result();
+        if (await readNext()) return await file.result();
         if (parallel) return await finishParallel();
       } catch (error) {
         active();

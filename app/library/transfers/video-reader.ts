@@ -251,7 +251,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
         if (blocks) await readBlocks();
         else if (!(await readWhole(limit))) continue;
         if (attempt > 1) report('recovered', { reason: blocks ? 'slow_transfer' : 'connection' });
-        return file.result();
+        return await file.result();
       } catch (error) {
         lastError = error;
         if (error instanceof Error && !('saveStage' in error && error.saveStage)) Object.assign(error, { saveStage: stage });
