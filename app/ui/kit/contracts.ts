@@ -90,6 +90,14 @@ export interface RozudovuLibrary {
   lastWarning: string;
 }
 
+/** The works center of the top window, where the user looks through what is saved. Absent without a library on this computer. */
+export interface DaveduLocalResults {
+  open(
+    trigger?: Element | null,
+    options?: { projectId?: string; mediaType?: 'image' | 'video' | 'skill'; assetId?: string },
+  ): Promise<void>;
+}
+
 /* ---------- The workspace: host and framed pages ---------- */
 
 /** What the host gives every page that it keeps in a frame. Absent on a page that stands alone. */
@@ -348,6 +356,7 @@ export interface PageGlobals {
   workspaceSessionEnded?: true;
   DaveduProjects?: DaveduProjects;
   rozudovuLibrary?: RozudovuLibrary;
+  DaveduLocalResults?: DaveduLocalResults;
   WorkflowVideoService?: WorkflowVideoService;
   DaveduBatchRunner?: DaveduBatchRunner;
   DaveduProjectTasks?: DaveduProjectTasks;

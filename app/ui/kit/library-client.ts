@@ -19,7 +19,7 @@ import {
   mergeAutomationProjects,
   projectUsing,
   readAutomationProject,
-} from './library/automation-projects.ts';
+} from './automation-projects.ts';
 import { announceLibraryChange } from './library-signal.ts';
 import { ownWords, RequestFailure, request as requestJson } from './request.ts';
 import { stored } from './stored.ts';

@@ -5,6 +5,7 @@ import { taskPresentation } from '../../rules/task-presentation.ts';
 import { installDisclaimer } from '../kit/disclaimer.tsx';
 import { RozudovuMedia } from '../kit/media-compat.ts';
 import { installBackdrop } from '../kit/page-chrome.tsx';
+import { installProjects, mountProjects } from '../kit/projects/index.ts';
 import { installRewardDevice } from '../kit/reward-device.ts';
 import { publishInvitation } from './account/invitation.ts';
 import { followAdminChanges } from './admin-changes.ts';
@@ -31,6 +32,7 @@ function leaveAutomationAddress(): void {
 }
 
 leaveAutomationAddress();
+installProjects();
 publishVideoPage();
 publish('DaveduTaskPresentation', taskPresentation);
 publish('RozudovuMedia', RozudovuMedia);
@@ -38,6 +40,7 @@ answerRestarts();
 answerPageUpdates();
 
 drawPage();
+mountProjects();
 installBackdrop();
 installRewardDevice();
 installDisclaimer();

@@ -37,7 +37,10 @@ export function destination(): ProjectDestination {
 export function go(address: string): void {
   if (workspace()?.navigate(address)) return;
   const url = new URL(address, location.href);
-  if (!(isVideoPage() && isVideoPath(url.pathname))) return location.assign(address);
+  if (!(isVideoPage() && isVideoPath(url.pathname))) {
+    location.assign(address);
+    return;
+  }
   const before = location.href;
   history.pushState(null, '', address);
   window.dispatchEvent(new PopStateEvent('popstate', { state: null }));
@@ -75,6 +78,8 @@ export class ProjectContext {
   /** Set by the views once they stand. */
   draw: () => void = () => {};
   openCreation: () => void = () => {};
+  /** Raised by every creation and removal: a list that was read meanwhile may not know of it. */
+  private changes = 0;
   private loading: Promise<LocalProject[]> | null = null;
   private stopFollowing: () => void = () => {};
 
@@ -136,7 +141,7 @@ export class ProjectContext {
     const { revision } = this;
     const current = () => revision === this.revision;
     try {
-      const reply = await this.request<ProjectList>(localMode() ? '/projects?storage=local' : '/projects');
+      const reply = await this.readList();
       const library = window.rozudovuLibrary;
       this.projects = (reply.projects ?? []).filter(project => !library?.isInternalProject(project));
       this.can = {
@@ -160,13 +165,36 @@ export class ProjectContext {
     }
   }
 
+  private async readList(): Promise<ProjectList> {
+    for (;;) {
+      const { changes } = this;
+      const reply = await this.request<ProjectList>(localMode() ? '/projects?storage=local' : '/projects');
+      if (changes === this.changes) return reply;
+    }
+  }
+
+  /** A project that the library has just made, or found made by an earlier try. */
+  adopt(project: LocalProject): void {
+    this.changes += 1;
+    this.projects = [project, ...this.projects.filter(({ id }) => id !== project.id)];
+    this.change(project);
+  }
+
+  /** A project that the library has just taken out of its list. */
+  drop(id: string): void {
+    this.changes += 1;
+    this.projects = this.projects.filter(project => project.id !== id);
+    if (this.current?.id === id) this.change(null);
+  }
+
   /** The project of the address, else the one the account chose last; never one that doesn't fit this page. */
   private choose(): void {
     const fixed = pinned();
     const found = this.find(fixed || stored(storedKeys.project(this.owner)).get()) ?? null;
-    if (!found || isVideoPage()) return this.change(found);
-    if (fixed && isCanvas(found) && !isCanvasPage()) throw new Failure(CANVAS_ONLY);
-    this.change(fixed || !(isCanvas(found) || isCanvasPage()) ? found : null);
+    const canvas = isCanvas(found);
+    const fits = isVideoPage() || (fixed ? !canvas || isCanvasPage() : !canvas && !isCanvasPage());
+    if (fixed && !fits) throw new Failure(CANVAS_ONLY);
+    this.change(fits ? found : null);
   }
 
   change(project: LocalProject | null): void {

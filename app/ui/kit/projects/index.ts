@@ -2,7 +2,7 @@
 import { publish } from '../../../rules/globals.ts';
 import { installLibraryClient } from '../library-client.ts';
 import { ProjectContext } from './context.ts';
-import { mountProjectViews } from './views.ts';
+import { mountProjectViews } from './views.tsx';
 
 let context: ProjectContext | null = null;
 

@@ -1,9 +1,9 @@
 // Projects that earlier versions kept for automatic runs. Nobody writes them any more, but the assets that their drafts name are
 // still in use: they are listed under the project's own names, and can't be removed behind its back.
-import { type JsonObject, isObject, objectOf, own, stringOf } from '../../../rules/records.ts';
-import { storedKeys } from '../../../rules/stored-keys.ts';
-import type { LibraryAsset, LocalProject } from '../contracts.ts';
-import { stored } from '../stored.ts';
+import { type JsonObject, isObject, objectOf, own, stringOf } from '../../rules/records.ts';
+import { storedKeys } from '../../rules/stored-keys.ts';
+import type { LibraryAsset, LocalProject } from './contracts.ts';
+import { stored } from './stored.ts';
 
 const PREFIX = 'davedu-automation-';
 const FORMAT = 'davedu-automation-project';

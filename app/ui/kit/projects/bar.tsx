@@ -1,0 +1,47 @@
+// The page's own line about its project, for pages without the workspace's rail, which shows the same.
+import type { VNode } from 'preact';
+import { Button } from '../design/button.tsx';
+import { desktop } from '../desktop.ts';
+import { destination, type ProjectContext } from './context.ts';
+
+export function Bar({ context }: { context: ProjectContext }): VNode {
+  const { current, error } = context;
+  const { name = '尚未选择项目', localFolder } = current ?? {};
+  return (
+    <>
+      <small class="muted">当前项目</small>
+      <b class="one-line" title={localFolder ? `${name}\n${localFolder}` : name}>
+        {name}
+      </b>
+      {error && (
+        <span class="error one-line" role="alert" title={error}>
+          {error}
+        </span>
+      )}
+      <span class="end">
+        <Button kind="quiet" size="s" onClick={() => context.open(destination())}>
+          切换项目
+        </Button>
+        <Button kind="quiet" size="s" onClick={() => context.openCreation()}>
+          新建项目
+        </Button>
+        {current && desktop.folders() && (
+          <Button kind="quiet" size="s" title={localFolder || '打开项目文件夹'} onClick={() => void context.openFolder()}>
+            打开文件夹
+          </Button>
+        )}
+      </span>
+    </>
+  );
+}
+
+/** The canvas fills its page and would lie under the bar. */
+export function keepCanvasBelow(bar: HTMLElement, canvas: HTMLElement): void {
+  bar.classList.add('over-canvas');
+  const place = () => {
+    const { bottom, height } = bar.getBoundingClientRect();
+    canvas.style.top = `${height ? bottom + 8 : 0}px`;
+  };
+  new ResizeObserver(place).observe(bar);
+  place();
+}
