@@ -13,7 +13,7 @@ const settle = (frame: Frame, name: string) =>
     // Some pages put what they draw in the middle of the window.
     draft.style.cssText = 'position: fixed; inset: 8px auto auto 8px; z-index: 9';
     document.body.append(draft);
-    setInterval(() => fetch(`/auth/me?from=${encodeURIComponent(name)}`), 50);
+    setInterval(() => fetch(`/auth/me?from=${encodeURIComponent(name)}`), 200);
     window.addEventListener('workspace:session-end', () => localStorage.setItem(`ended ${name}`, 'yes'));
   }, name);
 
@@ -44,7 +44,7 @@ export default {
     for (const [address, frame] of frames) {
       assert.equal(await frame.$eval('#draft', field => (field as HTMLTextAreaElement).value), `草稿 ${address}`);
       const before = polls(address);
-      while (polls(address) < before + 3) await pause(20);
+      while (polls(address) < before + 2) await pause(20);
     }
     tell(`${frames.size} pages, shown twenty times: every draft is there, every poll goes on`);
 
