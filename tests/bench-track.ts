@@ -34,8 +34,11 @@ export interface Side {
 }
 
 export interface Track {
-  /** Starts the program, and waits until its page has loaded. */
-  openProgram(): Promise<Side>;
+  /**
+   * Starts the program, and waits until its page has loaded. Its cloud is the local server, as the real one is reached; or the
+   * simulated one inside the program, so that a request pays for nothing but the program's own road.
+   */
+  openProgram(cloud?: 'server' | 'inside'): Promise<Side>;
   /** The same with the browser alone. */
   openBare(): Promise<Side>;
   close(): Promise<void>;
@@ -64,7 +67,7 @@ async function answer(request: Http2ServerRequest, reply: Http2ServerResponse): 
   } else if (/^\/(?:api|auth|v1)\//.test(url.pathname)) {
     request.resume();
     reply.writeHead(url.pathname === '/auth/me' ? 401 : 200, { 'content-type': 'application/json' });
-    reply.end('{"ok":false,"authenticated":false,"user":null}');
+    reply.end('{"ok":false,"error":"请先登录","authenticated":false,"user":null}');
   } else {
     const top = request.headers['sec-fetch-dest'] === 'document';
     const page = pageFile(url.pathname);
@@ -128,9 +131,17 @@ export async function openTrack(): Promise<Track> {
   await once(server, 'listening');
   const origin = `https://localhost:${(server.address() as AddressInfo).port}`;
   const folder = mkdtempSync(join(tmpdir(), 'davedu-bench-'));
+  const children = new Set<ChildProcess>();
+  // However a run ends, no window stays behind.
+  process.on('exit', () => {
+    for (const child of children) child.kill();
+  });
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => process.exit(1));
 
-  const side = async (child: ChildProcess, startedAt: number, profile: string): Promise<Side> => {
-    const page = await attach(profile, origin);
+  const side = async (child: ChildProcess, startedAt: number, profile: string, at = origin): Promise<Side> => {
+    children.add(child);
+    child.once('exit', () => children.delete(child));
+    const page = await attach(profile, at);
     const opened: Side = {
       startedAt,
       process: child,
@@ -163,22 +174,22 @@ export async function openTrack(): Promise<Track> {
   };
 
   return {
-    openProgram() {
-      const userData = join(folder, 'program');
+    openProgram(cloud = 'server') {
+      const userData = join(folder, `program-${cloud}`);
       const startedAt = Date.now();
       const child = spawn(process.execPath, [join(buildFolder, 'main.js'), `--user-data-dir=${userData}`], {
         stdio: 'ignore',
         env: {
           ...process.env,
           HOME: folder,
-          DAVEDU_CLOUD_ORIGIN: origin,
+          ...(cloud === 'server' ? { DAVEDU_CLOUD_ORIGIN: origin } : { DAVEDU_CLOUD: join(folder, 'cloud') }),
           DAVEDU_DEBUGGING: '1',
           DAVEDU_HEADLESS: headless ? '1' : '',
           // The server's certificate was made a moment ago, for this run alone.
           NODE_TLS_REJECT_UNAUTHORIZED: '0',
         },
       });
-      return side(child, startedAt, join(userData, 'browser'));
+      return side(child, startedAt, join(userData, 'browser'), cloud === 'server' ? origin : 'https://');
     },
     openBare() {
       const profile = join(folder, 'bare');

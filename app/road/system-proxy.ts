@@ -1,6 +1,6 @@
 /**
  * Which way the system wants a connection to take. The answer is a rule text: "DIRECT", "PROXY host:port" or "SOCKS host:port".
- * Systems are asked through their own tools, at most every half minute and beside the requests, never before one.
+ * Systems are asked through their own tools: once for the first request, then at most every half minute and beside the requests.
  */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';

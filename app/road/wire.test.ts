@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect } from 'node:net';
 import { gzipSync } from 'node:zlib';
 import { afterEach, describe, expect, it } from 'vitest';
 import { createNetwork } from './network.ts';
@@ -108,5 +108,36 @@ describe('the wire', () => {
     const reply = await post(large);
     expect(await reply.json()).toEqual([20 * piece.length, null]);
     expect(Buffer.from(reply.headers.get('x-name')!, 'latin1').toString()).toBe('名');
+  });
+});
+
+describe('a proxy', () => {
+  it.each([
+    ['that connects', 200, 'there'],
+    ['that refuses', 403, 'ERR_TUNNEL_CONNECTION_FAILED'],
+    ['that is not there', 0, 'ERR_PROXY_CONNECTION_FAILED'],
+  ])('%s', async (_, status, expected) => {
+    const asked: string[] = [];
+    const proxy = createServer().on('connect', (request, socket) => {
+      asked.push(request.url ?? '');
+      if (status !== 200) return socket.end(`HTTP/1.1 ${status} Refused\r\n\r\n`);
+      const target = connect(Number(new URL(address).port), '127.0.0.1', () => {
+        socket.write('HTTP/1.1 200 OK\r\n\r\n');
+        target.pipe(socket).pipe(target);
+      });
+    });
+    proxy.listen(0, '127.0.0.1');
+    await once(proxy, 'listening');
+    const { port } = proxy.address() as AddressInfo;
+    if (!status) proxy.close();
+    const address = await serve((_, reply) => reply.end('there'));
+    const behind = createNetwork({ proxyFor: async () => `PROXY 127.0.0.1:${port}` });
+    const ask = () => behind.exchange(new Request(address)).then(reply => reply.text());
+    expect(await ask().catch((error: unknown) => networkFailure(error).code)).toBe(expected);
+    expect(asked.length).toBe(status ? 1 : 0);
+    behind.setProxy('direct');
+    expect(await ask()).toBe('there');
+    await behind.close();
+    proxy.close();
   });
 });

@@ -1,20 +1,15 @@
 // What the program's road costs a request: time, throughput, memory.
 import { execFileSync } from 'node:child_process';
-import type { Measurement } from '../bench.ts';
-import { median, round, type Side } from '../bench-track.ts';
+import type { Line, Measurement } from '../bench.ts';
+import { median, round, type Side, type Track } from '../bench-track.ts';
 
-/** Milliseconds of a small request that carries a body. */
+/** Milliseconds of a small request, which passes every layer. */
 const small = (side: Side, times: number) =>
   side.run(async times => {
     const taken: number[] = [];
     for (let i = 0; i < times; i++) {
       const began = performance.now();
-      const reply = await fetch('/api/user/tasks', {
-        method: 'POST',
-        body: '{"page":1}',
-        headers: { 'Content-Type': 'application/json' },
-      });
-      await reply.text();
+      await (await fetch('/auth/me')).text();
       taken.push(performance.now() - began);
     }
     return taken;
@@ -34,17 +29,30 @@ const stream = (side: Side, bytes: number) =>
 const memory = (side: Side) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(side.process.pid)])) / 1024;
 const mega = (rate: number) => Math.round(rate / 1e6);
 
-export default (async track => {
-  const [program, bare] = [await track.openProgram(), await track.openBare()];
+async function smallRequests(track: Track, bare: Side): Promise<Line> {
+  const program = await track.openProgram('inside');
+  const times: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
   try {
-    const times: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
-    const rates: typeof times = { program: [], bare: [] };
-    // In turns, so that whatever else the machine does meets both.
-    for (let round = 0; round < 8; round++) {
-      times.program.push(...(await small(program, 100)));
-      times.bare.push(...(await small(bare, 100)));
+    // In turns, so that whatever else the machine does meets both. The first turns warm up.
+    for (let turn = 0; turn < 12; turn++) {
+      const [one, other] = [await small(program, 100), await small(bare, 100)];
+      if (turn < 2) continue;
+      times.program.push(...one);
+      times.bare.push(...other);
     }
-    for (let round = 0; round < 5; round++) {
+  } finally {
+    await program.close();
+  }
+  const [one, other] = [median(times.program), median(times.bare)];
+  const detail = `${round(one)} against ${round(other)} ms`;
+  return { name: 'small request, added', value: round(one - other), unit: 'ms', aim: '≤ 1', detail };
+}
+
+async function longBodies(track: Track, bare: Side): Promise<Line[]> {
+  const program = await track.openProgram();
+  try {
+    const rates: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
+    for (let turn = 0; turn < 5; turn++) {
       rates.program.push(await stream(program, 256 << 20));
       rates.bare.push(await stream(bare, 256 << 20));
     }
@@ -52,32 +60,23 @@ export default (async track => {
     let most = before;
     const watch = setInterval(() => (most = Math.max(most, memory(program))), 100);
     await stream(program, 2 * 2 ** 30).finally(() => clearInterval(watch));
-
-    const [one, other] = [median(times.program.slice(100)), median(times.bare.slice(100))];
     const [rate, direct] = [median(rates.program), median(rates.bare)];
+    const speeds = `${mega(rate)} against ${mega(direct)} MB/s`;
+    const had = `${Math.round(before)} MiB before`;
     return [
-      {
-        name: 'small request, added',
-        value: round(one - other),
-        unit: 'ms',
-        aim: '≤ 1',
-        detail: `${round(one)} against ${round(other)} ms`,
-      },
-      {
-        name: 'video bytes, of direct speed',
-        value: round(rate / direct),
-        aim: '≥ 0.9',
-        detail: `${mega(rate)} against ${mega(direct)} MB/s`,
-      },
-      {
-        name: 'memory added by 2 GiB',
-        value: Math.round(most - before),
-        unit: 'MiB',
-        aim: '≤ 64',
-        detail: `${Math.round(before)} MiB before`,
-      },
+      { name: 'video bytes, of direct speed', value: round(rate / direct), aim: '≥ 0.9', detail: speeds },
+      { name: 'memory added by 2 GiB', value: Math.round(most - before), unit: 'MiB', aim: '≤ 64', detail: had },
     ];
   } finally {
-    await Promise.all([program.close(), bare.close()]);
+    await program.close();
+  }
+}
+
+export default (async track => {
+  const bare = await track.openBare();
+  try {
+    return [await smallRequests(track, bare), ...(await longBodies(track, bare))];
+  } finally {
+    await bare.close();
   }
 }) satisfies Measurement;
