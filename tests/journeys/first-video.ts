@@ -12,7 +12,14 @@ export default {
     const page = await app.open('/');
     const text = (selector: string) => page.$eval(selector, element => element.textContent?.trim() ?? '');
 
+    app.unreachable = true;
+    await page.evaluate(() => setTimeout(() => location.reload()));
+    const retry = await page.waitForSelector('#startupStatus.is-error a');
+    app.unreachable = false;
+    await retry?.click();
     await page.waitForSelector('#configModal[open]');
+    tell('without a network the page said so and asked again at a click');
+
     await page.type('#authUsernameInput', 'demo');
     await page.type('#authPasswordInput', 'not the password');
     await keyboard.press('Enter');
@@ -65,5 +72,14 @@ export default {
     await page.waitForSelector('#videoModal:not([open])');
     assert.equal(await page.$('#videoModal video[src]'), null);
     tell('the clip played, and closing it let go of it');
+
+    await page.click('#configBtn');
+    await page.click('#authLogoutBtn');
+    const left = await app.page.waitForFunction(() => {
+      const body = document.querySelector('iframe')?.contentDocument?.body;
+      return body?.className === 'auth-locked' && body.querySelector('#configModal[open]') && body.textContent;
+    });
+    assert.doesNotMatch(String(await left.jsonValue()), /临江客栈|494/);
+    tell('after signing out nothing of the account is left on the page');
   },
 } satisfies Journey;
