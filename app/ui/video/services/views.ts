@@ -1,6 +1,8 @@
 // Which of the page's views is on show. The address names it; what the user may see decides.
 import { plainClick } from '../../kit/links.ts';
+import { loadAssets } from '../drawing.ts';
 import { element } from '../elements.ts';
+import { renderAssetLibrary } from '../later.ts';
 import { authState } from '../state.ts';
 
 const views = {
@@ -41,6 +43,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
     const section = document.getElementById(id);
     if (section) section.hidden = name !== view;
   }
+  const changed = document.body.dataset.studioView !== view;
   document.body.dataset.studioView = view;
   for (const control of document.querySelectorAll<HTMLElement>('[data-studio-view]')) {
     if (control === document.body) continue;
@@ -49,15 +52,31 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
     if (here) control.ariaCurrent = 'page';
     else control.removeAttribute('aria-current');
   }
+  renderAssetLibrary();
   const title = element('studioPageTitle');
   const words = view === 'projects' && window.DaveduProjects?.destination() !== 'home' ? '项目管理' : views[view][1];
   if (title) title.textContent = words;
   document.title = `${words} - Rezove DA`;
   if (updateHash && location.hash !== `#${view}`) history.pushState(history.state, '', `#${view}`);
+  if (view === 'assets' && authState.authenticated && (changed || updateHash)) void loadAssets();
   if (focus) {
     title?.focus({ preventScroll: true });
     window.scrollTo({ top: 0, behavior: 'instant' });
   }
+}
+
+/** The composer works in the project of the address; without one, the user chooses it first. */
+function openComposer(): void {
+  const projects = window.DaveduProjects;
+  const project = projects?.current();
+  if (!projects?.enabled) {
+    showView('generate', { updateHash: true, focus: true });
+  } else if (project && document.body.dataset.studioView !== 'projects') {
+    const route = `/?project=${encodeURIComponent(project.id)}#generate`;
+    if (window.RozudovuWorkspace?.navigate(route)) return;
+    history.pushState(history.state, '', route);
+    showView('generate', { focus: true });
+  } else projects.open('generate');
 }
 
 const showNamed = (): void => showView(location.hash.slice(1));
@@ -70,7 +89,8 @@ export function installViews(): void {
     const view = link?.dataset.studioView;
     if (view) {
       event.preventDefault();
-      showView(view, { updateHash: true, focus: true });
+      if (view === 'generate') openComposer();
+      else showView(view, { updateHash: true, focus: true });
     }
     const control = target?.closest<HTMLElement>('[data-studio-control]')?.dataset.studioControl;
     if (control) document.getElementById(control)?.click();
