@@ -4,11 +4,9 @@
  */
 import { readFile } from 'node:fs/promises';
 import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';
-import { isMissing, LocalIndexFailure, parseRecord, recordText } from './record-file.ts';
+import { isMissing, LocalIndexFailure, parseRecord } from './record-file.ts';
+import { recordPieces, rememberText } from './record-pieces.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
-
-/** The text of an asset as it stands in the file. It holds only because nobody changes an asset in place. */
-const texts = new WeakMap<object, Uint8Array>();
 
 function frozen<Asset extends StoredAsset>(asset: Asset): Asset {
   if (Object.isFrozen(asset)) return asset;
@@ -51,7 +49,7 @@ function readOwnForm(bytes: Buffer): JsonObject | null {
       for (const [id, text] of group) {
         const asset = own(found, id);
         if (!asset || own(assets, id)) return null;
-        texts.set(asset, text);
+        rememberText(asset, text);
         setOwn(assets, id, asset);
       }
       group = [];
@@ -90,35 +88,4 @@ export async function readCatalog<Asset extends StoredAsset>(file: string): Prom
   return { ...found, version: 1, projects, assets };
 }
 
-function textOf(asset: object): Uint8Array {
-  let text = texts.get(asset);
-  if (!text) {
-    text = Buffer.from(recordText(asset).replaceAll('\n', '\n    '));
-    texts.set(asset, text);
-  }
-  return text;
-}
-
-const pieceBytes = 1 << 20;
-
-/** The same bytes as the whole catalog's record text, in pieces of about a megabyte. */
-export const catalogPieces = (catalog: LibraryCatalog): (() => Iterable<Uint8Array>) =>
-  function* () {
-    const { assets } = catalog;
-    const empty = '\n  "assets": {}';
-    const [head = '', ...tail] = recordText({ ...catalog, assets: {} }).split(empty);
-    const ids = Object.keys(assets);
-    let parts: Uint8Array[] = [Buffer.from(head + (ids.length ? opening : empty))];
-    let size = 0;
-    for (const [index, id] of ids.entries()) {
-      const text = textOf(assets[id] as object);
-      parts.push(Buffer.from(`${index ? ',\n' : ''}    ${JSON.stringify(id)}: `), text);
-      size += text.length;
-      if (size < pieceBytes) continue;
-      yield Buffer.concat(parts);
-      parts = [];
-      size = 0;
-    }
-    parts.push(Buffer.from((ids.length ? closing : '') + tail.join(empty)));
-    yield Buffer.concat(parts);
-  };
+export const catalogPieces = (catalog: LibraryCatalog): (() => Iterable<Uint8Array>) => recordPieces(catalog, ['assets']);

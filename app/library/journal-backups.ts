@@ -2,9 +2,10 @@
  * The task journal says which paid works belong to whom. Before a journal file is replaced, its last good contents are kept as
  * two backups; a damaged journal is never replaced at all, so that nothing overwrites what may still be repaired.
  */
-import { lstat, readFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { link, lstat, readFile, rm } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { isMissing, LocalIndexFailure, parseRecord, writeBytes } from './record-file.ts';
+import { type Content, isMissing, LocalIndexFailure, parseRecord, replaceFile, writeBytes } from './record-file.ts';
 
 export const journalFile = '自动保存记录.json';
 export const continuationFile = '自动保存记录-续作.json';
@@ -26,33 +27,66 @@ export function assertJournalSnapshot(bytes: Uint8Array): void {
   if (!valid) throw new LocalIndexFailure('invalid_json', new Error('Invalid journal structure'));
 }
 
-function validJournalSnapshot(bytes: Uint8Array): boolean {
+interface Found {
+  inode: bigint;
+  size: bigint;
+  /** Tells this very state of the file from every other. */
+  stamp: string;
+}
+
+async function find(file: string): Promise<Found | null> {
+  const entry = await lstat(file, { bigint: true }).catch(error => {
+    if (!isMissing(error)) throw error;
+    return null;
+  });
+  if (entry?.isSymbolicLink()) throw Object.assign(new Error('记录备份路径不可用'), { code: 'ELOOP' });
+  return entry && { inode: entry.ino, size: entry.size, stamp: [entry.ino, entry.size, entry.mtimeNs].join('|') };
+}
+
+/** Journals of thousands of tasks are proven once, not with every change. */
+const proven = new Set<string>();
+
+async function assertWhole(file: string, { stamp }: Found): Promise<void> {
+  if (proven.has(stamp)) return;
+  assertJournalSnapshot(await readFile(file));
+  proven.add(stamp);
+}
+
+/** Another name for the same bytes costs nothing: a journal is only ever replaced, never changed in place. */
+async function keepAs(file: string, backup: string): Promise<void> {
+  const name = `${backup}.${randomUUID()}.tmp`;
   try {
-    assertJournalSnapshot(bytes);
-    return true;
+    await link(file, name);
   } catch {
-    return false;
+    return writeBytes(backup, await readFile(file)); // a disk without links
   }
+  await replaceFile(name, backup).finally(() => rm(name, { force: true }));
 }
 
-async function readOrdinary(file: string): Promise<Buffer | undefined> {
-  try {
-    if ((await lstat(file)).isSymbolicLink()) throw Object.assign(new Error('记录备份路径不可用'), { code: 'ELOOP' });
-    return await readFile(file);
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
-}
-
-export async function preserveJournalSnapshots(file: string): Promise<void> {
-  const current = await readOrdinary(file);
+async function preserve(file: string): Promise<void> {
+  const current = await find(file);
   if (!current) return;
-  assertJournalSnapshot(current);
-  const first = await readOrdinary(`${file}.backup-1.json`);
-  if (first && validJournalSnapshot(first)) {
-    if (first.equals(current)) return;
-    await writeBytes(`${file}.backup-2.json`, first);
+  await assertWhole(file, current);
+  const backup = `${file}.backup-1.json`;
+  const last = await find(backup);
+  if (last?.inode && last.inode === current.inode) return;
+  if (proven.size > 100) proven.clear();
+  const whole =
+    last !== null &&
+    (await assertWhole(backup, last).then(
+      () => true,
+      () => false,
+    ));
+  if (whole) {
+    if (last.size === current.size && (await readFile(backup)).equals(await readFile(file))) return;
+    await replaceFile(backup, `${file}.backup-2.json`);
   }
-  await writeBytes(`${file}.backup-1.json`, current);
+  await keepAs(file, backup);
+}
+
+/** Puts a whole journal in place of the one before, of which two versions stay. */
+export async function replaceJournal(file: string, content: Content): Promise<void> {
+  await writeBytes(file, content, { before: () => preserve(file) });
+  const written = await find(file);
+  if (written) proven.add(written.stamp);
 }

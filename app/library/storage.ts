@@ -9,7 +9,7 @@ import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
 import { isId, objectOf, own } from '../rules/records.ts';
-import { assertJournalSnapshot, isJournal, preserveJournalSnapshots } from './journal-backups.ts';
+import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
 import { isMissing, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
 
@@ -26,7 +26,7 @@ export async function atomicText(file: string, content: string | Uint8Array): Pr
   if (!isJournal(file)) return writeBytes(file, content);
   const bytes = typeof content === 'string' ? Buffer.from(content) : content;
   assertJournalSnapshot(bytes);
-  await writeBytes(file, bytes, { before: () => preserveJournalSnapshots(file) });
+  await replaceJournal(file, bytes);
 }
 
 export const atomicJson = (file: string, value: unknown): Promise<void> => atomicText(file, recordText(value));

@@ -6,11 +6,12 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { own, setOwn } from '../../rules/records.ts';
 import { continuationFile, journalFile } from '../journal-backups.ts';
 import { LibraryStorage } from '../storage.ts';
-import { journalNotice, mutateJournal, readJournal } from './journal.ts';
+import { journalNotice, type Journals, openJournals, readJournal } from './journal.ts';
 import { newBinding } from './rows.ts';
 
 let folder: string;
 let library: LibraryStorage;
+let journals: Journals;
 let owner = 'amy';
 const path = (name: string) => join(library.accountRoot('amy'), name);
 
@@ -19,11 +20,12 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'journal-'));
   library = new LibraryStorage({ root: folder, configFile: join(folder, 'settings.json'), getOwner: () => owner });
   await mkdir(library.accountRoot('amy'));
+  journals = openJournals(library);
 });
 afterEach(() => rm(folder, { recursive: true }));
 
 const bind = (key: string) =>
-  mutateJournal(library, 'amy', ({ bindings }) => {
+  journals.mutate('amy', ({ bindings }) => {
     setOwn(bindings, key, newBinding(key, { id: 'p', name: '星光旅行' }, { taskNo: '#12' }));
   });
 
@@ -72,7 +74,7 @@ describe('a change', () => {
   it('is written whole or not at all, and only when there is one', async () => {
     await bind('__proto__');
     await expect(
-      mutateJournal(library, 'amy', data => {
+      journals.mutate('amy', data => {
         data.bindings = {};
         throw new Error('no');
       }),
@@ -80,12 +82,12 @@ describe('a change', () => {
     const { data } = await readJournal(library, 'amy');
     expect(data).toMatchObject({ version: 2, workNumberSchema: 1 });
     expect(own(data.bindings, '__proto__')).toMatchObject({ taskNo: '12' });
-    await mutateJournal(library, 'amy', () => {});
+    await journals.mutate('amy', () => {});
     expect(await readdir(library.accountRoot('amy'))).toEqual([journalFile]);
   });
 
   it('for an account that has left writes nothing', async () => {
-    const change = mutateJournal(library, 'amy', () => {
+    const change = journals.mutate('amy', () => {
       owner = 'ben';
     });
     await expect(change).rejects.toMatchObject({ status: 401 });

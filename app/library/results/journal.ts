@@ -3,13 +3,16 @@
  * to again: it stays for somebody to repair, and new work goes into a continuation file from then on.
  */
 import { createHash } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
-import { isObject, objectOf } from '../../rules/records.ts';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { isObject, objectOf, own } from '../../rules/records.ts';
 import { assignWorkNumbers } from '../../rules/work-numbers.ts';
-import { continuationFile, journalFile } from '../journal-backups.ts';
-import { parseRecord } from '../record-file.ts';
+import { continuationFile, journalFile, replaceJournal } from '../journal-backups.ts';
+import { parsedOnce, parseRecord } from '../record-file.ts';
+import { recordPieces } from '../record-pieces.ts';
 import { atomicJson, exists, jsonFile, type LibraryStorage } from '../storage.ts';
-import type { ResultRecords } from './rows.ts';
+import type { LocalResultRow, ResultRecords, SubmissionBinding } from './rows.ts';
 
 export interface JournalIsolation {
   schema: 1;
@@ -122,47 +125,90 @@ export type JournalStep = <T>(stage: 'local_record_read' | 'local_record_write',
 
 const plainly: JournalStep = (_stage, run) => run();
 
-/** The one way in which result saving writes the journal. What `change` teaches nothing costs no write. */
-export function mutateJournal<T>(
-  library: Library,
-  owner: string,
-  change: (data: TaskJournal) => T | Promise<T>,
-  step: JournalStep = plainly,
-): Promise<T> {
-  return library.exclusive(async () => {
-    library.assertOwner(owner);
-    const { file, data } = await step('local_record_read', () => readJournal(library, owner));
-    const before = JSON.stringify(data);
-    assignWorkNumbers(data);
-    const value = await change(data);
-    assignWorkNumbers(data);
-    library.assertOwner(owner);
-    if (JSON.stringify(data) !== before) await step('local_record_write', () => atomicJson(file, data));
-    return value;
+export interface Journals {
+  /** For those who only read: parsed once for all of them until the file changes. */
+  snapshot(owner: string): Promise<JournalHandle>;
+  /** The one way in which result saving writes the journal. What `change` teaches nothing costs no write. */
+  mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T>;
+}
+
+/** Thousands of rows take a few milliseconds each time they are gone through; requests come first in between. */
+const breath = () => new Promise<void>(go => setImmediate(go));
+
+const maps = ['results', 'bindings'] as const;
+type Entry = LocalResultRow | SubmissionBinding;
+
+/** Own copies of the entries, for somebody who will change them. */
+const copies = <T extends Entry>(entries: Readonly<Record<string, T>>): Record<string, T> =>
+  Object.fromEntries(Object.entries(entries).map(([id, entry]) => [id, { ...entry }]));
+
+const equal = (a: object, b: object): boolean => {
+  const fields = Object.entries(a);
+  return (
+    fields.length === Object.keys(b).length &&
+    fields.every(([name, value]) => {
+      const other = (b as Record<string, unknown>)[name];
+      return value === other || (typeof value === 'object' && isDeepStrictEqual(value, other));
+    })
+  );
+};
+
+/** What is as before keeps its record, and with it its text. Null when everything is. */
+function changed<T extends Entry>(now: Record<string, T>, before: Readonly<Record<string, T>>): Record<string, T> | null {
+  const ids = Object.keys(before);
+  let same = Object.keys(now).length === ids.length;
+  const entries = Object.entries(now).map(([id, entry], n): [string, T] => {
+    const old = own(before, id);
+    const kept = old && equal(entry, old) ? old : undefined;
+    same &&= kept !== undefined && ids[n] === id;
+    return [id, kept ?? Object.freeze(entry)];
   });
+  return same ? null : Object.fromEntries(entries);
 }
 
-interface Seen {
-  stamp: string;
-  handle: JournalHandle;
-}
+export function openJournals(library: Library): Journals {
+  const parsed = parsedOnce<JournalHandle>();
+  /** Written by this program: every number in them is up to date. */
+  const numbered = new WeakSet<TaskJournal>();
 
-/**
- * The journal for those who only read: parsed once for all of them until a file changes. Thousands of rows are looked at with
- * every reply and every few seconds. Never change it.
- */
-export function journalReader(library: Library): (owner: string) => Promise<JournalHandle> {
-  let seen: Seen | undefined;
-  return async owner => {
+  const snapshot = async (owner: string): Promise<JournalHandle> => {
     library.assertOwner(owner);
-    const folder = library.accountRoot(owner);
-    const files = [continuationFile, journalFile].map(name => `${folder}/${name}`);
-    const entries = await Promise.all(files.map(file => stat(file, { bigint: true }).catch(() => null)));
-    // Taken before reading: what is read may be newer than its stamp, never older.
-    const stamp = [folder, ...entries.map(entry => entry && [entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs])].join('|');
-    if (entries.some(Boolean) && seen?.stamp === stamp) return seen.handle;
-    const handle = await readJournal(library, owner);
-    seen = { stamp, handle };
+    const [file = '', continuation = ''] = [journalFile, continuationFile].map(name => join(library.accountRoot(owner), name));
+    const inUse = (await exists(continuation)) ? continuation : file;
+    const handle = await parsed(inUse, () => readJournal(library, owner));
+    // A damaged journal has just got its continuation.
+    if (handle.file !== inUse) await parsed.keep(handle.file, handle);
     return handle;
+  };
+
+  const write = async (handle: JournalHandle): Promise<void> => {
+    const { file, data } = handle;
+    await replaceJournal(file, recordPieces(data, maps));
+    numbered.add(data);
+    await parsed.keep(file, handle);
+  };
+
+  return {
+    snapshot,
+    mutate: (owner, change, step = plainly) =>
+      library.exclusive(async () => {
+        library.assertOwner(owner);
+        const { data: before, ...place } = await step('local_record_read', () => snapshot(owner));
+        const { results, bindings, ...rest } = before;
+        const data: TaskJournal = { ...rest, results: copies(results), bindings: copies(bindings) };
+        if (!numbered.has(before)) assignWorkNumbers(data);
+        await breath();
+        const value = await change(data);
+        assignWorkNumbers(data);
+        await breath();
+        library.assertOwner(owner);
+        const after = { results: changed(data.results, results), bindings: changed(data.bindings, bindings) };
+        if (after.results || after.bindings || data.workNumberSchema !== before.workNumberSchema) {
+          // The members keep their order in the file.
+          const next = { ...before, ...data, results: after.results ?? results, bindings: after.bindings ?? bindings };
+          await step('local_record_write', () => write({ ...place, data: next }));
+        }
+        return value;
+      }),
   };
 }

@@ -6,7 +6,7 @@ import type { Fetch } from '../../road/fetch.ts';
 import type { KnownProject, MediaLibrary } from '../media-library.ts';
 import { handle } from './actions.ts';
 import { bindSubmission, knownProject, observe, recover } from './bindings.ts';
-import { type JournalHandle, type JournalStep, journalReader, mutateJournal, readJournal, type TaskJournal } from './journal.ts';
+import { type JournalHandle, type Journals, openJournals, readJournal } from './journal.ts';
 import { acknowledgeSavedPoolVideos } from './receipts.ts';
 import { drain, schedule } from './scheduler.ts';
 import { observeOptionalUpscales, observeUpscales } from './upscales.ts';
@@ -24,8 +24,10 @@ export class LocalResults {
   readonly networkFetch: Fetch;
   readonly allowReceipts: boolean;
   readonly startedAt = Date.now();
-  /** The journal for those who only read. */
-  readonly snapshot: (owner: string) => Promise<JournalHandle>;
+  /** The journal for those who only read; never change what it gives. */
+  readonly snapshot: Journals['snapshot'];
+  /** The one way to change the journal. It takes the write queue: nothing inside it may do so again. */
+  readonly mutate: Journals['mutate'];
 
   /** The pass in progress; a restart waits for it. */
   running?: { owner: string; promise: Promise<void>; wake(): void; cancel(): void };
@@ -45,7 +47,9 @@ export class LocalResults {
     this.library = library;
     this.networkFetch = networkFetch;
     this.allowReceipts = allowReceipts;
-    this.snapshot = journalReader(library);
+    const { snapshot, mutate } = openJournals(library);
+    this.snapshot = snapshot;
+    this.mutate = mutate;
   }
 
   /** The result paths of the local API; null for every other request. */
@@ -55,10 +59,6 @@ export class LocalResults {
 
   journal(owner: string): Promise<JournalHandle> {
     return readJournal(this.library, owner);
-  }
-  /** The one way to change the journal. It takes the write queue: nothing inside it may do so again. */
-  mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T> {
-    return mutateJournal(this.library, owner, change, step);
   }
 
   knownProject(owner: string, projectId: unknown, taskId?: string): Promise<KnownProject> {

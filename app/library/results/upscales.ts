@@ -103,7 +103,7 @@ export async function observeOptionalUpscales(
         const parent = sourceRow(data, id);
         if (!parent) continue;
         const mine = known.filter(job => stringOf(job['sourceTaskId']) === id);
-        const statuses = parent.optionalUpscaleStatuses ?? {};
+        const statuses = { ...parent.optionalUpscaleStatuses };
         for (const job of mine) setOwn(statuses, stringOf(job['id']), stringOf(job['status']));
         if (mine.length) parent.optionalUpscaleStatuses = statuses;
         const pending = Object.values(statuses).some(status => pendingOptional.includes(status));
