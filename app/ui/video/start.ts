@@ -57,7 +57,8 @@ function bindOrder(): void {
 async function enterProject(): Promise<void> {
   const projects = window.DaveduProjects;
   if (!projectWorkspaceEnabled() || !projects) return;
-  await projects.ready();
+  // A list that can't be read is no reason to lock the page: the project hub says so and offers to read it again.
+  await projects.ready().catch(() => undefined);
   state.projectEditorInitialized = true;
   await switchProjectEditor();
 }
