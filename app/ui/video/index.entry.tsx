@@ -1,9 +1,6 @@
 // The video page. Everything below runs at once and in this order: other scripts look for what is published, and the workspace
 // shows the page as soon as it stands.
-import { publish } from '../../rules/globals.ts';
-import { taskPresentation } from '../../rules/task-presentation.ts';
 import { installDisclaimer } from '../kit/disclaimer.tsx';
-import { RozudovuMedia } from '../kit/media-compat.ts';
 import { installBackdrop } from '../kit/page-chrome.tsx';
 import { installProjects, mountProjects } from '../kit/projects/index.ts';
 import { installRewardDevice } from '../kit/reward-device.ts';
@@ -34,8 +31,6 @@ function leaveAutomationAddress(): void {
 leaveAutomationAddress();
 installProjects();
 publishVideoPage();
-publish('DaveduTaskPresentation', taskPresentation);
-publish('RozudovuMedia', RozudovuMedia);
 answerRestarts();
 answerPageUpdates();
 

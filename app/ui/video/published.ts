@@ -1,6 +1,8 @@
 // What other frames and scripts of the program find by name on this page's window. Everything else is a module export.
 import type { DaveduProjectTasks } from '../kit/contracts.ts';
 import { publish } from '../../rules/globals.ts';
+import { taskPresentation } from '../../rules/task-presentation.ts';
+import { RozudovuMedia } from '../kit/media-compat.ts';
 import { renderTasks } from './drawing.ts';
 import { removeSingleProjectTask } from './list/deletion.ts';
 import { DaveduVideoModelChoices, DaveduVideoModelPicker } from './models/picker.tsx';
@@ -50,6 +52,8 @@ export function publishVideoPage(): void {
   publish('authState', authState);
   publish('DaveduTaskRecordStore', DaveduTaskRecordStore);
   publish('DaveduProjectTasks', projectTasks);
+  publish('DaveduTaskPresentation', taskPresentation);
   publish('DaveduVideoModelChoices', DaveduVideoModelChoices);
   publish('DaveduVideoModelPicker', DaveduVideoModelPicker);
+  publish('RozudovuMedia', RozudovuMedia);
 }

@@ -111,6 +111,18 @@ test('an invited person registers with a code by mail and is signed in', async (
   expect(await page.openInvitation(code)).toBe('signed-in');
 });
 
+test('who doesn’t read the usage notes is not registered', async () => {
+  const read = vi.fn(async () => false);
+  Object.assign(window, { DaveduDisclaimer: { ensureRegistration: read, resetRegistration() {} } });
+  await page.setAuthMode('register');
+  expect(page.authState.authMode).toBe('login');
+  read.mockResolvedValueOnce(true);
+  await page.setAuthMode('register');
+  fill({ Username: 'lin', Email: 'l@d.cn', EmailCode: '123456', Password: 'abcdefgh', PasswordConfirm: 'abcdefgh' });
+  await page.submitAuthForm();
+  expect([page.authState.authMode, sent]).toEqual(['register', []]);
+});
+
 test('a code for an address that was changed meanwhile is not offered for the new one', async () => {
   await page.setAuthMode('register');
   fill({ Email: 'a@davedu.example' });
