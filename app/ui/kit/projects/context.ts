@@ -143,7 +143,9 @@ export class ProjectContext {
     try {
       const reply = await this.readList();
       const library = window.rozudovuLibrary;
-      this.projects = (reply.projects ?? []).filter(project => !library?.isInternalProject(project));
+      const projects = (reply.projects ?? []).filter(project => !library?.isInternalProject(project));
+      // An unchanged list stays the same object, and what is drawn from it stays as it is.
+      if (JSON.stringify(projects) !== JSON.stringify(this.projects)) this.projects = projects;
       this.can = {
         safeProjectDeletion: reply.safeProjectDeletion === true,
         confirmedProjectDeletion: reply.confirmedProjectDeletion === true,

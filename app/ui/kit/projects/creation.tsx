@@ -68,7 +68,7 @@ function placeOf(error: unknown): string[] {
 }
 
 /** Asks the library for the project until it is known to exist, always under the same id. */
-async function createProject(
+export async function createProject(
   context: ProjectContext,
   name: string,
   projectKind: 'studio' | 'canvas',

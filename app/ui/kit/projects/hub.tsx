@@ -1,6 +1,6 @@
 // The desk where every visit begins: open a new book, or take one from the shelf. What it shows comes from the project context alone.
 import type { VNode } from 'preact';
-import { useMemo, useState } from 'preact/hooks';
+import { useEffect, useMemo, useState } from 'preact/hooks';
 import { nameKey } from '../../../rules/references.ts';
 import type { LocalProject, ProjectDestination } from '../contracts.ts';
 import { Button, IconButton } from '../design/button.tsx';
@@ -30,6 +30,8 @@ const enterLabels: Record<ProjectDestination, string> = { home: '进入项目', 
 
 /** A short shelf is read faster than searched. */
 const SEARCH_FROM = 13;
+/** More than a window holds. */
+const CARDS_AT_ONCE = 48;
 
 /** One formatter for all cards: making one costs more than drawing a card. */
 const days = new Intl.DateTimeFormat('zh-CN');
@@ -175,23 +177,48 @@ function Desk({ create }: { create(): void }): VNode {
   );
 }
 
-/** `drawn` counts the drawings: the list is built anew only for one that was asked for by the context or by a choice made here. */
-export function Hub({ context, drawn }: { context: ProjectContext; drawn: number }): VNode {
+/**
+ * How many of the cards to draw: what is in view at once, the rest of a long shelf right after, so that neither opening the hub nor
+ * a key in the search has to wait for it. Another `shelf` begins anew.
+ */
+function useGradually(total: number, shelf: string): number {
+  const [drawn, setDrawn] = useState({ shelf, count: CARDS_AT_ONCE });
+  const count = drawn.shelf === shelf ? drawn.count : CARDS_AT_ONCE;
+  useEffect(() => {
+    if (count < total) setDrawn({ shelf, count: 2 * count });
+  }, [total, shelf, count]);
+  return count;
+}
+
+function Shelf({ context, next, kind, query }: { context: ProjectContext; next: ProjectDestination; kind: Kind; query: string }) {
+  const { projects, deleting } = context;
+  const removable = localMode();
+  const fitting = useMemo(() => projectsFor(projects, next, kind), [projects, next, kind]);
+  const wanted = nameKey(query);
+  const found = useMemo(
+    () => (wanted ? fitting.filter(({ name }) => nameKey(name).includes(wanted)) : fitting),
+    [fitting, wanted],
+  );
+  const count = useGradually(found.length, `${next} ${kind} ${wanted}`);
+  // The context draws on every step of the user; the same cards are then left alone.
+  const cards = useMemo(
+    () =>
+      found
+        .slice(0, count)
+        .map(project => <Card key={project.id} context={context} project={project} next={next} removable={removable} />),
+    [found, count, next, removable, deleting],
+  );
+  if (!fitting.length) return <NoProjects context={context} />;
+  if (!found.length) return <p class="muted nothing-found">没有名称包含“{query.trim()}”的项目</p>;
+  return <>{cards}</>;
+}
+
+export function Hub({ context }: { context: ProjectContext }): VNode {
   const [kind, setKind] = useState<Kind>('all');
   const [query, setQuery] = useState('');
   const next = destination();
   const { projects, error, loaded } = context;
   const first = loaded && !projects.length && !error;
-
-  const list = useMemo(() => {
-    const fitting = projectsFor(projects, next, kind);
-    const wanted = nameKey(query);
-    const shown = wanted ? fitting.filter(({ name }) => nameKey(name).includes(wanted)) : fitting;
-    if (!fitting.length) return <NoProjects context={context} />;
-    if (!shown.length) return <p class="muted nothing-found">没有名称包含“{query.trim()}”的项目</p>;
-    const removable = localMode();
-    return shown.map(project => <Card key={project.id} context={context} project={project} next={next} removable={removable} />);
-  }, [drawn, next, kind, query]);
 
   return (
     <div class="hub" data-first-use={first || undefined}>
@@ -219,7 +246,9 @@ export function Hub({ context, drawn }: { context: ProjectContext; drawn: number
         </div>
       </header>
       {error && <Notice kind="fail">{error}</Notice>}
-      <div id="projectHubList">{list}</div>
+      <div id="projectHubList">
+        <Shelf context={context} next={next} kind={kind} query={query} />
+      </div>
     </div>
   );
 }

@@ -32,10 +32,8 @@ export function mountProjectViews(context: ProjectContext): void {
   if (canvas) keepCanvasBelow(bar, canvas);
   const drawPlaces = home ? installVideoPlaces(context, home) : () => {};
 
-  let drawn = 0;
   context.draw = () => {
-    drawn += 1;
-    if (hub) render(<Hub context={context} drawn={drawn} />, hub);
+    if (hub) render(<Hub context={context} />, hub);
     // Until the list has arrived nobody knows whether the rail will show the project in the bar's place.
     bar.hidden = !context.owner || !(context.loaded || context.error) || document.body.classList.contains('chat-page');
     render(<Bar context={context} />, bar);

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { ProjectContext } from './context.ts';
+
+const studio = { id: 's1', name: '江上客栈' };
+const other = { id: 's2', name: '雪山来信', projectKind: 'studio' };
+const canvas = { id: 'c1', name: '灯会分镜', projectKind: 'canvas' };
+const canvasOnly = '这是独立画布项目，请从首页进入画布';
+
+const replies: (Response | Promise<Response>)[] = [];
+const asked = vi.fn(async (_path: string, _options?: RequestInit) => replies.shift() ?? listed(studio, other, canvas));
+const listed = (...projects: object[]) => Response.json({ ok: true, projects, safeProjectDeletion: true });
+const choice = (owner: string) => localStorage.getItem(`rozudovu-project:${owner}`);
+const at = (address: string, page = '') => {
+  history.replaceState(null, '', address);
+  document.body.id = page;
+};
+/** A reply that comes when the test says so. */
+function lateReply() {
+  let come: (reply: Response) => void = () => {};
+  replies.push(new Promise(resolve => (come = resolve)));
+  return (reply: Response) => come(reply);
+}
+const changes: unknown[] = [];
+window.addEventListener('davedu:project-change', event => {
+  const { project, previous, owner } = (event as CustomEvent).detail;
+  changes.push([previous?.id, project?.id, owner]);
+});
+
+beforeEach(() => {
+  localStorage.clear();
+  replies.length = 0;
+  changes.length = 0;
+  asked.mockClear();
+  vi.stubGlobal('fetch', asked);
+  at('/', 'studioRoot');
+});
+afterEach(() => vi.unstubAllGlobals());
+
+describe('two accounts in turn', () => {
+  it('never shows a late list of the first to the second', async () => {
+    localStorage.setItem('rozudovu-project:lan', 's1');
+    const late = lateReply();
+    replies.push(listed(other));
+    const context = new ProjectContext();
+    const first = context.setOwner('lan');
+    await context.setOwner('mei');
+    late(listed(studio));
+    expect(await first).toEqual([]);
+    expect([context.projects, context.error]).toEqual([[other], '']);
+    expect(asked.mock.calls.map(([, options]) => new Headers(options?.headers).get('X-Workspace-Owner'))).toEqual(['lan', 'mei']);
+    // What the first had chosen is still theirs.
+    expect([choice('lan'), choice('mei')]).toEqual(['s1', '']);
+  });
+
+  it('takes the project away at once, and reads nothing for the account it has already', async () => {
+    localStorage.setItem('rozudovu-project:lan', 's1');
+    const context = new ProjectContext();
+    await context.setOwner('lan');
+    await context.setOwner('lan');
+    expect(asked).toHaveBeenCalledOnce();
+    await context.setOwner('');
+    expect(changes).toEqual([
+      [undefined, 's1', 'lan'],
+      ['s1', undefined, ''],
+    ]);
+    await expect(context.request('/projects')).rejects.toThrow('请先登录');
+  });
+});
+
+// The project of the address wins; a stored choice that doesn't fit the page, or is gone, is forgotten.
+test.each([
+  // address, page, stored choice, current project or error, choice afterwards
+  ['/', 'studioRoot', 's1', 's1', 's1'],
+  ['/', 'studioRoot', 'c1', 'c1', 'c1'],
+  ['/', 'studioRoot', 'deleted', '', ''],
+  ['/?project=s2', 'studioRoot', 's1', 's2', 's2'],
+  ['/image.html', '', 's1', 's1', 's1'],
+  ['/image.html', '', 'c1', '', ''],
+  ['/image.html?project=c1', '', 's1', canvasOnly, 's1'],
+  ['/canvas.html', '', 'c1', '', ''],
+  ['/canvas.html?project=c1', '', 's1', 'c1', 'c1'],
+])('%s (%s) with the choice %s works in %s', async (address, page, before, current, after) => {
+  localStorage.setItem('rozudovu-project:lan', before);
+  at(address, page);
+  const context = new ProjectContext();
+  await context.setOwner('lan').catch(() => undefined);
+  expect([context.current?.id ?? context.error, choice('lan')]).toEqual([current, after]);
+});
+
+it('selects a project that another page has just made, and asks once for one that nobody has', async () => {
+  const context = new ProjectContext();
+  replies.push(listed(studio));
+  await context.setOwner('lan');
+  const steps = history.length;
+  expect(await context.select('s2')).toEqual(other);
+  expect([location.search, history.length]).toEqual(['?project=s2', steps]);
+  asked.mockClear();
+  await expect(context.select('nobody')).rejects.toThrow('项目不存在，请重新选择或创建项目');
+  expect(asked).toHaveBeenCalledOnce();
+  await context.select('c1');
+  expect(() => context.requireCurrent()).toThrow(canvasOnly);
+});
+
+it('keeps the list through a failure', async () => {
+  const context = new ProjectContext();
+  await context.setOwner('lan');
+  await context.select('s1');
+  replies.push(Response.json({ ok: false, error: '账号记录目录无法读取' }, { status: 500 }));
+  await expect(context.refresh()).rejects.toThrow('账号记录目录无法读取');
+  expect([context.error, context.projects.length, context.current?.id]).toEqual(['账号记录目录无法读取', 3, 's1']);
+});
+
+it('reads the list again when a project was removed while it was read', async () => {
+  const context = new ProjectContext();
+  await context.setOwner('lan');
+  const old = lateReply();
+  replies.push(listed(other));
+  const reading = context.refresh();
+  context.drop('s1');
+  old(listed(studio, other));
+  expect(await reading).toEqual([other]);
+});
+
+it('follows the choice of another window unless its address names a project', async () => {
+  const context = new ProjectContext();
+  await context.setOwner('lan');
+  const chosen = (newValue: string) =>
+    window.dispatchEvent(new StorageEvent('storage', { storageArea: localStorage, key: 'rozudovu-project:lan', newValue }));
+  chosen('s2');
+  expect(context.current?.id).toBe('s2');
+  at('/?project=s2', 'studioRoot');
+  chosen('s1');
+  expect(context.current?.id).toBe('s2');
+});
