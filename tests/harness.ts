@@ -79,6 +79,9 @@ export interface PageReply {
   body: any;
 }
 
+/** The compiler marks named functions with this, also those that a test sends into a page. */
+const helper = 'globalThis.__name ??= value => value';
+
 /** A browser profile that has been through its first start, which takes longest. */
 const preparedProfile = join(tmpdir(), `davedu-test-profile-${process.getuid?.() ?? ''}`);
 
@@ -141,6 +144,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
     page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
     if (!page) throw new Error('The workspace has no page.');
+    await page.evaluateOnNewDocument(helper);
+    await Promise.all(page.frames().map(frame => frame.evaluate(helper).catch(() => {})));
   };
 
   const app: App = {

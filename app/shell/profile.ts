@@ -19,7 +19,11 @@ interface ProfileState {
   userAgent: string;
   /** The origin whose page is installed; only an installed page may draw its own title bar. */
   installed: string;
+  /** Failed installs in a row. A browser that can't do it isn't asked at every start, which would take a second each time. */
+  failures: number;
 }
+
+const enoughFailures = 3;
 
 export interface Profile {
   readonly userAgent: string;
@@ -56,7 +60,7 @@ export async function openProfile(
 ): Promise<Profile> {
   const file = join(options.profile, 'shell.json');
   await writePreferences(options.profile, origin);
-  let state: ProfileState = { userAgent: '', installed: '' };
+  let state: ProfileState = { userAgent: '', installed: '', failures: 0 };
   try {
     state = { ...state, ...(JSON.parse(await readFile(file, 'utf8')) as ProfileState) };
   } catch {
@@ -66,7 +70,7 @@ export async function openProfile(
   // Later the browser opens the window where and as large as the user left it.
   let size: string[] = options.headless ? [firstSize] : [];
 
-  if (state.installed !== origin || !state.userAgent) {
+  if (!state.userAgent || (state.installed !== origin && state.failures < enoughFailures)) {
     size = [firstSize];
     // The browser puts links to an installed page on the user's desktop and into his menu. They would open the page without this
     // program, so it does that in a home of its own.
@@ -86,8 +90,10 @@ export async function openProfile(
       await browser.protocol.send('PWA.install', { manifestId, installUrlOrBundleUrl: origin + installPage });
       await browser.protocol.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' });
       state.installed = origin;
+      state.failures = 0;
     } catch {
       state.installed = '';
+      state.failures++;
     }
     browser.protocol.send('Browser.close').catch(() => {});
     const late = setTimeout(() => killBrowser(browser), 5000);
@@ -99,13 +105,14 @@ export async function openProfile(
 
   return {
     userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`),
-    startWith: [...(state.installed ? [`--app-id=${appId(origin)}`] : plainWindow), ...size],
+    startWith: [...(state.installed === origin ? [`--app-id=${appId(origin)}`] : plainWindow), ...size],
     async remember({ protocol }) {
       const { product } = await protocol.send('Browser.getVersion');
       const version = /\/(\d+)/.exec(product)?.[1];
       const known = /Chrome\/(\d+)/.exec(state.userAgent)?.[1];
       if (!version || version === known) return;
       state.userAgent = state.userAgent.replace(/Chrome\/\d+/, `Chrome/${version}`);
+      state.failures = 0;
       await save();
     },
     async withoutApp() {

@@ -95,8 +95,8 @@ export class MainWindow implements DesktopWindow {
       const late = setTimeout(() => killBrowser(browser), openMs);
       try {
         return { browser, page: await firstPage(browser, entrance) };
-      } catch (error) {
-        if (attempt === 4) throw error;
+      } catch {
+        if (attempt === 4) throw new Error('浏览器没有打开窗口，请检查 Chrome、Edge 或 Chromium 能否单独启动。');
         await pause(500 * attempt);
       } finally {
         clearTimeout(late);

@@ -12,6 +12,7 @@ export default {
     await filesLandOnTheDisk(app, traveller);
     await keysBelongToTheWindow(app, traveller);
     await bridgesAnswerTheWorkspaceAlone(app, traveller);
+    await pagesGetNoMoreThanTheyNeed(app, traveller);
   },
 } satisfies Journey;
 
@@ -114,11 +115,27 @@ async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
   assert.equal(refused, "Error invoking remote method 'desktop:open-external': Error: 不允许的外部链接");
   assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.write('keys', '{"id":"secret-value"}')), true);
   assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.read('keys')), '{"id":"secret-value"}');
-  const kept = readdirSync(join(app.userData, 'protected')).map(file => readFileSync(join(app.userData, 'protected', file), 'utf8'));
+  const kept = readdirSync(join(app.userData, 'protected')).map(file =>
+    readFileSync(join(app.userData, 'protected', file), 'utf8'),
+  );
   assert.doesNotMatch(kept.join(), /secret|keys/);
 
   const video = await app.frame('video');
   assert.equal(await video.evaluate(() => 'DaveduClientRelease' in window), false);
   assert.equal(await video.evaluate(() => window.top?.DaveduClientRelease === window.parent.DaveduClientRelease), true);
   tell('the bridges answer the host page, refuse what they must, and keep protected texts sealed');
+}
+
+async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: Traveller) {
+  const rights = await app.page.evaluate(async () => {
+    const state = async (name: string) => (await navigator.permissions.query({ name: name as PermissionName })).state;
+    const names = ['geolocation', 'notifications', 'camera', 'microphone', 'clipboard-read', 'midi', 'window-management'];
+    return {
+      refused: await Promise.all(names.map(state)),
+      kept: await navigator.storage.persist(),
+    };
+  });
+  assert.deepEqual(new Set(rights.refused), new Set(['denied']));
+  assert.equal(rights.kept, true);
+  tell('camera, microphone, position and clipboard are refused without a question; lasting storage is granted');
 }
