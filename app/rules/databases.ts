@@ -54,6 +54,8 @@ export const recordKeys = {
   downloadHandle: 'downloadDir',
   libraryPending: (owner: string, asset: string) => `${owner}:${asset}`,
   projectEditor: (owner: string, project: string) => list(owner, project),
+  /** What was written since the record with the files was. */
+  projectEditorWords: (owner: string, project: string) => list(owner, project, 'words'),
   scriptDraft: (owner: string, project: string, scope: string) => list(owner, project, scope),
   projectPackage: (owner: string, project: string) => list(owner, project),
   assetThumbnail: (owner: string, address: string) => list(owner, address),

@@ -101,6 +101,8 @@ export const elementTypes = {
   // Dialogs
   customerServiceDialog: HTMLDialogElement,
   announcementDialog: HTMLDialogElement,
+  previewModal: HTMLDialogElement,
+  previewImage: HTMLImageElement,
   videoModal: HTMLDialogElement,
   closeVideoModal: HTMLButtonElement,
 } as const;

@@ -7,6 +7,7 @@ import { installRewardDevice } from '../kit/reward-device.ts';
 import { publishInvitation } from './account/invitation.ts';
 import { followAdminChanges } from './admin-changes.ts';
 import { followAssetChanges } from './assets/helpers.ts';
+import { followProjectChanges } from './composer/project-draft.ts';
 import { drawPage } from './page.tsx';
 import { installPlayer } from './player/player.tsx';
 import { publishVideoPage } from './published.ts';
@@ -16,7 +17,7 @@ import { installCustomerService } from './services/contact.tsx';
 import { forgetDownloadsWithSession } from './services/downloads.ts';
 import { answerPageUpdates, bindDialogs, bindPageWork } from './services/page-hooks.ts';
 import { installViews } from './services/views.ts';
-import { followProjects, init, startFailed } from './start.ts';
+import { init, startFailed } from './start.ts';
 
 /** Links of older versions named a batch and its project; they lead to the composer of whatever project is open. */
 function leaveAutomationAddress(): void {
@@ -48,7 +49,7 @@ bindDialogs();
 bindPageWork();
 followAdminChanges();
 followAssetChanges();
-followProjects();
+followProjectChanges();
 forgetDownloadsWithSession();
 installViews();
 init().catch(startFailed);

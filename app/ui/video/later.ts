@@ -1,9 +1,9 @@
 // What downloads, the account's history and the batch runner offer the rest of the page.
 import { isObject, stringOf } from '../../rules/records.ts';
 import { Failure } from '../../rules/failure.ts';
-import { drawWith } from './drawing.ts';
-import { element } from './elements.ts';
-import { editor, state } from './state.ts';
+import { type AssetMediaType, assetMediaType, isReferenceLibraryAsset } from './assets/helpers.ts';
+import { type PageAsset, state } from './state.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from './tasks/order.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from './tasks/record.ts';
 
 // ---- Covers in answers of any form
@@ -85,34 +85,55 @@ export function prepareAutomationTask(task: VideoTaskRecord): void {
 /** Spaces the requests of batch shots. `send` must start its request in the turn in which it is called. */
 export const waitForAutomationRequestTurn = <T>(_task: VideoTaskRecord, send: () => Promise<T>): Promise<T> => send();
 
-// ---- A prompt of plain text, without references in it
+// ---- Library assets as references: the asset library replaces these
 
-// biome-ignore lint/performance/useDomNodeTextContent: line breaks count
-const exportPrompt = (): string => editor()?.innerText.trim() ?? '';
+/** Finds assets that the prompt names and takes them as references. */
+export function schedulePromptAssetScan(_delay?: number): void {}
 
-function clearPromptAndImages(): void {
-  editor()?.replaceChildren();
-  state.images = [];
-  state.referenceMedia = [];
+interface AttachOptions {
+  isCurrent?: () => boolean;
+  renderFn?: () => void;
 }
-drawWith({ exportPrompt, clearPromptAndImages });
-
-export function bindComposerUi(): void {
-  element('clearAllBtn')?.addEventListener('click', clearPromptAndImages);
-  element('editor')?.addEventListener('paste', event => {
-    event.preventDefault();
-    document.execCommand('insertText', false, event.clipboardData?.getData('text/plain') ?? '');
-  });
+export function attachSavedPromptAssets(_assets: readonly PageAsset[], _options?: AttachOptions): void {}
+export async function uploadAssetsToMediaList(_assets: readonly PageAsset[], _options?: AttachOptions): Promise<unknown> {
+  return undefined;
 }
+
+/** The loaded assets of one kind that may be references in the open project. */
+export const libraryTypeAssets = (type: AssetMediaType): PageAsset[] =>
+  state.assets.filter(
+    asset =>
+      isReferenceLibraryAsset(asset) &&
+      assetMediaType(asset) === type &&
+      (!projectWorkspaceEnabled() || (Boolean(asset.projectId) && asset.projectId === currentGenerationProjectId())),
+  );
+
+/** Gives a clip its poster. */
+export function primeVideoThumbnail(
+  video: HTMLVideoElement | null | undefined,
+  { readyClass, errorClass }: { readyClass: string; errorClass: string },
+): void {
+  if (!video?.dataset.thumbnailSrc) return;
+  const mark = (shown: boolean) => {
+    video.classList.toggle(readyClass, shown);
+    video.classList.toggle(errorClass, !shown);
+  };
+  video.onloadeddata = () => mark(true);
+  video.onerror = () => mark(false);
+  video.preload = 'metadata';
+  video.src = `${video.dataset.thumbnailSrc}#t=0.1`;
+}
+
+// ---- The edit dialog draws its own references
+
+export function renderEditImages(): void {}
 
 // ---- What the page calls at its start, and whose feature it doesn't have yet
 
-export function bindFixedPromptInput(): void {}
 export function bindAssetLibraryUi(): void {}
 export function bindEditPromptUi(): void {}
 export function bindDownloadUi(): void {}
 export function bindUserVideoHistoryUi(): void {}
 export function renderAssetLibrary(): void {}
-export async function switchProjectEditor(): Promise<void> {}
 export function syncUserApiKeyOwner(): void {}
 export async function loadApiKeyStatus(): Promise<void> {}

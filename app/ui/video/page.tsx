@@ -5,6 +5,7 @@ import { render, type VNode } from 'preact';
 import { Icon } from '../kit/design/icon.tsx';
 import { openPage } from '../kit/frame-client.ts';
 import { drawSignIn, openConfigModal, SignInDialog } from './account/dialog.tsx';
+import { ImagePreviewDialog } from './composer/image-preview.tsx';
 import { Composer } from './composer/view.tsx';
 import { TaskPanel } from './list/list.tsx';
 import { PreviewDialog } from './player/player.tsx';
@@ -62,6 +63,7 @@ function Page(): VNode {
         资产库暂未开放，已有素材不受影响。
       </ClosedView>
       <SignInDialog />
+      <ImagePreviewDialog />
       <PreviewDialog />
       <ContactDialog />
       <AnnouncementDialog />

@@ -1,25 +1,18 @@
 // The start of the video page in its order: first the store of paid tasks, then the account, then everything that belongs to
 // the account. Whatever fails, the user is left in front of a sign-in dialog or a text that says what to do, never a blank page.
-import { onPageEvent } from '../../rules/events.ts';
 import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { restoreTheme } from '../kit/theme.ts';
 import { clearStartupWatchdog, initAuth, showStartup } from './account/check.ts';
 import { openConfigModal, showConfigMsg } from './account/dialog.tsx';
 import { setAuthGateLocked } from './account/sign-in.ts';
+import { bindComposerUi } from './composer/bind.ts';
+import { bindFixedPromptInput, switchProjectEditor } from './composer/project-draft.ts';
 import { bindVideoChannel, renderDurations, renderRatios, setAdvancedOptions, syncGenerateButtonState } from './credits.ts';
 import { bindWheelBoost } from './display.ts';
 import { loadAssets, renderImages, renderTasks } from './drawing.ts';
 import { element } from './elements.ts';
-import {
-  bindAssetLibraryUi,
-  bindComposerUi,
-  bindDownloadUi,
-  bindEditPromptUi,
-  bindFixedPromptInput,
-  bindUserVideoHistoryUi,
-  switchProjectEditor,
-} from './later.ts';
+import { bindAssetLibraryUi, bindDownloadUi, bindEditPromptUi, bindUserVideoHistoryUi } from './later.ts';
 import { bindTaskListUi } from './list/list.tsx';
 import { selectedDerodoModel } from './models/catalog.ts';
 import { loadAnnouncement } from './services/announcement.tsx';
@@ -99,12 +92,6 @@ export async function init(): Promise<void> {
   }
   await loadAnnouncement();
   syncGenerateButtonState();
-}
-
-export function followProjects(): void {
-  onPageEvent(window, 'davedu:project-change', () => {
-    if (state.projectEditorInitialized) void switchProjectEditor();
-  });
 }
 
 export function startFailed(error: unknown): void {

@@ -6,15 +6,19 @@ import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts'
 
 // ---- Files
 
-type Picked = Pick<File, 'name' | 'type' | 'webkitRelativePath'> | null | undefined;
+type Picked = (Pick<File, 'name' | 'type' | 'webkitRelativePath'> & { relativePath?: string }) | null | undefined;
 
 /** A file out of a dropped folder may have its name in its path alone. */
 const fileKind = (file: Picked): FileKind =>
-  file ? kindOf({ name: file.name || file.webkitRelativePath, type: file.type }) : '';
+  file ? kindOf({ name: file.name || file.relativePath || file.webkitRelativePath, type: file.type }) : '';
 
 export const isImageFile = (file: Picked): boolean => fileKind(file) === 'image';
 export const isTextFile = (file: Picked): boolean => fileKind(file) === 'text';
-export const isReferenceMediaFile = (file: Picked): boolean => ['audio', 'video'].includes(fileKind(file));
+export function mediaTypeForFile(file: Picked): 'audio' | 'video' | '' {
+  const kind = fileKind(file);
+  return kind === 'audio' || kind === 'video' ? kind : '';
+}
+export const isReferenceMediaFile = (file: Picked): boolean => mediaTypeForFile(file) !== '';
 
 /** Pasted data addresses may be broken into lines. */
 export const base64ToBytesClient = (text: string): Uint8Array => fromBase64(text.replace(/\s+/g, ''));
@@ -30,7 +34,7 @@ export function captureEditorRange(root: Node): Range | null {
   return selection?.rangeCount && root.contains(selection.anchorNode) ? selection.getRangeAt(0).cloneRange() : null;
 }
 
-export function appendPlainTextWithBreaksTo(root: Element, text: string): void {
+export function appendPlainTextWithBreaksTo(root: ParentNode, text: string): void {
   for (const [index, line] of text.split('\n').entries()) {
     if (index) root.append(document.createElement('br'));
     if (line) root.append(line);

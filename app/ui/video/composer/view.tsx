@@ -74,7 +74,7 @@ function Prompt(): VNode {
       <div class="input prompt">
         <div
           id="editor"
-          contentEditable
+          contentEditable="plaintext-only"
           tabIndex={0}
           role="textbox"
           aria-multiline="true"
@@ -96,7 +96,6 @@ function Prompt(): VNode {
           />
         </details>
       </div>
-      <div id="mentionPopup" class="menu hidden" />
     </>
   );
 }
@@ -167,6 +166,7 @@ export function Composer(): VNode {
         <Prompt />
       </div>
       <Payment />
+      <div id="mentionPopup" class="menu hidden" role="listbox" aria-label="可引用的素材" />
     </section>
   );
 }

@@ -1,0 +1,202 @@
+// A reference sound as a small player. The card lives as long as its item is in the list: when an upload ends or the list is drawn
+// again, what is playing goes on.
+import { render, type VNode } from 'preact';
+import { Icon } from '../../kit/design/icon.tsx';
+import { release } from '../../kit/media.ts';
+import { referenceLibraryPreviewUrl } from '../display.ts';
+import type { ReferenceMediaItem } from '../tasks/record.ts';
+import { insertReference, keepsCaret } from './editor.ts';
+import { referenceAudioTime } from './helpers.ts';
+
+export interface ReferenceAudioCard {
+  element: HTMLElement;
+  player: HTMLAudioElement;
+  item: ReferenceMediaItem;
+  /** What plays, and the address that was made for it. */
+  file: File | null;
+  source: string;
+  address: string;
+  /** The last start failed; the next one loads the sound anew. */
+  failed: boolean;
+}
+
+export type AudioCards = Map<string, ReferenceAudioCard>;
+
+export interface AudioCardOptions {
+  /** Of these cards only one plays at a time. */
+  cards: AudioCards;
+  insert?(item: ReferenceMediaItem): void;
+  remove(item: ReferenceMediaItem): void;
+}
+
+const PLAYABLE = /^(?:https?|blob):$/;
+const options = new WeakMap<ReferenceAudioCard, AudioCardOptions>();
+
+// ---- What it plays
+
+/** The file itself as long as there is one, so that a finished upload never interrupts it. */
+function sourceOf(card: ReferenceAudioCard): string {
+  const { item } = card;
+  if (item.originalFile instanceof File) {
+    if (card.file !== item.originalFile) {
+      URL.revokeObjectURL(card.address);
+      card.file = item.originalFile;
+      card.address = URL.createObjectURL(item.originalFile);
+    }
+    return card.address;
+  }
+  const address = referenceLibraryPreviewUrl(item, 'audio') || item.url || item.preview || '';
+  const url = URL.canParse(address) ? new URL(address) : null;
+  return url && PLAYABLE.test(url.protocol) ? url.href : '';
+}
+
+function load(card: ReferenceAudioCard): void {
+  const { player, source } = card;
+  card.failed = false;
+  player.pause();
+  if (source) player.src = source;
+  else player.removeAttribute('src');
+  player.load();
+}
+
+async function toggle(card: ReferenceAudioCard): Promise<void> {
+  const { player } = card;
+  if (!player.paused && !player.ended) return player.pause();
+  for (const other of options.get(card)?.cards.values() ?? []) if (other !== card) other.player.pause();
+  if (card.failed) load(card);
+  draw(card);
+  try {
+    await player.play();
+  } catch (error) {
+    // Another card was started, or this one stopped.
+    if (!(error instanceof DOMException && error.name === 'AbortError')) fail(card);
+  }
+}
+
+function fail(card: ReferenceAudioCard): void {
+  if (!card.source) return;
+  card.failed = true;
+  draw(card);
+}
+
+// ---- How it looks
+
+const statusOf = ({ failed, item }: ReferenceAudioCard): string => {
+  if (failed) return '试听失败，点击播放重试';
+  return item.status === 'uploading' ? '上传中…' : item.status === 'failed' ? '上传失败，请重新添加' : '';
+};
+
+function Card({ card }: { card: ReferenceAudioCard }): VNode {
+  const { item, player, source } = card;
+  const name = item.name || item.originalName || '参考音频';
+  const known = Number.isFinite(player.duration);
+  const playing = !player.paused && !player.ended;
+  const status = statusOf(card);
+  const now = referenceAudioTime(player.currentTime);
+  const whole = known ? referenceAudioTime(player.duration) : '';
+  return (
+    <>
+      <button
+        type="button"
+        class="toggle"
+        disabled={!source}
+        aria-label={`${playing ? '暂停' : '试听'} ${name}`}
+        onClick={() => void toggle(card)}
+      >
+        <Icon name="music" class="rest" />
+        <Icon name={playing ? 'pause' : 'play'} class="point" />
+        <span class="level" aria-hidden="true">
+          <i />
+          <i />
+          <i />
+        </span>
+      </button>
+      <span class="name one-line">{name}</span>
+      <span class={`time number ${playing || player.currentTime ? 'begun' : ''}`}>
+        <span>{now} / </span>
+        {whole || '--:--'}
+      </span>
+      <span class="status one-line" role="status">
+        {status}
+      </span>
+      <button
+        type="button"
+        class="btn quiet s"
+        disabled={(item.status ?? 'ok') !== 'ok'}
+        aria-label={`引用音频 ${name}`}
+        onMouseDown={keepsCaret}
+        onClick={() => {
+          const insert = options.get(card)?.insert ?? insertReference;
+          if ((item.status ?? 'ok') === 'ok') insert(card.item);
+        }}
+      >
+        引用
+      </button>
+      <button
+        type="button"
+        class="remove"
+        title="移除音频"
+        aria-label={`移除音频 ${name}`}
+        onClick={() => options.get(card)?.remove(card.item)}
+      >
+        <Icon name="x" />
+      </button>
+      <input
+        type="range"
+        min={0}
+        max={known ? player.duration : 1}
+        step={0.01}
+        value={player.currentTime}
+        disabled={!known}
+        style={{ '--at': known && player.duration ? player.currentTime / player.duration : 0 }}
+        aria-label={`${name} 播放进度`}
+        aria-valuetext={`${now} / ${whole || '未知时长'}`}
+        onInput={event => {
+          if (known) player.currentTime = Math.min(player.duration, Number(event.currentTarget.value));
+        }}
+      />
+    </>
+  );
+}
+
+function draw(card: ReferenceAudioCard): void {
+  const { element, item, player } = card;
+  element.title = item.error || item.name || item.originalName || '参考音频';
+  element.classList.toggle('failed', item.status === 'failed' || card.failed);
+  element.classList.toggle('playing', !player.paused && !player.ended);
+  render(<Card card={card} />, element);
+}
+
+// ---- Its life
+
+export function createReferenceAudioCard(item: ReferenceMediaItem, given: AudioCardOptions): ReferenceAudioCard {
+  const element = document.createElement('div');
+  element.className = 'clip audio';
+  const player = new Audio();
+  player.preload = 'metadata';
+  const card: ReferenceAudioCard = { element, player, item, file: null, source: '', address: '', failed: false };
+  options.set(card, given);
+  for (const name of ['loadedmetadata', 'durationchange', 'timeupdate', 'play', 'pause', 'ended'])
+    player.addEventListener(name, () => draw(card));
+  player.addEventListener('error', () => fail(card));
+  updateReferenceAudioCard(card, item);
+  return card;
+}
+
+export function updateReferenceAudioCard(card: ReferenceAudioCard, item: ReferenceMediaItem): void {
+  card.item = item;
+  const source = sourceOf(card);
+  if (source !== card.source) {
+    card.source = source;
+    load(card);
+  }
+  draw(card);
+}
+
+export function disposeReferenceAudioCard(card: ReferenceAudioCard): void {
+  card.source = '';
+  release(card.player);
+  if (card.address) URL.revokeObjectURL(card.address);
+  render(null, card.element);
+  card.element.remove();
+}

@@ -1,0 +1,43 @@
+// Ties the composer's controls to what they do.
+import { element } from '../elements.ts';
+import { imageList } from '../state.ts';
+import { bindEditor, clearPromptAndImages, markDragOver } from './editor.ts';
+import { handleImageUploadDrop, handlePromptFiles } from './intake.ts';
+import { uploadReferenceMedia } from './media.tsx';
+
+/** A button that opens a file picker; the same files may be picked again. */
+function bindPicker(
+  button: 'uploadBtn' | 'uploadAudioBtn' | 'uploadVideoBtn',
+  picker: 'fileInput' | 'audioFileInput' | 'videoFileInput',
+  take: (files: File[]) => unknown,
+): void {
+  const input = element(picker);
+  element(button)?.addEventListener('click', () => input?.click());
+  input?.addEventListener('change', () => {
+    const files = [...(input.files ?? [])];
+    input.value = '';
+    if (files.length) void take(files);
+  });
+}
+
+function bindShelf(): void {
+  const shelf = element('dropZone');
+  const list = imageList();
+  if (!shelf || !list) return;
+  markDragOver(shelf);
+  markDragOver(list, event => {
+    event.stopPropagation();
+    shelf.classList.add('over');
+  });
+  for (const target of [shelf, list]) target.addEventListener('drop', event => void handleImageUploadDrop(event));
+  element('studioUploadPrompt')?.addEventListener('click', () => element('fileInput')?.click());
+}
+
+export function bindComposerUi(): void {
+  bindEditor();
+  bindPicker('uploadBtn', 'fileInput', files => handlePromptFiles(files));
+  bindPicker('uploadAudioBtn', 'audioFileInput', uploadReferenceMedia);
+  bindPicker('uploadVideoBtn', 'videoFileInput', uploadReferenceMedia);
+  bindShelf();
+  element('clearAllBtn')?.addEventListener('click', clearPromptAndImages);
+}

@@ -1,0 +1,76 @@
+// Where the caret is in a prompt editor, and how things are put there. Reading the caret leaves the document alone, so that it
+// may be asked for while an input method is composing.
+import { captureEditorRange } from './helpers.ts';
+
+export function setSelectionRange(range: Range): void {
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+export function endOf(root: Node): Range {
+  const range = document.createRange();
+  range.selectNodeContents(root);
+  range.collapse(false);
+  return range;
+}
+
+export const placeCaretAtEnd = (root: Node): void => setSelectionRange(endOf(root));
+
+export const isInside = (root: Node, range: Range | null | undefined): range is Range =>
+  Boolean(range && root.contains(range.commonAncestorContainer));
+
+/** Gives the editor the focus with its caret where it was: the browser alone would put it at the start. */
+export function focusEditor(root: HTMLElement, range = captureEditorRange(root)): void {
+  root.focus({ preventScroll: true });
+  if (isInside(root, range)) setSelectionRange(range);
+  else placeCaretAtEnd(root);
+}
+
+/** Puts the node in place of what is selected, or at the end when the caret is elsewhere. The caret ends behind it. */
+export function insertNodeAtCaretIn(root: HTMLElement, node: Node): void {
+  focusEditor(root);
+  const range = captureEditorRange(root) ?? endOf(root);
+  range.deleteContents();
+  const last = node instanceof DocumentFragment ? node.lastChild : node;
+  range.insertNode(node);
+  if (last) range.setStartAfter(last);
+  range.collapse(true);
+  setSelectionRange(range);
+}
+
+/** The character right before the caret with its place, as long as both are in one text. */
+export function characterBeforeCaret(root: Node): { text: Text; offset: number; character: string } | null {
+  const range = captureEditorRange(root);
+  const text = range?.startContainer;
+  if (!range?.collapsed || !(text instanceof Text) || !range.startOffset) return null;
+  const offset = range.startOffset - 1;
+  return { text, offset, character: text.data.charAt(offset) };
+}
+
+export function caretRangeFromPoint(x: number, y: number): Range | null {
+  const point = document.caretPositionFromPoint?.(x, y);
+  if (!point) return null;
+  const range = document.createRange();
+  range.setStart(point.offsetNode, point.offset);
+  return range;
+}
+
+export function getTextBeforeCaret(root: Node): string {
+  const caret = captureEditorRange(root);
+  if (!caret) return '';
+  const range = document.createRange();
+  range.selectNodeContents(root);
+  range.setEnd(caret.endContainer, caret.endOffset);
+  return range.toString();
+}
+
+/** Where the caret is drawn. Between two elements it has no place of its own and stands at the end of the one before it. */
+export function getCaretRect(root: HTMLElement): DOMRect {
+  const caret = captureEditorRange(root);
+  if (!caret) return root.getBoundingClientRect();
+  caret.collapse(false);
+  const before = caret.endContainer.childNodes[caret.endOffset - 1];
+  const place = caret.getClientRects()[0] ?? (before instanceof Element ? before : root).getBoundingClientRect();
+  return new DOMRect(before instanceof Element ? place.right : place.left, place.top, 0, place.height);
+}

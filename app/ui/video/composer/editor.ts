@@ -1,0 +1,201 @@
+// The composer's prompt editor: what is typed, dropped and chosen in it. Any other prompt editor of the page is built from the
+// same parts, which are exported here.
+import { syncGenerateButtonState } from '../credits.ts';
+import { drawWith, renderImages, renderReferenceMedia } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { schedulePromptAssetScan } from '../later.ts';
+import { editor, state } from '../state.ts';
+import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
+import { caretRangeFromPoint, characterBeforeCaret, endOf, focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
+import { projectEditorScope, projectEditorScopeMatches, scheduleProjectEditorSave } from './drafts.ts';
+import { captureEditorRange } from './helpers.ts';
+import { type EditHistory, keepHistory } from './history.ts';
+import { collectDataTransferFiles, handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from './intake.ts';
+import { followMentions, hideMention } from './mention.tsx';
+import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
+import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
+
+export { getTextBeforeCaret, insertNodeAtCaretIn, placeCaretAtEnd, setSelectionRange } from './caret.ts';
+export { captureEditorRange } from './helpers.ts';
+export { keepHistory } from './history.ts';
+export { hideMention, showMention } from './mention.tsx';
+export { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
+export { createRefTag, mediaIcon, removeTags, tagsIn } from './tags.ts';
+
+// ---- Putting references in
+
+/** Right behind one of these an "@" belongs to a word, as in an address. */
+const IN_WORD = /[A-Za-z0-9._%+-]/;
+
+const space = () => document.createTextNode(' ');
+
+/** The "@" that called for a reference gives way to it. */
+function replaceAtBeforeCaret(root: Node): void {
+  const before = characterBeforeCaret(root);
+  if (before?.character === '@') before.text.deleteData(before.offset, 1);
+}
+
+function insertTag(root: HTMLElement, tag: HTMLElement): void {
+  tag.remove();
+  const parts = document.createDocumentFragment();
+  if (IN_WORD.test(characterBeforeCaret(root)?.character ?? '')) parts.append(space());
+  parts.append(tag, space());
+  insertNodeAtCaretIn(root, parts);
+}
+
+/** Into the composer's editor, at the caret or at a range; with `existing`, that tag moves there. */
+export function insertImageRef(item: Referable, range?: Range | null, existing?: HTMLElement | null): void {
+  const root = editor();
+  if (!root) return;
+  if (range && existing) {
+    const { startContainer: node, startOffset } = range;
+    if (existing.contains(node) || node.childNodes[startOffset] === existing) return;
+  }
+  focusEditor(root, range ?? lastRange(root));
+  if (!range && !existing) replaceAtBeforeCaret(root);
+  insertTag(root, existing ?? createRefTag(item));
+  hideMention();
+}
+
+/** Into any editor, at its caret. */
+export function insertImageRefInto(root: HTMLElement, item: Referable & { status?: string }): void {
+  if (item.status !== 'ok') return;
+  focusEditor(root);
+  insertTag(root, createRefTag(item));
+}
+
+export const insertNodeAtCaret = (node: Node): void => {
+  const root = editor();
+  if (root) insertNodeAtCaretIn(root, node);
+};
+
+/** Where the caret was last, for buttons outside the editor. */
+let referenceInsertRange: Range | null = null;
+const lastRange = (root: Node) => captureEditorRange(root) ?? referenceInsertRange;
+
+// ---- The whole text
+
+export const exportPrompt = (): string => {
+  const root = editor();
+  return root ? exportPromptFromEditor(root) : '';
+};
+
+export function restorePromptHtml(prompt: string): void {
+  const root = editor();
+  if (root) restorePromptHtmlInto(root, prompt, state.images, state.referenceMedia);
+}
+
+let history: EditHistory | undefined;
+
+/** What the editor holds from now on belongs to another project: no step leads back to the one before. */
+export const forgetEdits = (): void => history?.forget();
+/** Resolves when the editor's text may be replaced without breaking off an input method. */
+export const editorIsCalm = (): Promise<void> => history?.calm() ?? Promise.resolve();
+
+/** Ids of references that were taken out of the composer. A tag that undo brings back is only words then, and looks it. */
+const gone = new Set<string>();
+const markGone = (root: HTMLElement) => {
+  for (const tag of tagsIn(root)) tag.classList.toggle('gone', gone.has(tag.dataset.id ?? ''));
+};
+
+/** Call it for each reference that leaves the composer. */
+export function forgetReferences(items: readonly { id: string }[]): void {
+  for (const { id } of items) gone.add(id);
+}
+
+export function clearPromptAndImages(): void {
+  forgetReferences([...state.images, ...state.referenceMedia]);
+  editor()?.replaceChildren();
+  state.images = [];
+  state.referenceMedia = [];
+  const picker = element('fileInput');
+  if (picker) picker.value = '';
+  renderImages();
+  renderReferenceMedia();
+  hideMention();
+}
+
+drawWith({ exportPrompt, clearPromptAndImages });
+
+// ---- Dragging
+
+export function dropRangeInEditor(event: Pick<DragEvent, 'clientX' | 'clientY'>): Range {
+  const root = editor() ?? document.body;
+  const range = caretRangeFromPoint(event.clientX, event.clientY);
+  return isInside(root, range) ? range : endOf(root);
+}
+
+async function dropInEditor(event: DragEvent): Promise<void> {
+  const range = dropRangeInEditor(event);
+  const scope = projectEditorScope();
+  const { dragRefEl: tag, dragRefName: name, dragImageId } = state;
+  const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
+  if (!projectEditorScopeMatches(scope)) return;
+  if (files.length && (await handlePromptFiles(files, range))) return;
+  if (tag) {
+    const type = typeOfTag(tag);
+    const list: readonly (ReferenceImageItem | ReferenceMediaItem)[] =
+      type === 'image' ? state.images : state.referenceMedia.filter(item => item.type === type);
+    const item = list.find(({ id }) => id === tag.dataset.id) ?? list.find(item => item.name === name);
+    if (item) insertImageRef(item, range, tag);
+    Object.assign(state, { dragRefName: null, dragRefEl: null });
+  } else if (dragImageId) {
+    const image = state.images.find(({ id }) => id === dragImageId);
+    if (image) insertImageRef(image, range);
+    state.dragImageId = null;
+  }
+}
+
+/** Highlights a target while something is dragged over it. */
+export function markDragOver(target: HTMLElement, over: (event: DragEvent) => void = () => {}): void {
+  target.addEventListener('dragover', event => {
+    event.preventDefault();
+    target.classList.add('over');
+    over(event);
+  });
+  target.addEventListener('dragleave', event => {
+    if (!(event.relatedTarget instanceof Node && target.contains(event.relatedTarget))) target.classList.remove('over');
+  });
+}
+
+// ---- Events
+
+export function bindEditor(): void {
+  const root = editor();
+  if (!root) return;
+  history = keepHistory(root, () => {
+    markGone(root);
+    // Not every change is an input: a reference chosen from a list is one as well.
+    scheduleProjectEditorSave();
+  });
+  document.addEventListener('selectionchange', () => {
+    const selection = getSelection();
+    if (selection?.rangeCount && root.contains(selection.anchorNode) && root.contains(selection.focusNode))
+      referenceInsertRange = selection.getRangeAt(0).cloneRange();
+  });
+  followMentions(root);
+  root.addEventListener('input', () => {
+    schedulePromptAssetScan();
+    scheduleProjectEditorSave();
+  });
+  keepTagsInClipboard(root);
+  root.addEventListener('paste', event => handlePromptPasteEvent(event, root, 'main'));
+  markDragOver(root, event => {
+    if (!event.dataTransfer) return;
+    const moves = state.dragRefEl && !event.dataTransfer.types.includes('Files');
+    event.dataTransfer.dropEffect = moves ? 'move' : 'copy';
+  });
+  root.addEventListener('drop', event => {
+    event.preventDefault();
+    root.classList.remove('over');
+    void dropInEditor(event);
+  });
+}
+
+/** For the buttons beside a reference: their press must not take the caret out of the editor. */
+export const keepsCaret = (event: Event): void => event.preventDefault();
+
+export function insertReference(item: Referable): void {
+  insertImageRef(item);
+  syncGenerateButtonState();
+}

@@ -1,0 +1,24 @@
+// One reference picture at full size over the page.
+import type { VNode } from 'preact';
+import { DialogClose } from '../../kit/design/dialog.tsx';
+import { bindImageFallback } from '../display.ts';
+import { element } from '../elements.ts';
+import { closeModal, openModal } from '../services/page-hooks.ts';
+
+export function ImagePreviewDialog(): VNode {
+  return (
+    <dialog id="previewModal" class="dialog hidden picture-preview" aria-label="图片预览">
+      <DialogClose label="关闭图片预览" onPress={() => closeModal('previewModal')} />
+      <img id="previewImage" alt="参考图片" />
+    </dialog>
+  );
+}
+
+/** Shows the first address of an item that loads. */
+export function preview(item: unknown): void {
+  const image = element('previewImage');
+  if (!image) return;
+  image.removeAttribute('src');
+  bindImageFallback(image, item);
+  openModal('previewModal');
+}

@@ -1,0 +1,214 @@
+// What comes into a prompt from outside: picked, dropped and pasted files and texts. Documents become words where they were let
+// go, pictures and clips become references.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { isObject, stringOf } from '../../../rules/records.ts';
+import { renderEditImages, schedulePromptAssetScan } from '../later.ts';
+import { editor, state } from '../state.ts';
+import { setStatus } from '../tasks/order.ts';
+import { autoBindSubjectReferences } from './auto-bind.ts';
+import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
+import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject, scheduleProjectEditorSave } from './drafts.ts';
+import { collectClipboardImageFiles, collectDataTransferFiles, holdsImage } from './dropped-files.ts';
+import { appendPlainTextWithBreaksTo, captureEditorRange, isImageFile, isReferenceMediaFile, isTextFile } from './helpers.ts';
+import { uploadFiles, uploadFilesToImageList } from './images.tsx';
+import { uploadReferenceMedia } from './media.tsx';
+import { textOf } from './prompt-text.ts';
+import { createRefTag, isTag, type Referable, typeOfTag } from './tags.ts';
+
+export {
+  collectClipboardImageFiles,
+  collectDataTransferFiles,
+  dataUrlToUploadFile,
+  imageSrcsFromHtml,
+  imageUrlToUploadFile,
+  sortFilesByPath,
+} from './dropped-files.ts';
+
+/** How one step of an intake ended. */
+export interface IntakeCounts {
+  total: number;
+  success: number;
+  failed: number;
+  /** The project or account changed meanwhile, or none is open. */
+  cancelled?: true;
+}
+
+export const NOTHING: IntakeCounts = { total: 0, success: 0, failed: 0 };
+
+// ---- Plain text
+
+export function insertPlainTextAtRangeInto(root: HTMLElement, text: string, range?: Range | null): void {
+  const plain = text.replace(/\r\n?/g, '\n');
+  if (!plain) return;
+  focusEditor(root, range ?? captureEditorRange(root));
+  const content = document.createDocumentFragment();
+  appendPlainTextWithBreaksTo(content, `${plain} `);
+  insertNodeAtCaretIn(root, content);
+  if (root === editor()) schedulePromptAssetScan(0);
+}
+
+export function insertPlainTextAtRange(text: string, range?: Range | null): void {
+  const root = editor();
+  if (root) insertPlainTextAtRangeInto(root, text, range);
+}
+
+export const readFileText = (file: File): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error ?? new Failure('读取文本文档失败'));
+    reader.readAsText(file);
+  });
+
+export async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
+  const scope = projectEditorScope();
+  const documents = files.filter(isTextFile);
+  const texts: string[] = [];
+  for (const file of documents) {
+    const text = await readFileText(file).catch(() => null);
+    if (text !== null) texts.push(text);
+  }
+  const counts = { total: documents.length, success: texts.length, failed: documents.length - texts.length };
+  if (!projectEditorScopeMatches(scope)) return { ...counts, cancelled: true };
+  if (texts.length) insertPlainTextAtRange(texts.join('\n\n'), range);
+  return counts;
+}
+
+// ---- Files
+
+/** False when none of the files can be used in a prompt. */
+export async function handlePromptFiles(files: readonly File[], range?: Range | null): Promise<boolean> {
+  try {
+    requireGenerationProject();
+  } catch (error) {
+    setStatus(messageOf(error), true);
+    return true;
+  }
+  const scope = projectEditorScope();
+  if (!files.some(file => isImageFile(file) || isTextFile(file) || isReferenceMediaFile(file))) return false;
+  const texts = await insertTextFilesIntoEditor(files, range);
+  if (!projectEditorScopeMatches(scope)) return true;
+  const images = await uploadFiles(files);
+  if (!projectEditorScopeMatches(scope)) return true;
+  const media = await uploadReferenceMedia(files);
+  if (!projectEditorScopeMatches(scope) || !texts.total) return true;
+  setStatus(
+    `已导入文本文档：成功 ${texts.success} 个，失败 ${texts.failed} 个；图片 ${images.success}/${images.total}；参考素材 ${media.success}/${media.total}`,
+    texts.failed + images.failed + media.failed > 0,
+  );
+  return true;
+}
+
+/** The shelf takes pictures alone. */
+export async function handleImageUploadDrop(event: DragEvent): Promise<void> {
+  event.preventDefault();
+  event.stopPropagation();
+  for (const id of ['dropZone', 'imageList']) document.getElementById(id)?.classList.remove('over');
+  const scope = projectEditorScope();
+  const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
+  if (!projectEditorScopeMatches(scope)) return;
+  if (files.length) await uploadFiles(files);
+  else setStatus('没有检测到可上传图片；若拖入失败，请点击“上传图片”选择本地文件', true);
+}
+
+// ---- The clipboard
+
+/** What was cut or copied here keeps its references on the way to another place in a prompt. */
+const PIECES = 'application/x-davedu-prompt';
+type Piece = string | { id: string; name: string; type: string };
+
+function piecesOf(content: Node): Piece[] {
+  return [...content.childNodes].flatMap((node): Piece[] => {
+    if (isTag(node)) return [{ id: node.dataset.id ?? '', name: node.dataset.name ?? '', type: typeOfTag(node) }];
+    if (node instanceof Text) return [node.data];
+    return node instanceof HTMLBRElement ? ['\n'] : piecesOf(node);
+  });
+}
+
+function readPieces(clipboard: DataTransfer): Piece[] {
+  try {
+    const pieces: unknown = JSON.parse(clipboard.getData(PIECES) || '[]');
+    return Array.isArray(pieces) ? pieces.filter((piece): piece is Piece => typeof piece === 'string' || isObject(piece)) : [];
+  } catch {
+    return [];
+  }
+}
+
+export function keepTagsInClipboard(root: HTMLElement): void {
+  const copy = (event: ClipboardEvent) => {
+    const range = captureEditorRange(root);
+    if (!range || range.collapsed || !isInside(root, range) || !event.clipboardData) return;
+    event.preventDefault();
+    const content = range.cloneContents();
+    event.clipboardData.setData('text/plain', textOf(content));
+    if ([...content.childNodes].some(isTag)) event.clipboardData.setData(PIECES, JSON.stringify(piecesOf(content)));
+    if (event.type === 'cut') getSelection()?.getRangeAt(0).deleteContents();
+  };
+  root.addEventListener('copy', copy);
+  root.addEventListener('cut', copy);
+}
+
+/** A reference that the prompt's owner doesn't have becomes the words it stands for. */
+function insertPieces(root: HTMLElement, pieces: readonly Piece[], known: readonly Referable[], range: Range | null): void {
+  const content = document.createDocumentFragment();
+  for (const piece of pieces) {
+    if (typeof piece === 'string') content.append(piece);
+    else {
+      const item = known.find(({ id }) => id === piece.id) ?? known.find(({ name }) => name === piece.name);
+      content.append(item ? createRefTag(item) : `@${stringOf(piece.name)}`);
+    }
+  }
+  focusEditor(root, range);
+  insertNodeAtCaretIn(root, content);
+}
+
+const taken = new WeakSet<Event>();
+
+/** True when it has taken the paste; otherwise the browser goes ahead. */
+export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement | null, target: 'main' | 'edit'): boolean {
+  if (!event || !root || taken.has(event)) return false;
+  const clipboard = event.clipboardData;
+  if (!clipboard) return false;
+  const scope = projectEditorScope();
+  const task = target === 'edit' ? state.activeEditTask : null;
+  const isCurrent = () => projectEditorScopeMatches(scope) && (target === 'main' || state.activeEditTask === task);
+  const range = captureEditorRange(root);
+  const take = () => {
+    taken.add(event);
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const changed = () => {
+    if (target === 'main') scheduleProjectEditorSave();
+  };
+
+  const pieces = readPieces(clipboard);
+  const text = clipboard.getData('text/plain');
+  if (pieces.length || text) {
+    take();
+    const lists = target === 'main' ? [state.images, state.referenceMedia] : [state.editImages, state.editMedia];
+    if (pieces.length) insertPieces(root, pieces, [...lists.flat(), ...state.assets], range);
+    else insertPlainTextAtRangeInto(root, text, range);
+    changed();
+    return true;
+  }
+  const html = clipboard.getData('text/html');
+  const image = holdsImage(clipboard);
+  if (!image && !html) return false;
+  take();
+  if (!image) {
+    insertPlainTextAtRangeInto(root, new DOMParser().parseFromString(html, 'text/html').body.textContent ?? '', range);
+    changed();
+    return true;
+  }
+  const files = collectClipboardImageFiles(clipboard);
+  if (!files.length || !isCurrent()) return true;
+  if (target === 'main') void uploadFiles(files);
+  else {
+    const images = state.editImages;
+    void uploadFilesToImageList(files, images, renderEditImages).then(() => {
+      if (isCurrent()) autoBindSubjectReferences({ root, assets: images, silent: true });
+    });
+  }
+  return true;
+}

@@ -1,0 +1,203 @@
+// The list that opens at an "@": everything that can be named in the prompt right now.
+import { render, type VNode } from 'preact';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { Icon } from '../../kit/design/icon.tsx';
+import { assetMediaType } from '../assets/helpers.ts';
+import { syncGenerateButtonState } from '../credits.ts';
+import { renderReferenceMedia } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { attachSavedPromptAssets, libraryTypeAssets, uploadAssetsToMediaList } from '../later.ts';
+import { editor, mentionPopup, type PageAsset, state } from '../state.ts';
+import { setStatus } from '../tasks/order.ts';
+import { getCaretRect, getTextBeforeCaret, isInside, setSelectionRange } from './caret.ts';
+import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
+import { insertImageRef } from './editor.ts';
+import { captureEditorRange } from './helpers.ts';
+import { mediaIcon, type Referable, showThumbnail } from './tags.ts';
+
+interface Candidate {
+  item: Referable;
+  /** A clip of the library that is no reference of the composer yet. */
+  asset?: PageAsset;
+}
+
+const isReady = (item: { status?: string }) => item.status === 'ok';
+const videos = () => state.referenceMedia.filter(item => item.type === 'video');
+
+function candidates(): Candidate[] {
+  const taken = (asset: PageAsset) =>
+    state.referenceMedia.some(item => isReady(item) && item.assetId === asset.id) ||
+    videos().some(item => item.name === asset.name);
+  const clips = libraryTypeAssets('video').filter(asset => !asset.pendingUpload && !asset.mediaMissing && !taken(asset));
+  return [
+    ...state.images.filter(isReady).map(item => ({ item })),
+    ...state.referenceMedia.filter(isReady).map(item => ({ item })),
+    ...clips.map(asset => ({ item: asset, asset })),
+  ];
+}
+
+// ---- Choosing
+
+async function bindClip(asset: PageAsset): Promise<Referable | undefined> {
+  const scope = projectEditorScope();
+  const isCurrent = () => projectEditorScopeMatches(scope);
+  const bound = () => state.referenceMedia.find(item => item.assetId === asset.id && isReady(item));
+  attachSavedPromptAssets([asset], { isCurrent });
+  if (!bound()) await uploadAssetsToMediaList([asset], { isCurrent, renderFn: renderReferenceMedia });
+  if (!isCurrent()) return undefined;
+  const item = bound();
+  if (!item) throw new Failure('参考视频尚未准备好，请重试');
+  return item;
+}
+
+const busy = new Set<string>();
+
+async function choose({ item, asset }: Candidate): Promise<void> {
+  const root = editor();
+  if (!root || busy.has(item.id)) return;
+  if (!asset) return insertImageRef(item);
+  const scope = projectEditorScope();
+  const range = captureEditorRange(root);
+  busy.add(item.id);
+  draw();
+  try {
+    const clip = await bindClip(asset);
+    if (!clip) return;
+    if (range?.startContainer.isConnected && isInside(root, range)) setSelectionRange(range);
+    insertImageRef(clip);
+    syncGenerateButtonState();
+  } catch (error) {
+    if (projectEditorScopeMatches(scope)) setStatus(messageOf(error, '参考视频关联失败'), true);
+  } finally {
+    busy.delete(item.id);
+    if (isMentionShown()) draw();
+  }
+}
+
+// ---- The list
+
+/** Which entry the keyboard is on; none until an arrow key is pressed, so that Enter still ends a line. */
+let active = -1;
+let shown: Candidate[] = [];
+
+const entryId = (index: number) => `mention-${index}`;
+
+function Entry({ candidate, index }: { candidate: Candidate; index: number }): VNode {
+  const { item } = candidate;
+  const type = assetMediaType(item);
+  return (
+    <button
+      type="button"
+      role="option"
+      id={entryId(index)}
+      tabIndex={-1}
+      title={item.name}
+      aria-selected={index === active}
+      aria-busy={busy.has(item.id)}
+      // On the press and without its usual effect: the editor keeps its caret.
+      onPointerDown={event => {
+        event.preventDefault();
+        if (event.button === 0) void choose(candidate);
+      }}
+      onMouseDown={event => event.preventDefault()}
+    >
+      {type === 'image' ? (
+        <img key={item.id} alt="" ref={image => showThumbnail(image, item)} />
+      ) : (
+        <Icon name={mediaIcon(type)} />
+      )}
+      <span class="one-line">@{item.name}</span>
+    </button>
+  );
+}
+
+function draw(): void {
+  const popup = mentionPopup();
+  if (!popup) return;
+  const entries = shown.map((candidate, index) => <Entry key={candidate.item.id} candidate={candidate} index={index} />);
+  render(entries, popup);
+  const root = editor();
+  if (active < 0) root?.removeAttribute('aria-activedescendant');
+  else root?.setAttribute('aria-activedescendant', entryId(active));
+  if (active >= 0) popup.children[active]?.scrollIntoView({ block: 'nearest' });
+}
+
+export const isMentionShown = (): boolean => mentionPopup()?.classList.contains('hidden') === false;
+
+export function showMention(): void {
+  const popup = mentionPopup();
+  if (!popup) return;
+  shown = candidates();
+  if (!shown.length) {
+    hideMention();
+    return;
+  }
+  if (!isMentionShown()) active = -1;
+  active = Math.min(active, shown.length - 1);
+  draw();
+  popup.classList.remove('hidden');
+  positionMentionPopup();
+}
+
+export function hideMention(): void {
+  const popup = mentionPopup();
+  if (!popup || popup.classList.contains('hidden')) return;
+  popup.classList.add('hidden');
+  active = -1;
+  shown = [];
+  draw();
+}
+
+const EDGE = 8;
+
+/** Above the line of the caret, or below it where there is no room; never outside the composer. */
+export function positionMentionPopup(): void {
+  const popup = mentionPopup();
+  const panel = popup?.offsetParent?.getBoundingClientRect();
+  const root = editor();
+  if (!popup || !panel || !root) return;
+  const caret = getCaretRect(root);
+  const width = popup.offsetWidth || 230;
+  const height = popup.offsetHeight || 190;
+  const left = Math.max(EDGE, Math.min(caret.left - panel.left, panel.width - width - EDGE));
+  const above = caret.top - panel.top - height - EDGE;
+  const top = above < EDGE ? caret.bottom - panel.top + EDGE : above;
+  Object.assign(popup.style, { left: `${left}px`, top: `${top}px` });
+}
+
+// ---- When it opens
+
+/** Until the text changes, a list that was sent away stays away. */
+let dismissed: string | null = null;
+
+export function followMentions(root: HTMLElement): void {
+  const follow = (pattern: RegExp) => {
+    const before = getTextBeforeCaret(root);
+    if (before !== dismissed) dismissed = null;
+    if (dismissed === null && pattern.test(before)) showMention();
+    else hideMention();
+  };
+  root.addEventListener('keyup', () => follow(/@\s*$/));
+  root.addEventListener('click', () => follow(/@$/));
+  root.addEventListener('blur', ({ relatedTarget: next }) => {
+    // Removing a clip goes on with the list; another window only covers it.
+    const stays = next instanceof Node && element('referenceMediaList')?.contains(next);
+    if (document.hasFocus() && !stays) hideMention();
+  });
+  root.addEventListener('keydown', event => {
+    if (!isMentionShown() || event.isComposing) return;
+    const { key } = event;
+    const step = key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0;
+    const chosen = shown[active];
+    if (step) {
+      active = active < 0 && step < 0 ? shown.length - 1 : (active + step + shown.length) % shown.length;
+      draw();
+    } else if (key === 'Escape') {
+      dismissed = getTextBeforeCaret(root);
+      hideMention();
+    } else if ((key === 'Enter' || key === 'Tab') && chosen) void choose(chosen);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+}

@@ -1,0 +1,356 @@
+// Each project has its own composer. Leaving a project keeps what is being written there, entering one brings it back, and work
+// that was begun for one never ends up in another. What is stored is never written over before it has been read: until then, what
+// the user enters is held beside it and joined to it as soon as it can be read.
+import { onPageEvent } from '../../../rules/events.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { recordKeys } from '../../../rules/databases.ts';
+import { own } from '../../../rules/records.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { shared } from '../../../rules/queue.ts';
+import { makeUniqueName } from '../assets/helpers.ts';
+import {
+  collectAdvancedOptions,
+  renderDurations,
+  renderRatios,
+  setAdvancedOptions,
+  syncGenerateButtonState,
+} from '../credits.ts';
+import { clearUserVideoHistoryState, drawWith, loadAssets, renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { renderAssetLibrary } from '../later.ts';
+import { selectedDerodoModel } from '../models/catalog.ts';
+import { applyModelResolution, modelResolutionFor } from '../models/checks.ts';
+import { closeVideoPreview } from '../player/player.tsx';
+import { closeModal } from '../services/page-hooks.ts';
+import { authState, editor, type ProjectEditorDraft, type ProjectScope, state, storageGet, storageSet } from '../state.ts';
+import { taskReferenceTokens } from '../submit/references.ts';
+import { projectWorkspaceEnabled, setStatus } from '../tasks/order.ts';
+import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
+import { readDraft, writeDraft } from './draft-store.ts';
+import { currentFixedPrompt, fixedPromptInput, projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
+import { editorIsCalm, exportPrompt, forgetEdits, hideMention } from './editor.ts';
+import { restorePromptHtmlInto } from './prompt-text.ts';
+
+const keyOf = ({ owner, projectId }: ProjectScope) => recordKeys.projectEditor(owner, projectId);
+const isSame = (a: ProjectScope | null | undefined, b: ProjectScope | null | undefined) =>
+  a?.owner === b?.owner && a?.projectId === b?.projectId;
+
+/** Drafts that are complete: as they were read, or as they have been written since. */
+const drafts = (): Map<string, ProjectEditorDraft> => (state.projectEditorDrafts ??= new Map());
+/** What was entered in projects whose stored draft couldn't be read, while they are out of view. */
+const entered = new Map<string, ProjectEditorDraft>();
+
+// ---- The composer as a draft
+
+type Controls = Pick<ProjectEditorDraft, 'ratio' | 'model' | 'resolution' | 'duration' | 'count' | 'options'>;
+
+/** Stored choices that the model list can't take yet: at a start it arrives after the draft. */
+let wanted: Controls | null = null;
+
+function controls(): Controls {
+  if (wanted) return wanted;
+  const model = selectedDerodoModel();
+  return {
+    ratio: state.selectedRatio,
+    model,
+    resolution: modelResolutionFor(model),
+    duration: element('duration')?.value ?? '',
+    count: element('count')?.value ?? '',
+    options: collectAdvancedOptions(),
+  };
+}
+
+const copies = <T extends object>(items: readonly T[]): T[] =>
+  items.map(item => Object.fromEntries(Object.entries(item).filter(([, value]) => typeof value !== 'function')) as T);
+
+const readComposer = (scope: ProjectScope): ProjectEditorDraft => ({
+  key: keyOf(scope),
+  owner: scope.owner,
+  projectId: scope.projectId,
+  prompt: exportPrompt(),
+  fixedPrompt: currentFixedPrompt(),
+  images: copies(state.images),
+  media: copies(state.referenceMedia),
+  ...controls(),
+  updatedAt: Date.now(),
+});
+
+const isEmpty = ({ prompt, fixedPrompt, images, media }: ProjectEditorDraft) =>
+  !prompt && !fixedPrompt.trim() && !images.length && !media.length;
+
+/** While a batch shows its shots in the composer, the draft is what the user had in it before. */
+export function captureProjectEditorDraft(scope = state.projectEditorScope): ProjectEditorDraft | null {
+  if (!scope?.owner || !scope.projectId || state.projectEditorRestoring) return null;
+  const held = state.batchComposerDraft;
+  return held?.draft && isSame(held.scope, scope) ? held.draft : readComposer(scope);
+}
+
+/** One draft after another: pictures keep their names apart, and the second text goes on naming its own. */
+export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft): ProjectEditorDraft {
+  const used = new Set(first.images.map(({ name }) => name));
+  const images = second.images.map(image => ({ ...image, name: makeUniqueName(image.name, used) }));
+  let prompt = '';
+  let done = 0;
+  for (const { item, start, end } of taskReferenceTokens(second.prompt, second.images, second.media)) {
+    if (!item) continue;
+    const renamed = images[second.images.findIndex(image => image === item)] ?? item;
+    prompt += `${second.prompt.slice(done, start)}@${renamed.name}`;
+    done = end;
+  }
+  prompt += second.prompt.slice(done);
+  const texts = (one: string, other: string) => [...new Set([one, other])].filter(text => text.trim()).join('\n');
+  return {
+    ...first,
+    prompt: [first.prompt, prompt].filter(Boolean).join('\n'),
+    fixedPrompt: texts(first.fixedPrompt, second.fixedPrompt),
+    images: [...first.images, ...images],
+    media: [...first.media, ...second.media],
+    updatedAt: second.updatedAt,
+  };
+}
+
+// ---- A draft in the composer
+
+const lasting = (address: string | undefined) => (/^blob:/i.test(address ?? '') ? '' : (address ?? ''));
+
+/** Addresses in memory ended with their page, and so did the uploads that were under way. */
+function revive<T extends ReferenceImageItem | ReferenceMediaItem>(item: T): T {
+  const file = item.originalFile;
+  const address = file ? URL.createObjectURL(file) : '';
+  const isClip = 'type' in item && item.type === 'video';
+  return {
+    ...item,
+    url: lasting(item.url),
+    preview: address || lasting(item.preview),
+    localPreview: (isClip && address) || lasting(item.localPreview),
+    status: item.status === 'uploading' ? 'failed' : item.status,
+  };
+}
+
+const revived = (draft: ProjectEditorDraft): ProjectEditorDraft => ({
+  ...draft,
+  images: draft.images.map(revive),
+  media: draft.media.map(revive),
+});
+
+function choose(choices: Controls): void {
+  state.selectedRatio = choices.ratio || '16:9';
+  renderRatios();
+  const select = element('derodoModel');
+  const offers = [...(select?.options ?? [])].some(({ value }) => value && value === choices.model);
+  if (select && offers) {
+    select.value = choices.model;
+    // Or the next refresh of the list would choose the former one again.
+    storageSet(storedKeys.videoModel, choices.model);
+  }
+  const model = selectedDerodoModel();
+  if (own(state.modelVariants, choices.model)?.some(({ resolution }) => resolution === choices.resolution))
+    storageSet(storedKeys.videoResolution(choices.model), choices.resolution);
+  applyModelResolution(model);
+  renderDurations(model);
+  for (const id of ['duration', 'count'] as const) {
+    const field = element(id);
+    if (field && [...field.options].some(({ value }) => value === choices[id])) field.value = choices[id];
+  }
+  setAdvancedOptions(choices.options);
+  const isComing = !state.modelCatalogEntries?.length || own(state.modelCapabilities, choices.model)?.catalogStatus === 'loading';
+  wanted = isComing ? choices : null;
+}
+
+function showText(prompt: string): void {
+  const root = editor();
+  if (!root) return;
+  const focused = document.activeElement;
+  restorePromptHtmlInto(root, prompt, state.images, state.referenceMedia);
+  if (focused instanceof HTMLElement && focused !== document.body) focused.focus({ preventScroll: true });
+  forgetEdits();
+}
+
+function show(draft: ProjectEditorDraft): void {
+  state.images = draft.images;
+  state.referenceMedia = draft.media;
+  state.fixedPrompt = draft.fixedPrompt;
+  const field = fixedPromptInput();
+  if (field) field.value = draft.fixedPrompt;
+  showText(draft.prompt);
+  renderImages();
+  renderReferenceMedia();
+}
+
+// ---- Saving
+
+/** A write of which the update gate and the status line learn how it ended. */
+function follow(scope: ProjectScope, written: Promise<void>): Promise<void> {
+  const all = Promise.allSettled([state.projectDraftWrites]).then(() => written);
+  state.projectDraftWrites = all;
+  return all.catch(error => {
+    if (projectEditorScopeMatches(scope)) setStatus(messageOf(error), true);
+  });
+}
+
+function keep(draft: ProjectEditorDraft): Promise<void> {
+  drafts().set(draft.key, draft);
+  return writeDraft(draft);
+}
+
+/** Settles when the draft is on the disk. A failure is told on the status line. */
+export function saveProjectEditorDraft(scope = state.projectEditorScope): Promise<void> {
+  const draft = captureProjectEditorDraft(scope);
+  if (!draft || !scope) return Promise.resolve();
+  return follow(scope, drafts().has(draft.key) ? keep(draft) : learn(scope).catch(unsaved));
+}
+drawWith({ saveProjectEditorDraft });
+
+function unsaved(error: unknown): never {
+  throw new Failure('项目草稿暂时无法保存，请保留当前窗口后重试', { cause: error });
+}
+
+// ---- Reading
+
+const once = shared<void>();
+/** A choice that the user has made in this project holds over the stored one. */
+let chosen = false;
+
+/** Reads a project's stored draft and joins to it what was entered meanwhile. Fails as long as it can't be read. */
+const learn = (scope: ProjectScope): Promise<void> =>
+  once(keyOf(scope), async () => {
+    const key = keyOf(scope);
+    const stored = await readDraft(scope.owner, scope.projectId);
+    const inView = () => isSame(state.projectEditorScope, scope);
+    if (inView()) await editorIsCalm();
+    if (!inView()) {
+      const typed = entered.get(key);
+      entered.delete(key);
+      if (typed) await keep(stored ? joinDrafts(stored, typed) : typed);
+      return;
+    }
+    const typed = readComposer(scope);
+    if (stored) {
+      show(isEmpty(typed) ? revived(stored) : joinDrafts(revived(stored), typed));
+      if (!chosen) choose(stored);
+    }
+    const whole = readComposer(scope);
+    drafts().set(key, whole);
+    if (!isEmpty(typed)) await keep(whole);
+  });
+
+// ---- Changing the project
+
+/** Keeps what is in the composer for the project that it is about to leave. */
+function leave(scope: ProjectScope | null | undefined): void {
+  const user = authState.authenticated ? authState.user?.username : '';
+  if (!scope?.owner || !scope.projectId || scope.owner !== user) return;
+  if (drafts().has(keyOf(scope))) {
+    void saveProjectEditorDraft(scope);
+    return;
+  }
+  const typed = readComposer(scope);
+  if (isEmpty(typed)) return;
+  entered.set(typed.key, typed);
+  void follow(scope, learn(scope).catch(unsaved));
+}
+
+/** Nothing of a project stays on a page that shows another one. */
+function emptyPage(): void {
+  clearTimeout(state.projectEditorSaveTimer ?? undefined);
+  clearTimeout(state.promptAssetTimer ?? undefined);
+  Object.assign(state, {
+    projectEditorSaveTimer: null,
+    promptAssetTimer: null,
+    promptAssetScanGeneration: state.promptAssetScanGeneration + 1,
+    assetLoadSequence: (state.assetLoadSequence ?? 0) + 1,
+    selectedAssetIds: new Set(),
+    selectedTaskKeys: new Set(),
+    assets: [],
+    images: [],
+    referenceMedia: [],
+    fixedPrompt: '',
+    editImages: [],
+    editMedia: [],
+    activeEditTask: null,
+  } satisfies Partial<typeof state>);
+  wanted = null;
+  chosen = false;
+  editor()?.replaceChildren();
+  forgetEdits();
+  const field = fixedPromptInput();
+  if (field) field.value = '';
+  closeVideoPreview();
+  for (const id of ['editPromptModal', 'downloadModal', 'videoModal', 'userVideoHistoryModal', 'previewModal']) closeModal(id);
+  clearUserVideoHistoryState();
+  renderImages();
+  renderReferenceMedia();
+  renderTasks();
+  renderAssetLibrary();
+  hideMention();
+}
+
+/** Makes the composer follow the open project. Of several changes in a row only the last one fills it. */
+export async function switchProjectEditor(): Promise<void> {
+  if (!projectWorkspaceEnabled()) return;
+  const next = projectEditorScope();
+  if (isSame(next, state.projectEditorScope)) return;
+  window.DaveduBatchRunner?.releaseComposer();
+  const revision = (state.projectEditorRevision ?? 0) + 1;
+  state.projectEditorRevision = revision;
+  leave(state.projectEditorScope);
+  state.projectEditorScope = next;
+  state.projectEditorRestoring = true;
+  emptyPage();
+  try {
+    if (next?.owner && next.projectId) await enter(next);
+  } catch (error) {
+    if (projectEditorScopeMatches(next)) setStatus(messageOf(error), true);
+  }
+  if (state.projectEditorRevision !== revision) return;
+  state.projectEditorRestoring = false;
+  syncGenerateButtonState();
+  void loadAssets();
+  renderTasks();
+}
+
+async function enter(scope: ProjectScope): Promise<void> {
+  const key = keyOf(scope);
+  const known = drafts().get(key);
+  if (known) {
+    show(revived(known));
+    choose(known);
+    return;
+  }
+  const typed = entered.get(key);
+  entered.delete(key);
+  if (typed) show(revived(typed));
+  await learn(scope);
+}
+
+export function followProjectChanges(): void {
+  const follow = () => {
+    if (state.projectEditorInitialized) void switchProjectEditor();
+  };
+  onPageEvent(window, 'davedu:project-change', follow);
+  // The same account may sign in again, and finds its composer emptied.
+  onPageEvent(window, 'rozudovu:account-updated', follow);
+  onPageEvent(window, 'rozudovu:models-updated', () => {
+    if (wanted) choose(wanted);
+  });
+  element('studioGenerateView')?.addEventListener('change', event => {
+    if (event.target instanceof HTMLSelectElement) {
+      chosen = true;
+      wanted = null;
+    }
+  });
+}
+
+// ---- The fixed prompt
+
+export function bindFixedPromptInput(): void {
+  const field = fixedPromptInput();
+  if (!field) return;
+  state.fixedPrompt = projectWorkspaceEnabled() ? '' : storageGet(storedKeys.fixedPromptText);
+  field.value = state.fixedPrompt;
+  field.addEventListener('input', () => {
+    state.fixedPrompt = field.value;
+    if (projectWorkspaceEnabled()) void saveProjectEditorDraft();
+    else storageSet(storedKeys.fixedPromptText, field.value);
+  });
+}

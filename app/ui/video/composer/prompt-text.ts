@@ -1,0 +1,78 @@
+// A prompt as text and as an editor's content. The text is what is sent, stored and shown elsewhere; in it a reference is "@" and
+// its name. Both directions follow the one grammar of references, so that nothing changes on the way there and back.
+import { isDelimiter } from '../../../rules/references.ts';
+import { state } from '../state.ts';
+import { taskReferenceTokens } from '../submit/references.ts';
+import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
+import { placeCaretAtEnd } from './caret.ts';
+import { appendPlainTextWithBreaksTo, findReferenceByName } from './helpers.ts';
+import { createRefTag, isTag, typeOfTag } from './tags.ts';
+
+/** The references of a request, when the text is to name them by their places in it. */
+export interface CapturedReferences {
+  images: readonly { id: string }[];
+  videos: readonly { id: string }[];
+}
+
+const BLOCKS = new Set(['div', 'p', 'li', 'section', 'article', 'header', 'footer']);
+
+function nameOfTag(tag: HTMLElement, captured?: CapturedReferences): string {
+  const type = typeOfTag(tag);
+  const list = type === 'image' ? captured?.images : type === 'video' ? captured?.videos : undefined;
+  const place = list?.findIndex(({ id }) => id === tag.dataset.id) ?? -1;
+  if (place < 0) return `@${tag.dataset.name}`;
+  return `@${type === 'image' ? '图' : '视频'}${place + 1}`;
+}
+
+/** The text that follows a node; edits leave empty texts behind, which say nothing. */
+function textAfter(node: Node): string {
+  let next = node.nextSibling;
+  while (next instanceof Text && !next.data) next = next.nextSibling;
+  return next?.textContent ?? '';
+}
+
+/** As it stands, with the white space around it. */
+export function textOf(root: Node, captured?: CapturedReferences): string {
+  let text = '';
+  for (const node of root.childNodes) {
+    if (node instanceof Text) text += node.data;
+    else if (isTag(node)) {
+      const [next = ''] = textAfter(node);
+      text += nameOfTag(node, captured) + (next && !isDelimiter(next) ? ' ' : '');
+    } else if (node instanceof HTMLBRElement) text += '\n';
+    else if (node instanceof Element) text += textOf(node, captured) + (BLOCKS.has(node.localName) ? '\n' : '');
+  }
+  return text;
+}
+
+export const exportPromptFromEditor = (root: Node, captured?: CapturedReferences): string =>
+  textOf(root, captured)
+    .replaceAll('\u00a0', ' ')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+
+export function restorePromptHtmlInto(
+  root: HTMLElement,
+  prompt: string,
+  images: readonly ReferenceImageItem[],
+  media: readonly ReferenceMediaItem[] = state.referenceMedia,
+): void {
+  root.replaceChildren();
+  /** Older prompts name a reference in square brackets. */
+  const append = (text: string) => {
+    for (const [index, part] of text.split(/\[([^\]\n]{1,80})\]/).entries()) {
+      const item = index % 2 ? findReferenceByName(part, images, media) : undefined;
+      if (item) root.append(createRefTag(item));
+      else appendPlainTextWithBreaksTo(root, index % 2 ? `[${part}]` : part);
+    }
+  };
+  let done = 0;
+  for (const { item, start, end } of taskReferenceTokens(prompt, images, media)) {
+    if (!item) continue;
+    append(prompt.slice(done, start));
+    root.append(createRefTag(item));
+    done = end;
+  }
+  append(prompt.slice(done));
+  placeCaretAtEnd(root);
+}

@@ -1,0 +1,91 @@
+// Reference tags: the chips in a prompt that stand for a picture, a sound or a clip. A tag knows its item by id and name and
+// holds no copy of it, so it stays what it is when the item's upload ends, and is only words when its item is gone.
+import { iconElement } from '../../kit/design/icon.tsx';
+import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
+import { syncGenerateButtonState } from '../credits.ts';
+import { bindImageFallback } from '../display.ts';
+import { state } from '../state.ts';
+
+/** A reference of the composer, of a task, or a record of the library. */
+export interface Referable {
+  id: string;
+  name: string;
+  type?: string;
+  kind?: string;
+  mimeType?: string;
+  localPreview?: string;
+}
+
+export type MediaType = AssetMediaType;
+
+export const UNNAMED = '参考素材';
+const NAME_IN_DRAG = 'application/x-davedu-ref-name';
+
+/** "♫" for sound, "▶" for everything that moves. */
+export const mediaIcon = (type: string): 'music' | 'film' => (type === 'audio' ? 'music' : 'film');
+
+export const tagsIn = (root: ParentNode): HTMLElement[] => [...root.querySelectorAll<HTMLElement>('.ref-tag')];
+export const isTag = (node: Node | null | undefined): node is HTMLElement =>
+  node instanceof HTMLElement && node.classList.contains('ref-tag');
+
+export const typeOfTag = (tag: HTMLElement): MediaType => (tag.dataset.type as MediaType) || 'image';
+
+/** The batch runner shows shots whose pictures may still be on their way to the cloud: their own files show at once. */
+export function showThumbnail(image: HTMLImageElement | null, item: Pick<Referable, 'localPreview'>): void {
+  if (!image) return;
+  if (state.batchComposerDraft && item.localPreview) image.src = item.localPreview;
+  bindImageFallback(image, item);
+}
+
+export function createRefTag(item: Referable): HTMLElement {
+  const type = assetMediaType(item);
+  const name = item.name || UNNAMED;
+  const tag = document.createElement('span');
+  tag.className = 'ref-tag ref';
+  tag.contentEditable = 'false';
+  tag.draggable = true;
+  tag.title = type === 'audio' ? `音频 · ${name}` : name;
+  Object.assign(tag.dataset, { name: item.name ?? '', id: item.id ?? '', type } satisfies DOMStringMap);
+
+  const picture = document.createElement('img');
+  picture.alt = '';
+  picture.draggable = false;
+  if (type === 'image') showThumbnail(picture, item);
+
+  // An icon and no letter: an input method that composes right behind a tag would write into its last text.
+  const remove = document.createElement('button');
+  remove.type = 'button';
+  remove.title = '删除引用';
+  remove.ariaLabel = `删除引用 ${name}`;
+  remove.append(iconElement('x'));
+  remove.addEventListener('mousedown', event => event.preventDefault());
+  remove.addEventListener('click', event => {
+    event.preventDefault();
+    event.stopPropagation();
+    tag.remove();
+    syncGenerateButtonState();
+  });
+
+  tag.append(type === 'image' ? picture : iconElement(mediaIcon(type)), `@${name}`, remove);
+  tag.addEventListener('dragstart', event => {
+    Object.assign(state, { dragRefName: item.name, dragRefEl: tag, dragImageId: null });
+    tag.classList.add('dragging');
+    if (!event.dataTransfer) return;
+    event.dataTransfer.effectAllowed = 'move';
+    event.dataTransfer.setData('text/plain', `@${tag.dataset.name}`);
+    event.dataTransfer.setData(NAME_IN_DRAG, tag.dataset.name ?? '');
+  });
+  tag.addEventListener('dragend', () => {
+    tag.classList.remove('dragging');
+    Object.assign(state, { dragRefName: null, dragRefEl: null });
+  });
+  return tag;
+}
+
+/** Takes the tags out of an editor that a test picks. */
+export function removeTags(root: ParentNode | null, fits: (tag: { id: string; name: string; type: MediaType }) => boolean): void {
+  for (const tag of root ? tagsIn(root) : []) {
+    const { id = '', name = '' } = tag.dataset;
+    if (fits({ id, name, type: typeOfTag(tag) })) tag.remove();
+  }
+}
