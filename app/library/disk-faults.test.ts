@@ -17,8 +17,10 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Fetch } from '../road/fetch.ts';
 import { MediaLibrary } from './media-library.ts';
 import { LocalProjects } from './projects.ts';
+import { LocalResults } from './results/local-results.ts';
 import { atomicJson } from './storage.ts';
 import { film, picture, testCloud } from './test-media.ts';
 
@@ -145,10 +147,49 @@ async function check(after: string): Promise<MediaLibrary> {
   return library;
 }
 
+const answers: Record<string, object> = {
+  '/api/user/video-upscales': { ok: true, jobs: [], inactiveIds: ['t2'], optionalJobs: [] },
+  '/api/user/tasks/t2/local-receipt': {
+    ...{ ok: true, eligible: true, savedTaskId: 't2' },
+    ...{ poolAcknowledged: true, cloudCopyRemoved: false },
+  },
+};
+let days = 0;
+
+/** From the order to the receipt, a day after whatever happened before. */
+async function orderFilm(library: MediaLibrary): Promise<void> {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ++days * 86_400_000 });
+  const receipts: unknown[] = [];
+  const networkFetch: Fetch = async asked => {
+    if (asked.method === 'POST') receipts.push(await asked.json());
+    return Response.json(answers[new URL(asked.url).pathname] ?? {});
+  };
+  const results = new LocalResults({ library, networkFetch });
+  try {
+    const ordered = 'https://cloud.test/api/derodo/v1/videos';
+    const order = new Request(ordered, { method: 'POST', headers: { 'Idempotency-Key': 'k2' } });
+    await results.bindSubmission(order, { projectId: 'p', taskNo: '2' });
+    await results.observe(order, Response.json({ task_id: 't2', status: 'SUCCEEDED' }), owner);
+    await results.drain();
+    for (let run = 0; run < 2; run++) await results.acknowledge();
+    const [row] = Object.values((await results.journal(owner)).data.results);
+    if (row?.state !== 'saved' || row.poolSaveReceipt?.state !== 'confirmed') throw new Error(`Still ${row?.state}`);
+    const stored = readFileSync(join(library.accountRoot(owner), '分镜/视频/2.mp4'));
+    expect([hash(stored), row.poolSaveReceipt.sha256]).toEqual([hash(film(2)), hash(film(2))]);
+    for (const receipt of receipts) expect(receipt).toMatchObject({ sha256: hash(film(2)), bytes: film(2).length });
+  } finally {
+    results.close();
+    await Promise.allSettled([results.running?.promise, results.receipts?.promise]);
+    await library.exclusive(async () => {});
+    vi.useRealTimers();
+  }
+}
+
 const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'a picture is uploaded': library =>
     library.saveAsset(owner, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
   'a film is saved': library => library.saveResult(owner, result(2), request()),
+  'an ordered film lands by itself': orderFilm,
   'an asset is renamed': library => library.renameAsset(owner, 'cat', '小猫'),
   'a film gets its number': library => library.renameAsset(owner, 'auto-1', '7', { taskNumberFilename: true }),
   'an asset is trashed': library => library.trashAssets(owner, ['cat']),
