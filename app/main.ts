@@ -159,6 +159,7 @@ async function start(origin: string): Promise<void> {
         configFile: inUserData('local-media-settings.json'),
         origin,
         networkFetch,
+        ...(simulated && { directFetch: network.exchange }),
         getOwner: accountOwner.getOwner,
         allowReceipts: given.flavour !== 'development',
         trashItem: shellOperations.trash,
