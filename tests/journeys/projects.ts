@@ -1,129 +1,196 @@
+// Projects as the user meets them: at the desk, in the dialog, on the shelf; and what stands on the disk after every accident.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import type { Frame } from 'puppeteer-core';
 import type { App } from '../harness.ts';
-import { client } from '../../cloud/test-client.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
-const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const dot =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const status = '#projectCreateDialog .status';
 
 export default {
-  title: 'Projects, assets and downloads lie in the user’s own folders',
+  title: 'Projects are made once, found again, switched and removed, and stay with their account',
   async run(traveller) {
     const app = await traveller.start({ as: 'demo' });
-    const folder = await makesProject(app, traveller);
-    await keepsAsset(app, folder, traveller);
-    await publishesReference(app, traveller);
-    await downloads(app, traveller);
+    const page = await app.open('/#projects');
+    await makes(app, page, traveller);
+    await provesSaves(app, page, traveller);
+    await survivesLostAnswer(app, page, traveller);
+    const desk = await app.open('/#projects');
+    await removes(app, desk, traveller);
+    await opensManyProjects(app, traveller);
+    await readsAgain(app, traveller);
+    await switchesAccount(app, traveller);
   },
 } satisfies Journey;
 
-async function makesProject(app: App, { tell }: Traveller): Promise<string> {
-  const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
-  assert.equal(made.status, 200, JSON.stringify(made.body));
-  const folder: string = made.body.project.localFolder;
-  assert.equal(folder, join(app.library, readdirSync(app.library)[0] ?? '', '江上客栈'));
-  assert.deepEqual(readdirSync(folder).sort(), ['剧本', '图片', '视频', '音频', '项目.json'].sort());
-  assert.equal(JSON.parse(readFileSync(join(folder, '项目.json'), 'utf8')).id, 'p1');
-  tell(`a project stands in ${folder.slice(app.home.length + 1)}`);
-  return folder;
-}
+const root = (app: App) => join(app.library, readdirSync(app.library)[0] ?? '');
+const folders = (app: App, name: string) => readdirSync(root(app)).filter(folder => folder.startsWith(name));
+const records = (app: App) => join(root(app), '项目与草稿.json');
+const says = (page: Frame, selector: string, text: string) =>
+  page.waitForFunction((selector, text) => document.querySelector(selector)?.textContent?.includes(text), {}, selector, text);
+const current = (page: Frame) => page.evaluate(() => window.DaveduProjects?.current()?.name);
+const names = (page: Frame) => page.$$eval('.project-card h3', headings => headings.map(heading => heading.textContent));
 
-async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
-  const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${dot}` };
-  assert.equal((await app.request('POST', '/api/library/assets', asset)).status, 200);
-  const [file = ''] = readdirSync(join(folder, '图片'));
-  assert.deepEqual(readFileSync(join(folder, '图片', file)), Buffer.from(dot, 'base64'));
-  const listed = await app.request('GET', '/api/library/assets?storage=local');
-  assert.deepEqual(
-    listed.body.assets.map(({ id }: { id: string }) => id),
-    ['lamp'],
+async function create(page: Frame, name: string) {
+  await page.click('[data-create-project]');
+  const field = await page.waitForSelector('#projectCreateDialog input');
+  if (name) await field?.type(name);
+  await field?.press('Enter');
+}
+const entered = (page: Frame, name: string) =>
+  page.waitForFunction(
+    name => document.body.dataset['studioView'] === 'home' && window.DaveduProjects?.current()?.name === name,
+    {},
+    name,
   );
-  const part = await app.page.evaluate(async () => {
-    const reply = await fetch('/api/library/assets/lamp/content', { headers: { Range: 'bytes=1-3' } });
-    return [reply.status, reply.headers.get('content-range'), await reply.text()];
+
+/** The library does its work, but its answer to the creation never reaches the page. */
+const loseAnswer = (page: Frame) =>
+  page.evaluate(() => {
+    const whole = window.fetch;
+    window.fetch = async (...request) => {
+      const reply = await whole(...request);
+      if (!(request[1]?.method === 'POST' && String(request[0]).endsWith('/api/library/workflow'))) return reply;
+      window.fetch = whole;
+      throw new TypeError('Failed to fetch');
+    };
   });
-  assert.deepEqual(part, [206, `bytes 1-3/${Buffer.from(dot, 'base64').length}`, 'PNG']);
-  tell(`an asset is saved as ${file}, listed, and served in ranges`);
+
+async function makes(app: App, page: Frame, { tell }: Traveller) {
+  await says(page, '#projectHubList', '从一个名字，开始这次创作');
+  await create(page, '江上客栈');
+  await entered(page, '江上客栈');
+  const folder = join(root(app), '江上客栈');
+  const id = await page.evaluate(() => window.DaveduProjects?.id());
+  assert.equal(JSON.parse(readFileSync(join(folder, '项目.json'), 'utf8')).id, id);
+  assert.equal(new URL(app.page.url()).searchParams.get('project'), id);
+  await app.page.waitForFunction(() => document.querySelector('[data-current-project-name]')?.textContent === '江上客栈');
+  tell(`made 江上客栈: ${readdirSync(folder).join(', ')}`);
 }
 
-/** The cloud gets a copy of a local picture only because a generation needs it, and the project's name never. */
-async function publishesReference(app: App, { tell }: Traveller) {
-  const body = { projectId: 'p1', prompt: '灯笼', images: ['/api/library/assets/lamp/content?version=1'] };
-  await app.request('POST', '/api/image-generation/jobs', body);
-  const { log } = app.cloud;
-  assert.equal(log.find({ method: 'POST', path: '/api/upload-image' }).length, 1);
-  assert.equal(log.find({ method: 'POST', path: '/api/library/workflow' }).length, 1);
-  assert.doesNotMatch(JSON.stringify(log.find({})), /江上客栈/);
-  tell('a generation got an uploaded copy of it; the project’s name stayed here');
+async function provesSaves(app: App, page: Frame, { tell }: Traveller) {
+  const message = await page.evaluate(async dataUrl => {
+    const whole = window.fetch;
+    window.fetch = async (...request) =>
+      !request[1]?.method || request[1].method === 'GET'
+        ? Response.json({ ok: true, asset: { id: 'another', kind: 'prompt' } })
+        : whole(...request);
+    const save = window.rozudovuLibrary?.save({ name: '灯笼', kind: 'prop', dataUrl });
+    const failure = await save?.then(() => '', String);
+    window.fetch = whole;
+    return failure;
+  }, dot);
+  assert.match(message ?? '', /保存后读取校验失败，可点击重试/);
+  const after = await page.evaluate(async () => {
+    const retried = await window.rozudovuLibrary?.retry();
+    return [retried?.success, (await window.rozudovuLibrary?.list())?.length];
+  });
+  assert.deepEqual(after, [1, 1]);
+  assert.equal(readdirSync(join(root(app), '江上客栈/图片')).length, 1);
+  tell('a save that read back wrong was not believed; the retry left one asset and one file');
 }
 
-/** Made on another device, so that only the cloud has it. */
-async function filmElsewhere(app: App): Promise<string> {
-  const elsewhere = await client(app.cloud, 'demo');
-  const order = {
-    model: 'yunjing-2-pro',
-    input: { prompt: '江上灯火' },
-    parameters: { resolution: '720p', ratio: '16:9', duration: 5 },
-  };
-  const { body } = await elsewhere.post('/api/derodo/v1/videos', order, { 'Idempotency-Key': 'elsewhere-1' });
-  await elsewhere.get(`/api/derodo/v1/videos/${body.task_id}`);
-  return `/api/user/tasks/${body.task_id}/content`;
+async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
+  await app.open('/#projects');
+  await loseAnswer(page);
+  await create(page, '山海奇遇记');
+  await says(page, status, '连接中断，请重试');
+  await app.reload();
+  const desk = await app.open('/#projects');
+  await desk.waitForSelector('.project-card');
+  await desk.click('[data-create-project]');
+  await says(desk, status, '上次创建未确认，请使用原名称重试。');
+  await desk.click('#projectCreateDialog .primary');
+  await entered(desk, '山海奇遇记');
+  assert.deepEqual(folders(app, '山海奇遇记'), ['山海奇遇记']);
+  await app.open('/#projects');
+  assert.deepEqual(await names(desk), ['山海奇遇记', '江上客栈']);
+  tell('the answer to a creation was lost and the page reloaded: one project, one folder');
+
+  await desk.click('.project-card:last-child .enter');
+  await entered(desk, '江上客栈');
+  tell('switched back by a press on the first book');
 }
 
-async function downloads(app: App, { tell }: Traveller) {
-  const { page } = app;
-  const target = join(app.home, '片子');
-  mkdirSync(target);
-  const press = (label: string) => page.locator(`#desktopDownloadNotice ::-p-text(${label})`).click();
-  const says = (text: string) =>
-    page.waitForFunction(
-      text =>
-        document.querySelector<HTMLElement>('#desktopDownloadNotice:not([hidden]) [role=status]')?.textContent.includes(text),
-      {},
-      text,
-    );
-  const download = (path = '/api/library/assets/lamp/content') =>
-    page.evaluate(address => {
-      const frame = document.createElement('iframe');
-      frame.src = address;
-      document.body.append(frame);
-    }, `${path}?download=1`);
+/** Also the one whose creation was never confirmed: its name must not stay locked for ever. */
+async function removes(app: App, desk: Frame, { tell }: Traveller) {
+  await loseAnswer(desk);
+  await create(desk, '云中来信');
+  await says(desk, status, '连接中断，请重试');
+  await app.page.keyboard.press('Escape');
+  await desk.waitForSelector('#projectCreateDialog', { hidden: true });
+  await desk.evaluate(() => window.DaveduProjects?.refresh());
+  await desk.click('.project-card [aria-label="更多操作：云中来信"]');
+  await (await desk.waitForSelector('.menu .removes'))?.click();
+  await says(desk, '#siteConfirmTitle', '删除项目「云中来信」？');
+  await desk.click('#siteConfirmDialog [data-answer="accept"]');
+  await desk.waitForFunction(() => document.querySelectorAll('.project-card').length === 2);
+  assert.ok(existsSync(join(root(app), '云中来信/项目.json')));
+  tell('removed 云中来信; its folder stays');
 
-  await download();
-  await app.until(() => app.desktop.asked().some(({ title }) => title.startsWith('选择下载文件夹')));
-  app.desktop.answer('选择下载文件夹', target);
-  await download();
-  await says('已保存到');
-  assert.deepEqual(readFileSync(join(target, '灯笼.png')), Buffer.from(dot, 'base64'));
-  await download();
-  await says('灯笼 (1).png');
-  await press('打开文件夹');
-  // The file manager is asked to mark the very file.
-  const marked = pathToFileURL(join(target, '灯笼 (1).png')).href;
-  await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes(marked));
-  tell(`two downloads lie side by side: ${readdirSync(target).join(', ')}`);
+  await create(desk, '');
+  await says(desk, status, '此项目已删除，请使用新编号创建');
+  await desk.click('#projectCreateDialog .primary');
+  await entered(desk, '云中来信');
+  assert.deepEqual(folders(app, '云中来信').sort(), ['云中来信', '云中来信 (2)']);
+  tell('the same name was made anew, in a folder of its own');
+}
 
-  const film = await filmElsewhere(app);
-  const state = () =>
-    page.evaluate(async path => {
-      const answer = await window.DaveduDownloadSettings?.statuses([location.origin + path]);
-      return answer?.items[0];
-    }, film);
-  const fault = app.cloud.arm('cut-body', { match: { path: film }, times: 99 });
-  await download(film);
-  await says('下载中断');
-  assert.equal((await state())?.state, 'failed');
-  fault.disarm();
-  await press('重试下载');
-  await says('已保存到');
-  const whole = Buffer.from(await (await (await client(app.cloud, 'demo')).fetch(film)).arrayBuffer());
-  assert.deepEqual(readFileSync((await state())?.path ?? ''), whole);
-  tell('a film that broke off was reported as failed, and whole after a retry');
+async function opensManyProjects(app: App, { tell }: Traveller) {
   await app.quit();
+  const data = JSON.parse(readFileSync(records(app), 'utf8'));
+  const [first] = Object.values<object>(data.projects);
+  for (let at = 0; at < 497; at++)
+    data.projects[`many-${at}`] = { ...first, id: `many-${at}`, name: `长安夜行录 第 ${at} 集`, updatedAt: '2020-01-01' };
+  writeFileSync(records(app), JSON.stringify(data, null, 2));
   await app.start();
-  assert.equal((await app.page.evaluate(() => window.DaveduDownloadSettings?.info()))?.folder, target);
-  assert.ok(existsSync(join(app.userData, 'manual-downloads.json')));
-  tell('folder and downloads are known after a restart');
+  const desk = await app.open('/#projects');
+  await desk.waitForFunction(() => document.querySelectorAll('.project-card').length === 500);
+  await desk.type('#studioProjectsView [type="search"]', '第 42');
+  await desk.waitForFunction(() => document.querySelectorAll('.project-card').length === 11);
+  const opened = await desk.evaluate(async () => {
+    const painted = () => new Promise(done => requestAnimationFrame(() => setTimeout(done)));
+    const times: number[] = [];
+    for (let round = 0; round < 10; round++) {
+      location.hash = '#services';
+      await painted();
+      const began = performance.now();
+      location.hash = '#projects';
+      await painted();
+      times.push(performance.now() - began);
+    }
+    return Math.min(...times);
+  });
+  tell(`500 projects stand on the shelf, 11 of them after typing; the desk opens in ${Math.round(opened)} ms`);
+}
+
+async function readsAgain(app: App, { tell }: Traveller) {
+  const whole = readFileSync(records(app));
+  writeFileSync(records(app), 'half a rec');
+  await app.reload();
+  const desk = await app.open('/#projects');
+  await says(desk, '#projectHubList', '已有项目和本地文件不会被清空。');
+  assert.equal(readFileSync(records(app), 'utf8'), 'half a rec');
+  writeFileSync(records(app), whole);
+  await desk.click('#projectHubList .btn');
+  await desk.waitForSelector('.project-card');
+  tell('a damaged list was reported and left as it was; reading again brought the projects back');
+}
+
+async function switchesAccount(app: App, { tell }: Traveller) {
+  await app.signOut();
+  await app.signIn('lowfund');
+  const desk = await app.open('/#projects');
+  await says(desk, '#projectHubList', '从一个名字，开始这次创作');
+  await create(desk, '江上客栈');
+  await entered(desk, '江上客栈');
+  await app.signOut();
+  await app.signIn('demo');
+  const again = await app.open('/#projects');
+  await again.waitForFunction(() => document.querySelectorAll('.project-card').length === 500);
+  assert.equal(await current(again), '云中来信');
+  tell('another account had a desk of its own; the first found its projects and its choice again');
 }

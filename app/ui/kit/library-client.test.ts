@@ -65,7 +65,7 @@ describe('a save', () => {
       '保存后读取校验失败，可点击重试',
     ],
     ['its file is empty', request => (request.includes('content') ? new Response('') : undefined), '文件未能回读，保存尚未确认'],
-    ['the answer is lost', () => Promise.reject(new TypeError('Failed to fetch')), 'Failed to fetch'],
+    ['the answer is lost', () => Promise.reject(new TypeError('Failed to fetch')), '连接中断，请重试'],
   ])('counts only once it was read back: %s', async (_case, answer, message) => {
     instead = answer;
     await expect(library.save(lamp())).rejects.toThrow(message);

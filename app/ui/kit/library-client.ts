@@ -21,7 +21,7 @@ import {
   readAutomationProject,
 } from './automation-projects.ts';
 import { announceLibraryChange } from './library-signal.ts';
-import { ownWords, RequestFailure, request as requestJson } from './request.ts';
+import { ownWords, RequestFailure, request as requestJson, spoken } from './request.ts';
 import { stored } from './stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
@@ -54,7 +54,7 @@ const drafts = database<{ uploads: LibrarySaveDraft }>(databases.libraryPending)
 type RequestOptions = Parameters<RozudovuLibrary['request']>[1];
 
 function libraryFailure(error: unknown): unknown {
-  if (!(error instanceof RequestFailure)) return error;
+  if (!(error instanceof RequestFailure)) return spoken(error);
   const { reply, status } = error;
   const failure = new LibraryFailure(error.message, { status, cause: error });
   if (reply['code'] === 'asset_in_use') Object.assign(failure, { code: 'asset_in_use', projects: reply['projects'] });

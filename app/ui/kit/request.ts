@@ -52,6 +52,10 @@ export const ownWords = (reply: unknown): string => {
   return asText(error) ?? (isRecord(error) ? asText(error.message) : undefined) ?? '';
 };
 
+/** The browser's own words for a broken connection are not meant for a user. */
+export const spoken = (error: unknown): unknown =>
+  error instanceof TypeError ? new Failure('连接中断，请重试', { cause: error }) : error;
+
 const gatewayFailures = new Set([502, 503, 504]);
 
 async function once<T>(path: string, options: RequestOptions): Promise<T> {

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { App } from '../harness.ts';
+import { client } from '../../cloud/test-client.ts';
+import type { Journey, Traveller } from '../journey.ts';
+
+const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+export default {
+  title: 'Projects, assets and downloads lie in the user’s own folders',
+  async run(traveller) {
+    const app = await traveller.start({ as: 'demo' });
+    const folder = await makesProject(app, traveller);
+    await keepsAsset(app, folder, traveller);
+    await publishesReference(app, traveller);
+    await downloads(app, traveller);
+  },
+} satisfies Journey;
+
+async function makesProject(app: App, { tell }: Traveller): Promise<string> {
+  const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
+  assert.equal(made.status, 200, JSON.stringify(made.body));
+  const folder: string = made.body.project.localFolder;
+  assert.equal(folder, join(app.library, readdirSync(app.library)[0] ?? '', '江上客栈'));
+  assert.deepEqual(readdirSync(folder).sort(), ['剧本', '图片', '视频', '音频', '项目.json'].sort());
+  assert.equal(JSON.parse(readFileSync(join(folder, '项目.json'), 'utf8')).id, 'p1');
+  tell(`a project stands in ${folder.slice(app.home.length + 1)}`);
+  return folder;
+}
+
+async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
+  const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${dot}` };
+  assert.equal((await app.request('POST', '/api/library/assets', asset)).status, 200);
+  const [file = ''] = readdirSync(join(folder, '图片'));
+  assert.deepEqual(readFileSync(join(folder, '图片', file)), Buffer.from(dot, 'base64'));
+  const listed = await app.request('GET', '/api/library/assets?storage=local');
+  assert.deepEqual(
+    listed.body.assets.map(({ id }: { id: string }) => id),
+    ['lamp'],
+  );
+  const part = await app.page.evaluate(async () => {
+    const reply = await fetch('/api/library/assets/lamp/content', { headers: { Range: 'bytes=1-3' } });
+    return [reply.status, reply.headers.get('content-range'), await reply.text()];
+  });
+  assert.deepEqual(part, [206, `bytes 1-3/${Buffer.from(dot, 'base64').length}`, 'PNG']);
+  tell(`an asset is saved as ${file}, listed, and served in ranges`);
+}
+
+/** The cloud gets a copy of a local picture only because a generation needs it, and the project's name never. */
+async function publishesReference(app: App, { tell }: Traveller) {
+  const body = { projectId: 'p1', prompt: '灯笼', images: ['/api/library/assets/lamp/content?version=1'] };
+  await app.request('POST', '/api/image-generation/jobs', body);
+  const { log } = app.cloud;
+  assert.equal(log.find({ method: 'POST', path: '/api/upload-image' }).length, 1);
+  assert.equal(log.find({ method: 'POST', path: '/api/library/workflow' }).length, 1);
+  assert.doesNotMatch(JSON.stringify(log.find({})), /江上客栈/);
+  tell('a generation got an uploaded copy of it; the project’s name stayed here');
+}
+
+/** Made on another device, so that only the cloud has it. */
+async function filmElsewhere(app: App): Promise<string> {
+  const elsewhere = await client(app.cloud, 'demo');
+  const order = {
+    model: 'yunjing-2-pro',
+    input: { prompt: '江上灯火' },
+    parameters: { resolution: '720p', ratio: '16:9', duration: 5 },
+  };
+  const { body } = await elsewhere.post('/api/derodo/v1/videos', order, { 'Idempotency-Key': 'elsewhere-1' });
+  await elsewhere.get(`/api/derodo/v1/videos/${body.task_id}`);
+  return `/api/user/tasks/${body.task_id}/content`;
+}
+
+async function downloads(app: App, { tell }: Traveller) {
+  const { page } = app;
+  const target = join(app.home, '片子');
+  mkdirSync(target);
+  const press = (label: string) => page.locator(`#desktopDownloadNotice ::-p-text(${label})`).click();
+  const says = (text: string) =>
+    page.waitForFunction(
+      text =>
+        document.querySelector<HTMLElement>('#desktopDownloadNotice:not([hidden]) [role=status]')?.textContent.includes(text),
+      {},
+      text,
+    );
+  const download = (path = '/api/library/assets/lamp/content') =>
+    page.evaluate(address => {
+      const frame = document.createElement('iframe');
+      frame.src = address;
+      document.body.append(frame);
+    }, `${path}?download=1`);
+
+  await download();
+  await app.until(() => app.desktop.asked().some(({ title }) => title.startsWith('选择下载文件夹')));
+  app.desktop.answer('选择下载文件夹', target);
+  await download();
+  await says('已保存到');
+  assert.deepEqual(readFileSync(join(target, '灯笼.png')), Buffer.from(dot, 'base64'));
+  await download();
+  await says('灯笼 (1).png');
+  await press('打开文件夹');
+  // The file manager is asked to mark the very file.
+  const marked = pathToFileURL(join(target, '灯笼 (1).png')).href;
+  await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes(marked));
+  tell(`two downloads lie side by side: ${readdirSync(target).join(', ')}`);
+
+  const film = await filmElsewhere(app);
+  const state = () =>
+    page.evaluate(async path => {
+      const answer = await window.DaveduDownloadSettings?.statuses([location.origin + path]);
+      return answer?.items[0];
+    }, film);
+  const fault = app.cloud.arm('cut-body', { match: { path: film }, times: 99 });
+  await download(film);
+  await says('下载中断');
+  assert.equal((await state())?.state, 'failed');
+  fault.disarm();
+  await press('重试下载');
+  await says('已保存到');
+  const whole = Buffer.from(await (await (await client(app.cloud, 'demo')).fetch(film)).arrayBuffer());
+  assert.deepEqual(readFileSync((await state())?.path ?? ''), whole);
+  tell('a film that broke off was reported as failed, and whole after a retry');
+  await app.quit();
+  await app.start();
+  assert.equal((await app.page.evaluate(() => window.DaveduDownloadSettings?.info()))?.folder, target);
+  assert.ok(existsSync(join(app.userData, 'manual-downloads.json')));
+  tell('folder and downloads are known after a restart');
+}
