@@ -40,7 +40,7 @@ async function run(name: string, times: number | undefined): Promise<boolean> {
     title = journey.title;
     const late = setTimeout(() => {
       for (const app of apps) app.process.kill('SIGKILL');
-    }, limitMs);
+    }, limitMs + 10_000 * (times ?? 0));
     try {
       await journey.run({
         times: times ?? journey.rounds ?? 1,

@@ -237,6 +237,7 @@ test('a finished film is read once, however many wait for it', async () => {
     await library.writeCatalog(owner, catalog);
   });
   files['/api/user/tasks/t1/content'] = film(1);
+  await writeFile(inProject(`视频/.保存中-${crypto.randomUUID()}.part`), 'left by a stopped program');
   const events: unknown[] = [];
   library = make({ recordVideoSave: event => events.push(event) });
   const [saved, joined, watched] = await Promise.all([saveFilm(), saveFilm(), call('GET', '/api/user/tasks/t1/content')]);

@@ -11,6 +11,7 @@ import { type AssetVersion, dto, type LibraryAsset, type PageAsset } from './ass
 import { managedFile, storedPaths } from './asset-changes.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
+import { withPartialFile } from './partial-file.ts';
 import { isMissing, replaceFile, syncFolder } from './record-file.ts';
 import { isNumberedVideo, key, type StoredVersion, safeName, validId } from './storage.ts';
 
@@ -52,8 +53,7 @@ async function addName(from: string, to: string): Promise<void> {
     const { code = '' } = error as NodeJS.ErrnoException;
     if (!['EXDEV', 'ENOTSUP', 'ENOSYS', 'EPERM', 'EACCES', 'EMLINK'].includes(code)) throw error;
   }
-  const partial = join(dirname(to), `.保存中-${randomUUID()}.part`);
-  try {
+  await withPartialFile(dirname(to), async partial => {
     await copyFile(from, partial, constants.COPYFILE_EXCL);
     const copy = await open(partial, 'r+');
     await copy.sync().finally(() => copy.close());
@@ -62,9 +62,7 @@ async function addName(from: string, to: string): Promise<void> {
       await rm(to, { force: true });
       throw error;
     });
-  } finally {
-    await rm(partial, { force: true });
-  }
+  });
 }
 
 async function plan(

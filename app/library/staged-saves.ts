@@ -4,14 +4,13 @@
  * a second time.
  */
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, lstat, mkdir, open, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { type FileHandle, lstat, open } from 'node:fs/promises';
 import { deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { type SaveStage, saveFailure } from '../rules/save-failures.ts';
 import { cloudRequest } from './api.ts';
-import { categoryOf, dto, format, type LibraryAsset, type MediaCategory } from './asset.ts';
+import { categoryOf, dto, format, type LibraryAsset } from './asset.ts';
 import { type CommitStep, type Prepared, save } from './commit.ts';
 import { storedFile } from './content.ts';
 import {
@@ -27,6 +26,7 @@ import {
 } from './media-library.ts';
 import { validateMp4File } from './mp4.ts';
 import { ensureProjectFolders, projectKey } from './project-folders.ts';
+import { withPartialFile } from './partial-file.ts';
 import { hashFile } from './proved-file.ts';
 import { recordText } from './record-file.ts';
 import { type CatalogProject, validId } from './storage.ts';
@@ -36,23 +36,6 @@ import { readVideoResult } from './transfers/video-reader.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 const moved = () => refused('项目保存位置已变化，请重试', 409);
-
-/** Gives `use` a new path in the project's folder. Whatever is left there afterwards goes; a commit has renamed it. */
-async function withPartialFile<T>(
-  library: MediaLibrary,
-  owner: string,
-  project: CatalogProject,
-  category: MediaCategory,
-  use: (path: string) => Promise<T>,
-): Promise<T> {
-  const path = await library.resolveProject(owner, project, join(category, `.保存中-${randomUUID()}.part`));
-  await mkdir(dirname(path), { recursive: true });
-  try {
-    return await use(path);
-  } finally {
-    await rm(path, { force: true }).catch(() => {});
-  }
-}
 
 async function commit(
   library: MediaLibrary,
@@ -108,8 +91,8 @@ async function transferAsset(
   const category = categoryOf(kind);
   const inline = typeof input.dataUrl === 'string' && input.dataUrl.startsWith('data:');
   const lane = library.transferPools[inline ? 'local' : migration ? 'migration' : 'library'];
-  return lane.run(request.signal, () =>
-    withPartialFile(library, owner, project, category, async file => {
+  return lane.run(request.signal, async () =>
+    withPartialFile(await library.resolveProject(owner, project, category), async file => {
       const staged = await stageMedia({
         file,
         input: { dataUrl: stringOf(input.dataUrl), taskId: stringOf(input.taskId), _expectedHash: input._expectedHash },
@@ -230,7 +213,7 @@ export async function saveResultFile(
   };
 
   const transfer = async (project: CatalogProject) =>
-    withPartialFile(library, owner, project, '视频', async file => {
+    withPartialFile(await library.resolveProject(owner, project, '视频'), async file => {
       let handle: FileHandle | undefined = await open(file, 'wx+');
       try {
         stage = 'read_body';
@@ -371,7 +354,7 @@ async function saveImageFile(
     const project = await library.exclusive(prepare);
     if ('ok' in project) return project;
     const { root } = library;
-    return await withPartialFile(library, owner, project, '图片', async file => {
+    return await withPartialFile(await library.resolveProject(owner, project, '图片'), async file => {
       let handle: FileHandle | undefined = await open(file, 'wx+');
       try {
         const { size, head, contentHash } = await readImageResult({

@@ -1,0 +1,38 @@
+// Loaded into the program before its own code: while the file that DAVEDU_TEST_FAULTS names exists, every twentieth change of the
+// media library meets a full disk or a folder that may not be written.
+import { existsSync } from 'node:fs';
+import disk from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
+
+const sign = process.env.DAVEDU_TEST_FAULTS ?? '';
+const share = 1 / 20;
+
+function mayFail(path) {
+  if (Math.random() > share || !String(path).includes('Davedu素材区') || !existsSync(sign)) return;
+  const code = Math.random() < 0.5 ? 'ENOSPC' : 'EACCES';
+  throw Object.assign(new Error(`${code}: injected, '${path}'`), { code });
+}
+
+const { open } = disk;
+for (const name of ['mkdir', 'rename', 'link', 'unlink', 'copyFile', 'rm']) {
+  const real = disk[name];
+  disk[name] = async (...values) => {
+    mayFail(values[0]);
+    return real(...values);
+  };
+}
+disk.open = async (path, flags, mode) => {
+  const writes = flags && flags !== 'r';
+  if (writes) mayFail(path);
+  const handle = await open(path, flags, mode);
+  if (writes)
+    for (const name of ['write', 'writeFile', 'sync']) {
+      const real = handle[name].bind(handle);
+      handle[name] = async (...values) => {
+        mayFail(path);
+        return real(...values);
+      };
+    }
+  return handle;
+};
+syncBuiltinESMExports();
