@@ -6,7 +6,7 @@ import { Icon } from '../kit/design/icon.tsx';
 import { bridgeMessage } from '../kit/desktop.ts';
 import { exportJianying, videoInfo } from '../kit/jianying-export.ts';
 import { request } from '../kit/request.ts';
-import { readScript, sampleClip, type Tour, tours } from './tours.ts';
+import { readScript, sampleClip, shownFrame, type Tour, tours } from './tours.ts';
 
 /** `real`: the desktop writes true drafts; else their transfer is simulated. */
 export function startGuide(real: boolean): void {
@@ -39,6 +39,8 @@ export function startGuide(real: boolean): void {
       say('正在准备你的体验…');
       await tour.start(await readScript());
       status = '';
+      // The tour goes on in the page, for the keyboard as well.
+      guide?.element.addEventListener('close', () => shownFrame()?.focus());
       guide?.close();
     });
 

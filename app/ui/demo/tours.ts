@@ -17,8 +17,9 @@ async function until<T>(find: () => T | null | undefined | false): Promise<T> {
   }
 }
 
-const shownPage = (): Window | null =>
-  document.querySelector<HTMLIFrameElement>('.workspace-view[data-active="true"]')?.contentWindow ?? null;
+export const shownFrame = (): HTMLIFrameElement | null =>
+  document.querySelector<HTMLIFrameElement>('.workspace-view[data-active="true"]');
+const shownPage = (): Window | null => shownFrame()?.contentWindow ?? null;
 
 /** Opens a page in the workspace and resolves with its window. */
 async function openTour(address: string): Promise<Window> {
