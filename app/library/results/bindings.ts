@@ -184,6 +184,8 @@ export async function recover(local: LocalResults, owner: string): Promise<void>
   if (local.running && local.running.owner !== owner) local.running.cancel();
   const first = !local.recoveredOwners.has(owner);
   local.recoveredOwners.add(owner);
+  // A large library is read now, before its user opens it.
+  if (first) local.library.snapshot(owner).catch(() => {});
   try {
     await local.mutate(owner, data => {
       for (const row of Object.values(data.results)) {
