@@ -141,7 +141,9 @@ export async function openTrack(): Promise<Track> {
   const side = async (child: ChildProcess, startedAt: number, profile: string, at = origin): Promise<Side> => {
     children.add(child);
     child.once('exit', () => children.delete(child));
-    const page = await attach(profile, at);
+    const ended = once(child, 'exit').then(() => Promise.reject(new Error('It ended instead of opening')));
+    const page = await Promise.race([attach(profile, at), ended]);
+    ended.catch(() => {});
     const opened: Side = {
       startedAt,
       process: child,
@@ -178,7 +180,7 @@ export async function openTrack(): Promise<Track> {
       const userData = join(folder, `program-${cloud}`);
       const startedAt = Date.now();
       const child = spawn(process.execPath, [join(buildFolder, 'main.js'), `--user-data-dir=${userData}`], {
-        stdio: 'ignore',
+        stdio: ['ignore', 'ignore', 'inherit'],
         env: {
           ...process.env,
           HOME: folder,
