@@ -11,6 +11,7 @@ import { Icon } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';
 import { plainClick } from '../kit/links.ts';
 import { stored } from '../kit/stored.ts';
+import { restoreTheme } from '../kit/theme.ts';
 import { compactAssets } from './assets-layout.ts';
 import {
   contextKey,
@@ -174,7 +175,13 @@ export function startRail(): void {
   }
 
   function draw(): void {
-    signedOut = isSignInScreen() ?? signedOut;
+    const signIn = isSignInScreen();
+    signedOut = signIn ?? signedOut;
+    // The sign-in is dark whatever theme was chosen, and the window around it with it.
+    if (signIn !== null && body.classList.contains('auth-locked') !== signIn) {
+      body.classList.toggle('auth-locked', signIn);
+      restoreTheme();
+    }
     root.classList.toggle('creative-auth-workspace', signedOut);
     const whole = ['creative-admin-workspace', 'creative-studio-workbench'].some(name => root.classList.contains(name));
     rail.hidden = signedOut || whole;
