@@ -13,6 +13,10 @@ export function release(element: HTMLMediaElement): void {
   if (address.startsWith('blob:')) URL.revokeObjectURL(address);
 }
 
+/** The code of a failure that no second attempt can change: this browser doesn't know the form of the film or sound. */
+export const UNDECODABLE = 'media_undecodable';
+const DECODE_ERROR = 3;
+
 /** Waits for one of the element's events; fails when the element can't play its source. */
 export const happens = (element: HTMLMediaElement, name: string): Promise<void> =>
   new Promise((resolve, reject) => {
@@ -27,7 +31,7 @@ export const happens = (element: HTMLMediaElement, name: string): Promise<void> 
         { signal: ended.signal },
       );
     once(name, resolve);
-    once('error', () => reject(new Failure('媒体无法读取')));
+    once('error', () => reject(new Failure('媒体无法读取', element.error?.code === DECODE_ERROR ? { code: UNDECODABLE } : {})));
   });
 
 /** Gives `use` an element whose length and size are known, for at most `ms`. Whatever happens, the element is released. */

@@ -62,6 +62,7 @@ export const elementTypes = {
   refreshTaskHistoryBtn: HTMLButtonElement,
   clearTasksBtn: HTMLButtonElement,
   taskList: HTMLElement,
+  studioTaskFilterEmpty: HTMLElement,
 
   // Sign-in and account
   configModal: HTMLDialogElement,
@@ -104,7 +105,22 @@ export const elementTypes = {
   previewModal: HTMLDialogElement,
   previewImage: HTMLImageElement,
   videoModal: HTMLDialogElement,
+  previewVideo: HTMLVideoElement,
   closeVideoModal: HTMLButtonElement,
+  downloadPreviewBtn: HTMLButtonElement,
+
+  // A finished task's prompt, to be changed and sent again
+  editPromptModal: HTMLDialogElement,
+  closeEditPromptBtn: HTMLButtonElement,
+  editDropZone: HTMLElement,
+  editImageCount: HTMLElement,
+  editUploadBtn: HTMLButtonElement,
+  editFileInput: HTMLInputElement,
+  editImageList: HTMLElement,
+  editMediaCount: HTMLElement,
+  editReferenceMediaList: HTMLElement,
+  editEditor: HTMLElement,
+  sendEditedPromptBtn: HTMLButtonElement,
 } as const;
 
 export type ElementId = keyof typeof elementTypes;

@@ -9,6 +9,7 @@ import { ImagePreviewDialog } from './composer/image-preview.tsx';
 import { Composer } from './composer/view.tsx';
 import { TaskPanel } from './list/list.tsx';
 import { PreviewDialog } from './player/player.tsx';
+import { EditPromptDialog } from './player/regenerate.tsx';
 import { AnnouncementButton, AnnouncementDialog } from './services/announcement.tsx';
 import { ContactDialog } from './services/contact.tsx';
 import { ClosedView, HomeView, ServicesView } from './services/entries.tsx';
@@ -64,6 +65,7 @@ function Page(): VNode {
       </ClosedView>
       <SignInDialog />
       <ImagePreviewDialog />
+      <EditPromptDialog />
       <PreviewDialog />
       <ContactDialog />
       <AnnouncementDialog />

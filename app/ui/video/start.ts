@@ -12,9 +12,10 @@ import { bindVideoChannel, renderDurations, renderRatios, setAdvancedOptions, sy
 import { bindWheelBoost } from './display.ts';
 import { loadAssets, renderImages, renderTasks } from './drawing.ts';
 import { element } from './elements.ts';
-import { bindAssetLibraryUi, bindDownloadUi, bindEditPromptUi, bindUserVideoHistoryUi } from './later.ts';
+import { bindAssetLibraryUi, bindDownloadUi, bindUserVideoHistoryUi } from './later.ts';
 import { bindTaskListUi } from './list/list.tsx';
 import { selectedDerodoModel } from './models/catalog.ts';
+import { bindEditPromptUi } from './player/regenerate.tsx';
 import { loadAnnouncement } from './services/announcement.tsx';
 import { authState, state, storageSet } from './state.ts';
 import { handleGenerateClick } from './submit/queue.ts';

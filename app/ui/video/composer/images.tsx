@@ -31,7 +31,17 @@ const IMAGE_IN_DRAG = 'application/x-davedu-image-id';
 export const badgeOf = ({ status = 'ok', libraryReference }: ReferenceImageItem): string =>
   status === 'ok' && libraryReference ? '已关联' : BADGES[status];
 
-function Picture({ image }: { image: ReferenceImageItem }): VNode {
+export interface PictureProps {
+  image: ReferenceImageItem;
+  insert(image: ReferenceImageItem): void;
+  retry(id: string): unknown;
+  remove(id: string): void;
+  /** Only the composer's editor takes pictures that are dragged. */
+  draggable?: boolean;
+}
+
+/** A reference picture of the composer, or of any other list that is edited like it. */
+export function Picture({ image, insert, retry, remove, draggable = false }: PictureProps): VNode {
   const { id, name, status = 'ok', error } = image;
   const ok = status === 'ok';
   const badge = badgeOf(image);
@@ -46,7 +56,7 @@ function Picture({ image }: { image: ReferenceImageItem }): VNode {
   return (
     <figure
       class={`reference ${status}`}
-      draggable={ok}
+      draggable={ok && draggable}
       onDragStart={startDrag}
       onDragEnd={() => {
         state.dragImageId = null;
@@ -64,7 +74,7 @@ function Picture({ image }: { image: ReferenceImageItem }): VNode {
             {status === 'uploading' ? (
               <span>{badge}</span>
             ) : (
-              <button type="button" class="on-picture" title={error || badge} onClick={() => void reuploadImage(id)}>
+              <button type="button" class="on-picture" title={error || badge} onClick={() => void retry(id)}>
                 重试
               </button>
             )}
@@ -77,11 +87,11 @@ function Picture({ image }: { image: ReferenceImageItem }): VNode {
             disabled={!ok}
             aria-label={`引用 ${name}`}
             onMouseDown={keepsCaret}
-            onClick={() => insertReference(image)}
+            onClick={() => insert(image)}
           >
             引用
           </button>
-          <button type="button" class="on-picture" title="删除" aria-label={`删除 ${name}`} onClick={() => removeImage(id)}>
+          <button type="button" class="on-picture" title="删除" aria-label={`删除 ${name}`} onClick={() => remove(id)}>
             <Icon name="x" />
           </button>
         </span>
@@ -100,7 +110,9 @@ export function renderImages(): void {
   const list = imageList();
   if (list) {
     list.classList.toggle('empty', !state.images.length);
-    const pictures = state.images.map(image => <Picture key={image.id} image={image} />);
+    const pictures = state.images.map(image => (
+      <Picture key={image.id} image={image} insert={insertReference} retry={reuploadImage} remove={removeImage} draggable />
+    ));
     render(pictures.length ? pictures : <span class="none">暂无图片</span>, list);
   }
   syncGenerateButtonState();
@@ -111,7 +123,8 @@ export function removeImage(id: string): void {
   const image = state.images.find(item => item.id === id);
   if (!image) return;
   forgetReferences([image]);
-  state.images = state.images.filter(item => item !== image);
+  // In the same list: others that are just being prepared will be put there.
+  state.images.splice(state.images.indexOf(image), 1);
   removeTags(editor(), tag => tag.type === 'image' && tag.name === image.name);
   renderImages();
   hideMention();

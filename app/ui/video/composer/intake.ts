@@ -2,7 +2,8 @@
 // go, pictures and clips become references.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
-import { renderEditImages, schedulePromptAssetScan } from '../later.ts';
+import { schedulePromptAssetScan } from '../later.ts';
+import { renderEditImages } from '../player/regenerate.tsx';
 import { editor, state } from '../state.ts';
 import { setStatus } from '../tasks/order.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';

@@ -7,7 +7,7 @@ import { syncGenerateButtonState } from '../credits.ts';
 import { referenceLibraryPreviewUrl } from '../display.ts';
 import { drawWith } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { primeVideoThumbnail } from '../later.ts';
+import { primeVideoThumbnail } from '../list/thumbnails.ts';
 import { modelCapabilitiesFor, selectedDerodoModel } from '../models/catalog.ts';
 import { api } from '../request.ts';
 import { editor, state, uid } from '../state.ts';

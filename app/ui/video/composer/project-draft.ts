@@ -47,7 +47,7 @@ type Controls = Pick<ProjectEditorDraft, 'ratio' | 'model' | 'resolution' | 'dur
 /** Stored choices that the model list can't take yet: at a start it arrives after the draft. */
 let wanted: Controls | null = null;
 
-function controls(): Controls {
+export function controls(): Controls {
   if (wanted) return wanted;
   const model = selectedDerodoModel();
   return {
@@ -133,7 +133,7 @@ const revived = (draft: ProjectEditorDraft): ProjectEditorDraft => ({
   media: draft.media.map(revive),
 });
 
-function choose(choices: Controls): void {
+export function choose(choices: Controls): void {
   state.selectedRatio = choices.ratio || '16:9';
   renderRatios();
   const select = element('derodoModel');

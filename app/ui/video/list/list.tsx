@@ -1,28 +1,29 @@
-// The tasks of the current project as cards. Preact changes only what differs, so a playing picture is never loaded anew by
-// an answer about another task.
+// "任务与作品": the tasks of the open project as cards. Everything that changes a task asks for a redraw, many times a minute and
+// with thousands of cards, so a redraw looks at plain values and touches only the cards that show something else.
 import './list.css';
 import { render, type VNode } from 'preact';
-import { taskPlaybackUrl } from '../../../rules/playback.ts';
-import { describe } from '../../../rules/task-presentation.ts';
-import { Badge } from '../../kit/design/marks.tsx';
-import { Icon } from '../../kit/design/icon.tsx';
-import { Viewfinder } from '../../kit/design/pictures.tsx';
-import { drawWith } from '../drawing.ts';
+import { Blank, Skeletons } from '../../kit/design/marks.tsx';
+import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { modelDisplayName } from '../models/catalog.ts';
-import { openVideoPreview } from '../player/player.tsx';
-import { state } from '../state.ts';
-import { currentProjectTasks, displayTaskNo, formatDateTime } from '../tasks/order.ts';
+import { syncManualDownloadStates } from '../later.ts';
+import { authState, state } from '../state.ts';
+import { taskStorageKey } from '../tasks/entries.ts';
+import { currentProjectTasks, displayTaskNo, projectWorkspaceEnabled } from '../tasks/order.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { pendingResubmissions } from '../tasks/recovery.ts';
 import {
   clearAllTasksNow,
   confirmDeleteAction,
+  selectableTasks,
   setTaskListFilter,
   taskListFilterMatches,
   taskSelectionKey,
+  taskVersions,
   toggleAllTasks,
 } from '../tasks/selection.ts';
-import { clearSelectedTasks, syncStoredTaskOutcomes } from './deletion.ts';
+import { Card, dayOf } from './card.tsx';
+import { clearSelectedTasks, reconcileDuplicateTaskRecords, syncStoredTaskOutcomes } from './deletion.ts';
+import { lookAround, taskStatus } from './status.ts';
 
 const filters = [
   ['all', '全部'],
@@ -66,89 +67,152 @@ export function TaskPanel(): VNode {
         云端结果有保存期限，请及时下载；任务与账务记录继续保留。
       </p>
       <div id="taskList" />
+      <p class="muted none" id="studioTaskFilterEmpty" hidden>
+        当前分类暂无任务
+      </p>
     </section>
   );
 }
 
-function Film({ task }: { task: VideoTaskRecord }): VNode {
-  const address = task.status === 'succeed' ? taskPlaybackUrl(task) : '';
-  if (!address)
-    return (
-      <div class="film">
-        <Viewfinder ratio={task.options.video_aspect_ratio}>
-          {describe(task).badge === 'processing' && <progress class="progress" />}
-        </Viewfinder>
-      </div>
-    );
-  return (
-    <div class="picture film">
-      <video src={`${address}#t=0.1`} preload="metadata" muted />
-      <button
-        type="button"
-        class="play"
-        aria-label={`预览任务 #${displayTaskNo(task)} 视频`}
-        onClick={() => void openVideoPreview(address)}
-      >
-        <Icon name="play" />
-      </button>
-    </div>
-  );
-}
-
-function Card({ task }: { task: VideoTaskRecord }): VNode {
-  const { text, badge, hint } = describe(task);
-  const { video_aspect_ratio: ratio, duration_ms: duration, resolution, model, modelName } = task.options;
-  const facts = [modelDisplayName(model, modelName), ratio, duration && `${Number(duration) / 1000}s`, resolution];
-  return (
-    <article class={`card task status-${task.status || 'processing'}`}>
-      <div class="words">
-        <header>
-          <Badge kind={badge}>{text}</Badge>
-          <b class="number">#{displayTaskNo(task)}</b>
-          <time>{formatDateTime(task.time)}</time>
-          <span class="facts number">
-            {facts.filter(Boolean).map(fact => (
-              <span key={fact}>{fact}</span>
-            ))}
-          </span>
-        </header>
-        <p class="said" title={task.prompt}>
-          {task.prompt}
-        </p>
-        {task.error && <p class="error">{task.error}</p>}
-        {hint && <p class="next">{hint}</p>}
-      </div>
-      <Film task={task} />
-    </article>
-  );
-}
+// ---- What stands where no card is
 
 const nothing = (
   <section class="blank">
-    <img src="/playful-davedu.svg" alt="喝奶茶的Davedu" />
+    <img src="/davedu-cutout.png" alt="喝奶茶的Davedu" />
     <h3>让想象，成为电影</h3>
+    <blockquote>
+      “愿原力与你同在。”<cite>——《星球大战》</cite>
+    </blockquote>
     <p>写下你的故事，让下一幕开始。</p>
     <p>提交生成后，任务进度与成片会显示在这里。</p>
   </section>
 );
 
-function renderTasks(): void {
-  const list = element('taskList');
-  if (!list) return;
-  const tasks = currentProjectTasks();
-  const shown = tasks.filter(taskListFilterMatches);
-  render(tasks.length ? shown.map(task => <Card key={task.localId || taskSelectionKey(task)} task={task} />) : nothing, list);
-  const count = element('studioTaskCount');
-  if (count) count.textContent = tasks.length ? `${shown.length} / ${tasks.length}` : '0';
+const reading = (
+  <Skeletons count={4} label="正在读取任务">
+    <div class="card task">
+      <div class="words">
+        <i class="skeleton" />
+        <i class="skeleton" />
+        <i class="skeleton" />
+      </div>
+      <div class="film skeleton" />
+    </div>
+  </Skeletons>
+);
+
+const unreadable = (
+  <Blank kind="fail" title="本机任务记录读取失败">
+    原记录保留；请点击“同步记录”重试。暂不提交新视频。
+  </Blank>
+);
+
+function noCards(): VNode {
+  const isRead = !authState.authenticated || state.taskStorageReadyKey === taskStorageKey();
+  return isRead ? nothing : state.taskPersistenceFailure === 'unavailable' ? unreadable : reading;
 }
 
-function renderTaskListFilter(): void {
-  for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
-    button.ariaPressed = String(button.dataset.studioTaskFilter === state.taskListFilter);
+// ---- Drawing
+
+/** Another object under the same name is another card: what its buttons do belongs to the old one. */
+const objects = new WeakMap<VideoTaskRecord, number>();
+let lastObject = 0;
+function cardKey(task: VideoTaskRecord): string {
+  let object = objects.get(task);
+  if (!object) objects.set(task, (object = ++lastObject));
+  return `${task.parentTaskId?.trim() ? `server:${task.parentTaskId.trim()}` : `local:${taskSelectionKey(task)}`}:${object}`;
+}
+
+function toggle(task: VideoTaskRecord): void {
+  const key = taskSelectionKey(task);
+  if (!state.selectedTaskKeys.delete(key)) state.selectedTaskKeys.add(key);
   renderTasks();
 }
 
-drawWith({ renderTasks, renderTaskListFilter });
+/** The first of the copies of one cloud task; the others say the same. */
+function distinct(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[] {
+  const seen = new Set<string>();
+  return tasks.filter(({ parentTaskId }) => !parentTaskId || (!seen.has(parentTaskId) && seen.add(parentTaskId)));
+}
+
+/** Other features add their controls to a card after every drawing. */
+function decorate(list: HTMLElement, tasks: readonly VideoTaskRecord[], around: ReturnType<typeof lookAround>): void {
+  const upscale = around.services.upscale as { decorate?(task: VideoTaskRecord, card: HTMLElement): void } | undefined;
+  const versions = taskVersions();
+  if (!versions && !upscale?.decorate) return;
+  tasks.forEach((task, index) => {
+    const card = list.children[index] as HTMLElement;
+    versions?.decorate(task, card);
+    upscale?.decorate?.(task, card);
+  });
+}
+
+function draw(): void {
+  const list = element('taskList');
+  if (!list) return;
+  syncManualDownloadStates();
+  reconcileDuplicateTaskRecords();
+  const around = lookAround();
+  const mine = currentProjectTasks();
+  const tasks = distinct(taskVersions()?.displayTasks(mine) ?? mine);
+  const shown = new Set(tasks.filter(taskListFilterMatches));
+  const selectable = new Set([...shown].map(taskSelectionKey));
+  for (const key of state.selectedTaskKeys) if (!selectable.has(key)) state.selectedTaskKeys.delete(key);
+
+  const isResubmitted = pendingResubmissions();
+  const today = dayOf(Date.now());
+  const cards = tasks.map((task, index) => (
+    <Card
+      key={cardKey(task)}
+      task={task}
+      number={String(task.localResult?.workNo || displayTaskNo(task, tasks.length - index))}
+      status={taskStatus(task, around)}
+      around={around}
+      resubmitted={isResubmitted(task)}
+      today={today}
+      hidden={!shown.has(task)}
+      selected={state.selectedTaskKeys.has(taskSelectionKey(task))}
+      toggle={toggle}
+    />
+  ));
+  render(cards.length ? cards : noCards(), list);
+  decorate(list, tasks, around);
+
+  const kept = projectWorkspaceEnabled()
+    ? '生成完成后自动保存到当前项目的视频文件夹。'
+    : '生成结果在点击下载后保存到本机；云端结果有保存期限，请及时下载。';
+  for (const note of document.querySelectorAll('[data-result-retention-note]')) note.textContent = kept;
+  const count = element('studioTaskCount');
+  if (count) count.textContent = tasks.length ? `${shown.size} / ${tasks.length}` : '0';
+  const none = element('studioTaskFilterEmpty');
+  if (none) none.hidden = !tasks.length || shown.size > 0;
+  for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
+    button.ariaPressed = String(button.dataset.studioTaskFilter === state.taskListFilter);
+  showSelection([...shown]);
+}
+
+function showSelection(selectable: readonly VideoTaskRecord[]): void {
+  const clear = element('clearSelectedTasksBtn');
+  if (clear) {
+    clear.hidden = !state.selectedTaskKeys.size;
+    clear.disabled = clear.hidden || state.taskClearInFlight;
+    clear.textContent = state.taskClearInFlight ? '正在清除…' : '清除选中';
+  }
+  const all = element('selectAllTasksBtn');
+  if (!all) return;
+  const isAll = selectable.length > 0 && selectable.every(task => state.selectedTaskKeys.has(taskSelectionKey(task)));
+  all.textContent = isAll ? '取消全选' : state.taskListFilter === 'all' ? '全选' : '全选当前';
+  all.title = `仅${isAll ? '取消选择' : '选择'}当前显示的 ${selectable.length} 个任务`;
+  all.disabled = !selectable.length;
+}
+
+drawWith({
+  renderTasks: draw,
+  renderTaskListFilter: draw,
+  applyTaskSelectionToDom: draw,
+  syncTaskSelectionControls: () => showSelection(selectableTasks()),
+  taskStatusMeta: task => taskStatus(task),
+});
 
 export function bindTaskListUi(): void {
   for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))

@@ -1,37 +1,117 @@
-// Plays one video over the page.
+// The large player over the page. It shows one film at a time; what becomes of it there is decided in opening.ts.
 import './player.css';
-import type { VNode } from 'preact';
-import { release } from '../../kit/media.ts';
+import { render, type VNode } from 'preact';
+import { customerErrorMessage } from '../../../rules/notice.ts';
+import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { DialogClose } from '../../kit/design/dialog.tsx';
+import { Icon } from '../../kit/design/icon.tsx';
+import { desktop } from '../../kit/desktop.ts';
 import { installPreviewGuard } from '../../kit/page-chrome.tsx';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../services/page-hooks.ts';
+import { downloadVideo, setPreviewDownloadNotice } from '../later.ts';
+import { taskVideoHover } from '../list/hover-preview.ts';
+import { closeModal, isModalOpen, openModal } from '../services/page-hooks.ts';
+import { page } from '../state.ts';
+import { projectWorkspaceEnabled, setStatus } from '../tasks/order.ts';
+import { Opening } from './opening.ts';
 
-/** Drawn once; a video moves in and out. */
+export {
+  downloadUserHistoryVideo,
+  isUnavailableUserTaskContentError,
+  removeUnavailableVideoTask,
+  syncTaskToPendingVideoResult,
+  videoMediaErrorKind,
+} from './results.ts';
+
+const PREVIEW = 'videoModal';
+
+/** Drawn once; films move in and out. */
 export function PreviewDialog(): VNode {
   return (
-    <dialog id="videoModal" class="dialog hidden preview" aria-label="视频预览">
+    <dialog id={PREVIEW} class="dialog hidden preview" aria-label="视频预览">
+      <div class="screen">
+        <video id="previewVideo" controls playsInline />
+        <div class="player-notice" role="status" hidden />
+      </div>
       <DialogClose id="closeVideoModal" label="关闭视频预览" onPress={closeVideoPreview} />
-      <div class="stage" />
+      <footer>
+        <button type="button" class="btn" id="downloadPreviewBtn">
+          下载视频
+        </button>
+      </footer>
     </dialog>
   );
 }
 
-const stage = () => element('videoModal')?.querySelector('.stage');
+// ---- The notice over the picture
 
-export function openVideoPreview(address: string): void {
-  const video = Object.assign(document.createElement('video'), { src: address, controls: true, autoplay: true });
-  stage()?.replaceChildren(video);
-  openModal('videoModal');
+export type NoticeKind = '' | 'loading' | 'network' | 'source' | 'unsupported' | 'unknown';
+
+export function setVideoPreviewNotice(text = '', kind: NoticeKind = '', retry?: () => void): void {
+  const notice = element(PREVIEW)?.querySelector<HTMLElement>('.player-notice');
+  if (!notice) return;
+  notice.hidden = !text;
+  notice.dataset.kind = kind;
+  notice.parentElement?.classList.toggle('has-notice', Boolean(text));
+  render(
+    text && (
+      <>
+        {kind === 'loading' ? <span class="turning" /> : <Icon name="triangle-alert" />}
+        <span>{customerErrorMessage(text)}</span>
+        {retry && (
+          <button type="button" class="btn" onClick={retry}>
+            重试预览
+          </button>
+        )}
+      </>
+    ),
+    notice,
+  );
+}
+
+// ---- Opening and closing
+
+let opening: Opening | null = null;
+
+const isOwnObject = (address: string) =>
+  /^blob:/i.test(address) && URL.canParse(address) && new URL(address).origin === location.origin;
+
+/**
+ * `taskNo` names a download; `localCopy` is played when the film itself can't be read. A file that this page has just taken in
+ * plays from its address in memory, which no rule for addresses of the web knows.
+ */
+export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''): void {
+  taskVideoHover.close();
+  if (!videoUrl) return;
+  const address = isOwnObject(videoUrl) ? videoUrl : safePlaybackVideoUrl(videoUrl);
+  if (!address) setStatus('视频地址无效或已过期，请刷新任务状态后重试', true);
+  const player = element('previewVideo');
+  const download = element('downloadPreviewBtn');
+  if (!address || !player || !download) return;
+  const savedByItself = projectWorkspaceEnabled() && desktop.files()?.runtimeReady === true;
+  opening?.end();
+  opening = new Opening({
+    player,
+    address,
+    localCopy,
+    savedByItself,
+    notice: setVideoPreviewNotice,
+    again: () => openVideoPreview(videoUrl, taskNo, localCopy),
+  });
+  download.textContent = savedByItself ? '另存副本' : '下载视频';
+  download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedByItself });
+  page.videoPreviewOpenedFromHistory = isModalOpen('userVideoHistoryModal');
+  openModal(PREVIEW);
+  opening.start();
 }
 
 export function closeVideoPreview(): void {
-  for (const video of stage()?.querySelectorAll('video') ?? []) {
-    release(video);
-    video.remove();
-  }
-  closeModal('videoModal');
+  opening?.end();
+  opening = null;
+  setVideoPreviewNotice();
+  setPreviewDownloadNotice('');
+  page.videoPreviewOpenedFromHistory = false;
+  if (isModalOpen(PREVIEW)) closeModal(PREVIEW);
 }
 
-export const installPlayer = (): void =>
-  installPreviewGuard({ isOpen: () => element('videoModal')?.open === true, close: closeVideoPreview });
+export const installPlayer = (): void => installPreviewGuard({ isOpen: () => isModalOpen(PREVIEW), close: closeVideoPreview });

@@ -45,21 +45,27 @@ const idsOf = (task: Known): string[] => [task.localId, task.parentTaskId ?? '']
 const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
 const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
 
-/** True while a regeneration of the task is unfinished, restored or not. */
-export function taskHasPendingResubmission(sourceTask: VideoTaskRecord): boolean {
-  const sources = idsOf(sourceTask).length ? idsOf(sourceTask) : [displayId(sourceTask)];
-  const project = sourceTask.projectId || '';
-  const group = groupOf(sourceTask);
-  const pending = (task: Known): boolean => {
-    if (task === sourceTask || taskIsCancelled(task) || (task.projectId || '') !== project) return false;
-    const related =
-      (task.sourceTaskId && sources.includes(task.sourceTaskId)) || Boolean(project && group && groupOf(task) === group);
-    return related && !words.settled.has(String(task.status ?? '').toLowerCase());
-  };
-  if (state.tasks.some(pending)) return true;
+/** Tells of any task whether a regeneration of it is unfinished, restored or not. Ask for many tasks with one call. */
+export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
   const shown = new Set(state.tasks.flatMap(idsOf));
-  return state.storedTaskEntries.some(entry => pending(entry) && !idsOf(entry).some(id => shown.has(id)));
+  const open = (task: Known) => !words.settled.has(String(task.status ?? '').toLowerCase()) && !taskIsCancelled(task);
+  const entries = state.storedTaskEntries.filter(entry => open(entry) && !idsOf(entry).some(id => shown.has(id)));
+  const pending = [...state.tasks.filter(open), ...entries];
+  if (!pending.length) return () => false;
+  return source => {
+    const sources = idsOf(source).length ? idsOf(source) : [displayId(source)];
+    const project = source.projectId || '';
+    const group = groupOf(source);
+    return pending.some(
+      task =>
+        task !== source &&
+        (task.projectId || '') === project &&
+        ((task.sourceTaskId && sources.includes(task.sourceTaskId)) || (project && group && groupOf(task) === group)),
+    );
+  };
 }
+
+export const taskHasPendingResubmission = (task: VideoTaskRecord): boolean => pendingResubmissions()(task);
 
 export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): VideoTaskRecord {
   const label = overrides.label || displayTaskNo(sourceTask);

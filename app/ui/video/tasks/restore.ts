@@ -77,6 +77,8 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
     }
   };
   const loading = load().finally(() => {
+    // Also when there is no task: until now the list has said that it is being read.
+    renderTasks();
     if (state.taskStorageLoadPromise !== loading) return;
     state.taskStorageLoadPromise = null;
     state.taskStorageLoadKey = '';

@@ -1,0 +1,60 @@
+// What a card says about the state of its task: the program's one wording, and where the finished film is to be found on this
+// computer.
+import { readGlobal } from '../../../rules/globals.ts';
+import { describe, pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
+import type { DaveduLocalResults, TaskPresentation } from '../../kit/contracts.ts';
+import { type DownloadRecord, taskManualDownloadRecord } from '../later.ts';
+import { manualDownloadBridge } from '../services/downloads.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+
+export interface TaskStatus extends TaskPresentation {
+  /** The hint leads to the works center. */
+  worksLink?: boolean;
+}
+
+/** What the page and the desktop around it offer. Read once for a whole drawing: thousands of cards ask. */
+export interface Around {
+  services: TaskServices;
+  works: DaveduLocalResults | undefined;
+  /** The desktop keeps records of downloads. */
+  downloads: boolean;
+}
+
+export const lookAround = (): Around => ({
+  services: pageTaskServices(),
+  works: readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults'),
+  downloads: manualDownloadBridge() !== null,
+});
+
+/** The finished film lands in its project's folder by itself, and plays from there. */
+export const savesItself = (task: VideoTaskRecord, { services }: Around): boolean =>
+  Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId);
+
+const FINISHED = new Set(['succeed', 'succeeded', 'completed']);
+
+const savingHints: Record<string, string> = {
+  discarded: '本地文件已移除，可在上方作品中心查看其他作品',
+  expired: '云端视频已过期，可在上方作品中心检查本地作品',
+  error: '视频保存未完成，请重试保存；点击查看作品中心',
+  missing: '视频保存未完成，请重试保存；点击查看作品中心',
+};
+
+const downloadHints: Partial<Record<DownloadRecord['state'], string>> = {
+  completed: '已保存到本机，可打开文件夹查看。',
+  downloading: '正在下载到所选文件夹，完成后可打开查看。',
+  failed: '下载未完成，请重试。',
+};
+
+export function taskStatus(task: VideoTaskRecord, around: Around = lookAround()): TaskStatus {
+  const { services, works, downloads } = around;
+  const status = describe(task, services);
+  if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;
+  if (services.projects?.enabled && task.projectId) {
+    const hint = savedVideoUrl(task, services)
+      ? '视频已自动保存到上方作品中心，点击查看'
+      : (savingHints[task.localResult?.state ?? ''] ?? '视频正在自动保存，点击查看作品中心');
+    return { ...status, hint, worksLink: typeof works?.open === 'function' };
+  }
+  if (!downloads || task.historyArchived) return status;
+  return { ...status, hint: downloadHints[taskManualDownloadRecord(task).state] ?? '预览满意后点击下载保存到本机。' };
+}

@@ -1,0 +1,222 @@
+// One film in the player, from its address to its first frame. Films come from several places, may be huge, not finished yet, or in
+// a form that this browser can't decode. So the player's silence is watched; when it lasts, or the player gives up, the film is
+// read once as a whole and converted if need be, and when that fails too, the computer's own copy has its turn.
+import { resourceOf } from '../../../rules/cloud-paths.ts';
+import { prepare } from '../../kit/media-compat.ts';
+import { downloadErrorNotice, isPendingVideo } from '../later.ts';
+import { state } from '../state.ts';
+import { setStatus } from '../tasks/order.ts';
+import type { NoticeKind } from './player.tsx';
+import {
+  GONE_TEXT,
+  isUnavailableUserTaskContentError,
+  removeUnavailableVideoTask,
+  syncTaskToPendingVideoResult,
+  videoMediaErrorKind,
+} from './results.ts';
+
+const firstFrameMs = 60_000;
+const convertedMs = 20_000;
+const stallMs = 60_000;
+/** Without any word from the player. */
+const silenceMs = 20_000;
+/** How long the film may take to reach this computer. */
+const savingMs = 600_000;
+const tickMs = 1_000;
+
+const ERRORS: Partial<Record<string, string>> = {
+  unsupported: '浏览器无法解码这段视频，可尝试下载后用其他播放器打开',
+  network: '视频连接中断，请稍后重新打开预览',
+};
+const OTHER_ERROR = '视频加载失败，可能是地址失效、上游异常或格式不受支持，请稍后重试';
+
+interface OpeningOptions {
+  player: HTMLVideoElement;
+  address: string;
+  localCopy: string;
+  /** Films of projects land on this computer without being asked for. */
+  savedByItself: boolean;
+  notice(text?: string, kind?: NoticeKind, retry?: () => void): void;
+  /** Opens the same film anew. */
+  again(): void;
+}
+
+/** The task whose film an address gives, or nothing. */
+function taskOf(address: string): { id: string; isOriginal: boolean } {
+  const named = URL.canParse(address) ? resourceOf(address, location.origin) : null;
+  const isOriginal = named?.kind === 'userVideo';
+  return { id: isOriginal || named?.kind === 'upscaledVideo' ? named.id : '', isOriginal };
+}
+
+export class Opening {
+  private readonly over = new AbortController();
+  private readonly openedAt = Date.now();
+  /** What is being played: the film, later perhaps the computer's copy. */
+  private active: string;
+  private localCopy: string;
+  private recovering = false;
+  private recovered = false;
+  private shown = false;
+  private frameBy = Date.now() + firstFrameMs;
+  private stallBy = 0;
+  private converted = '';
+  private watchdog?: ReturnType<typeof setTimeout>;
+  private ticker?: ReturnType<typeof setInterval>;
+
+  constructor(private readonly options: OpeningOptions) {
+    this.active = options.address;
+    this.localCopy = options.localCopy === options.address ? '' : options.localCopy;
+  }
+
+  start(): void {
+    const { player, notice } = this.options;
+    const on = (name: string, heard: () => void) => player.addEventListener(name, heard, { signal: this.over.signal });
+    for (const name of ['loadeddata', 'playing']) on(name, () => this.frame());
+    on('waiting', () => !this.recovering && this.watch());
+    on('progress', () => !this.recovering && !this.hasFrame() && this.watch());
+    // A film without a picture that can be drawn.
+    on('loadedmetadata', () => !player.videoWidth && void this.recover(false));
+    on('error', () => this.failed());
+    notice();
+    this.play(this.active);
+    this.tick();
+    this.ticker = setInterval(() => this.tick(), tickMs);
+    this.watch();
+  }
+
+  /** Whatever still comes back for this film is dropped. */
+  end(): void {
+    this.over.abort();
+    clearTimeout(this.watchdog);
+    clearInterval(this.ticker);
+    this.stop();
+    URL.revokeObjectURL(this.converted);
+  }
+
+  private play(address: string): void {
+    const { player } = this.options;
+    player.src = address;
+    // Playing without a click may be refused; the controls are there.
+    player.play()?.catch(() => undefined);
+  }
+
+  /** Lets go of the film. Its address may be one in memory that the composer still needs, so it isn't revoked here. */
+  private stop(): void {
+    const { player } = this.options;
+    player.pause();
+    player.removeAttribute('src');
+    player.load();
+  }
+
+  private hasFrame(): boolean {
+    return this.options.player.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
+  }
+
+  private frame(): void {
+    if (!this.options.player.videoWidth) return;
+    this.shown = true;
+    this.stallBy = 0;
+    clearTimeout(this.watchdog);
+    this.options.notice();
+  }
+
+  // ---- Saving
+
+  /** The task's file on this computer, while it is being written. */
+  private saving() {
+    const { id } = taskOf(this.options.address);
+    if (!id || !this.options.savedByItself || Date.now() - this.openedAt >= savingMs) return null;
+    const task = state.tasks.find(one => one.parentTaskId === id || (one as { taskId?: string }).taskId === id);
+    return task?.localResult?.state === 'saving' ? task.localResult : null;
+  }
+
+  private tick(): void {
+    const saving = !this.hasFrame() && !this.recovering && this.saving();
+    if (!saving) return;
+    const { downloadedBytes = 0, totalBytes = 0 } = (saving.progress ?? {}) as { downloadedBytes?: number; totalBytes?: number };
+    const share = totalBytes > 0 ? ` ${Math.min(99, Math.floor((downloadedBytes / totalBytes) * 100))}%` : '';
+    this.options.notice(`视频正在自动保存${share}，完成后直接从本机播放`, 'loading');
+  }
+
+  // ---- The watchdog
+
+  /** Called at every sign of life, so it bites after a silence, or when the film's time is up. */
+  private watch(): void {
+    clearTimeout(this.watchdog);
+    if (this.recovering || this.over.signal.aborted) return;
+    const now = Date.now();
+    if (this.shown) this.stallBy ||= now + stallMs;
+    const until = this.saving() ? this.openedAt + savingMs : this.stallBy || this.frameBy;
+    this.watchdog = setTimeout(() => this.silent(), Math.max(0, Math.min(silenceMs, until - now)));
+  }
+
+  private silent(): void {
+    if (this.saving()) {
+      this.tick();
+      this.watch();
+    } else if (!this.recovered) void this.recover(true);
+    else this.giveUp('视频预览等待超时，可重试预览或下载原视频。无需重新生成。', 'network');
+  }
+
+  private giveUp(text: string, kind: NoticeKind, retry = true): void {
+    clearTimeout(this.watchdog);
+    clearInterval(this.ticker);
+    this.stop();
+    this.options.notice(text, kind, retry ? this.options.again : undefined);
+  }
+
+  private failed(): void {
+    const kind = videoMediaErrorKind(this.options.player);
+    if (kind === 'aborted' || this.recovering) return;
+    if (!this.recovered) return void this.recover(kind !== 'unsupported');
+    const text = ERRORS[kind] ?? OTHER_ERROR;
+    this.giveUp(text, kind);
+    setStatus(text, true);
+  }
+
+  // ---- Reading the film as a whole
+
+  private async recover(preferProxy: boolean): Promise<void> {
+    const { signal } = this.over;
+    if (this.recovering || this.recovered || signal.aborted) return;
+    this.recovering = this.recovered = true;
+    clearTimeout(this.watchdog);
+    // Two reads of one large film would only slow each other.
+    this.stop();
+    const onStatus = (text: string) => !signal.aborted && this.options.notice(text, 'loading');
+    try {
+      const film = await prepare(this.active, { preview: true, preferProxy, signal, onStatus });
+      if (signal.aborted) return;
+      this.converted = URL.createObjectURL(film);
+      this.begin(this.converted, convertedMs);
+    } catch (error) {
+      if (!signal.aborted) this.unreadable(error);
+    }
+  }
+
+  private begin(address: string, ms: number): void {
+    this.recovering = this.shown = false;
+    this.stallBy = 0;
+    this.frameBy = Date.now() + ms;
+    this.watch();
+    this.play(address);
+  }
+
+  private unreadable(error: unknown): void {
+    this.recovering = false;
+    const { id, isOriginal } = taskOf(this.active);
+    if (this.localCopy) {
+      // It may stem from an older, broken save, which is why the cloud's film had the first try.
+      this.active = this.localCopy;
+      this.localCopy = '';
+      this.recovered = false;
+      this.begin(this.active, firstFrameMs);
+    } else if (isOriginal && isPendingVideo(error)) {
+      this.giveUp('成片仍在准备，请稍后重试预览。无需重新生成。', 'source');
+      syncTaskToPendingVideoResult(id, (error as { retryAfter?: number }).retryAfter);
+    } else if (id && isUnavailableUserTaskContentError(error)) {
+      this.giveUp(GONE_TEXT, 'source', false);
+      removeUnavailableVideoTask(id);
+    } else this.giveUp(downloadErrorNotice(error), 'source');
+  }
+}

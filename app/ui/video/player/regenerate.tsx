@@ -1,0 +1,312 @@
+// "修改提示词": a finished task's prompt and references as copies, to be changed and sent again as a further attempt. Nothing here
+// touches the task itself or the composer.
+import './regenerate.css';
+import { render, type VNode } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { DialogClose } from '../../kit/design/dialog.tsx';
+import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
+import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
+import {
+  exportPromptFromEditor,
+  insertImageRefInto,
+  keepHistory,
+  keepsCaret,
+  markDragOver,
+  placeCaretAtEnd,
+  removeTags,
+  restorePromptHtmlInto,
+} from '../composer/editor.ts';
+import { Picture, reuploadImageInList, uploadFilesToImageList } from '../composer/images.tsx';
+import { collectDataTransferFiles, handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
+import {
+  createReferenceAudioCard,
+  disposeReferenceAudioCard,
+  referenceMediaVideoUrl,
+  updateReferenceAudioCard,
+} from '../composer/media.tsx';
+import type { AudioCards } from '../composer/audio-card.tsx';
+import type { Referable } from '../composer/tags.ts';
+import { Icon } from '../../kit/design/icon.tsx';
+import { element } from '../elements.ts';
+import { closeModal, openModal, whenModalCloses } from '../services/page-hooks.ts';
+import { state, uid } from '../state.ts';
+import { uniqueReferenceImages } from '../submit/references.ts';
+import { setStatus } from '../tasks/order.ts';
+import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
+import { regenerateTask } from '../tasks/recovery.ts';
+import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
+import { openVideoPreview } from './player.tsx';
+
+export { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
+export { restoreTask, restoreTaskReferences } from './restore.ts';
+
+const DIALOG = 'editPromptModal';
+
+/** Only its buttons close it: what was written here is nowhere else. */
+export function EditPromptDialog(): VNode {
+  return (
+    <dialog id={DIALOG} class="dialog hidden edit-prompt" aria-labelledby="editPromptTitle">
+      <header class="row">
+        <h2 id="editPromptTitle">修改提示词</h2>
+        <DialogClose id="closeEditPromptBtn" onPress={() => closeModal(DIALOG)} />
+      </header>
+      <div id="editDropZone" role="group" aria-label="图片列表">
+        <p class="row label">
+          <span>图片列表</span>
+          <span class="number" id="editImageCount">
+            0 张
+          </span>
+          <button type="button" class="btn quiet s end" id="editUploadBtn">
+            <Icon name="image" />
+            上传图片
+          </button>
+        </p>
+        <input type="file" id="editFileInput" accept="image/*" multiple hidden />
+        <div class="shelf" id="editImageList" />
+      </div>
+      <div role="group" aria-label="音频与视频">
+        <p class="row label">
+          <span>音频与视频</span>
+          <span class="number" id="editMediaCount" />
+        </p>
+        <div class="clips" id="editReferenceMediaList" />
+      </div>
+      <div class="input prompt">
+        <div
+          id="editEditor"
+          contentEditable="plaintext-only"
+          tabIndex={0}
+          role="textbox"
+          aria-multiline="true"
+          aria-label="修改提示词"
+          spellcheck={false}
+          data-placeholder="修改提交提示词，点击素材的引用按钮可插入引用。"
+        />
+      </div>
+      <div class="actions">
+        <button type="button" class="btn primary" id="sendEditedPromptBtn" title="按修改后的提示词重新生成">
+          重新生成 ➤
+        </button>
+      </div>
+    </dialog>
+  );
+}
+
+const root = () => element('editEditor');
+
+const insert = (item: Referable & { status?: string }): void => {
+  const editor = root();
+  if (editor) insertImageRefInto(editor, item);
+};
+
+const bindSubjects = () =>
+  autoBindSubjectReferences({ root: root(), assets: [...state.editImages, ...state.editMedia], silent: true });
+
+// ---- Pictures
+
+function removeEditImage(id: string): void {
+  const index = state.editImages.findIndex(image => image.id === id);
+  const [image] = index < 0 ? [] : state.editImages.splice(index, 1);
+  if (!image) return;
+  const isLast = !state.editImages.some(({ name }) => name === image.name);
+  removeTags(root(), tag => tag.type === 'image' && (tag.id ? tag.id === id : isLast && tag.name === image.name));
+  renderEditImages();
+}
+
+async function retryEditImage(id: string): Promise<void> {
+  const images = state.editImages;
+  await reuploadImageInList(id, images, renderEditImages);
+  if (state.editImages === images) bindSubjects();
+}
+
+export function renderEditImages(): void {
+  const count = element('editImageCount');
+  if (count) count.textContent = `${state.editImages.length} 张`;
+  const list = element('editImageList');
+  if (!list) return;
+  const pictures = state.editImages.map(image => (
+    <Picture key={image.id} image={image} insert={insert} retry={retryEditImage} remove={removeEditImage} />
+  ));
+  render(pictures.length ? pictures : <span class="muted">暂无图片</span>, list);
+}
+
+async function addImages(files: readonly File[]): Promise<void> {
+  const images = state.editImages;
+  await uploadFilesToImageList(files, images, renderEditImages);
+  if (state.editImages === images) bindSubjects();
+}
+
+// ---- Sounds and clips
+
+export function removeEditReferenceMedia(item: ReferenceMediaItem): void {
+  state.editMedia = state.editMedia.filter(({ id }) => id !== item.id);
+  removeTags(root(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
+  renderEditReferenceMedia();
+}
+
+const editReferenceAudioCards: AudioCards = new Map();
+
+function Sound({ item }: { item: ReferenceMediaItem }): VNode {
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const card = createReferenceAudioCard(item, { cards: editReferenceAudioCards, insert, remove: removeEditReferenceMedia });
+    editReferenceAudioCards.set(item.id, card);
+    place.current?.append(card.element);
+    return () => {
+      editReferenceAudioCards.delete(item.id);
+      disposeReferenceAudioCard(card);
+    };
+  }, []);
+  useLayoutEffect(() => {
+    const card = editReferenceAudioCards.get(item.id);
+    if (card) updateReferenceAudioCard(card, item);
+  }, [item]);
+  return <div class="place" ref={place} />;
+}
+
+function Clip({ item }: { item: ReferenceMediaItem }): VNode {
+  const name = item.name || item.originalName || '参考视频';
+  const address = referenceMediaVideoUrl(item);
+  return (
+    <div class="clip" title={item.error || name}>
+      <Icon name="film" />
+      <span class="name one-line">{name}</span>
+      <button type="button" class="btn quiet s" disabled={!address} onClick={() => openVideoPreview(address, name)}>
+        预览
+      </button>
+      <button
+        type="button"
+        class="btn quiet s"
+        disabled={item.status !== 'ok'}
+        onMouseDown={keepsCaret}
+        onClick={() => insert(item)}
+      >
+        引用
+      </button>
+      <button
+        type="button"
+        class="remove"
+        title="移除参考视频"
+        aria-label="移除参考视频"
+        onClick={() => removeEditReferenceMedia(item)}
+      >
+        <Icon name="x" />
+      </button>
+    </div>
+  );
+}
+
+export function renderEditReferenceMedia(): void {
+  const { editMedia } = state;
+  const number = (type: ReferenceMediaItem['type']) => editMedia.filter(item => item.type === type).length;
+  const count = element('editMediaCount');
+  if (count) count.textContent = `${number('audio')} 段音频 · ${number('video')} 段视频`;
+  const list = element('editReferenceMediaList');
+  if (!list) return;
+  const items = editMedia.map(item =>
+    item.type === 'audio' ? <Sound key={item.id} item={item} /> : <Clip key={item.id} item={item} />,
+  );
+  render(items.length ? items : <span class="muted">此任务没有参考音频或视频</span>, list);
+}
+
+/** Stops what plays, and lets go of the files behind it. */
+export function disposeEditReferenceMedia(): void {
+  const list = element('editReferenceMediaList');
+  if (list) render(null, list);
+}
+
+// ---- The dialog
+
+const copyOf = <T extends { id: string; status?: 'uploading' | 'ok' | 'failed' }>(item: T): T => ({
+  ...item,
+  id: item.id || uid(),
+  status: item.status || 'ok',
+});
+
+export function openEditPromptModal(task?: VideoTaskRecord | null): void {
+  const editor = root();
+  if (!task || !editor) return;
+  disposeEditReferenceMedia();
+  state.activeEditTask = task;
+  state.editImages = (task.images ?? []).map(copyOf);
+  state.editMedia = (task.media ?? []).filter(Boolean).map(copyOf);
+  renderEditImages();
+  renderEditReferenceMedia();
+  openModal(DIALOG);
+  restorePromptHtmlInto(editor, task.prompt, state.editImages, state.editMedia);
+  bindSubjects();
+  renderAutomationAudioBindings(task.prompt, editor, state.editMedia);
+  renderEditCapturedReferences(editor, state.editImages, state.editMedia);
+  edits?.forget();
+  editor.focus();
+  placeCaretAtEnd(editor);
+}
+
+const BEFORE_NAMES = /^\s*主体\s*(?:[:：]|$)/;
+
+/** In a line of subjects, "小明=@小明" says no more than "@小明". */
+export function canonicalizeEditSubjectReferences(prompt: string, images: readonly { name?: string }[]): string {
+  const names = [...new Set(images.map(({ name }) => name?.trim() ?? '').filter(Boolean))].sort((a, b) => b.length - a.length);
+  const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  const shorten = (line: string) =>
+    names.reduce(
+      (text, name) =>
+        text.replace(new RegExp(`${literal(name)}\\s*=\\s*@${literal(name)}(?=$|[，,、；;|])`, 'g'), () => `@${name}`),
+      line,
+    );
+  return prompt
+    .split('\n')
+    .map(line => (BEFORE_NAMES.test(line) ? shorten(line) : line))
+    .join('\n');
+}
+
+export function sendEditedPromptAsReroll(): void {
+  const task = state.activeEditTask;
+  const editor = root();
+  if (!task || !editor) return;
+  if ([...state.editImages, ...state.editMedia].some(({ status }) => status === 'uploading')) {
+    setStatus('素材上传中，请等待上传完成后再发送', true);
+    return;
+  }
+  bindSubjects();
+  const images = state.editImages.map(image => ({ ...image }));
+  const media = state.editMedia.map(item => ({ ...item }));
+  const captured = { images: uniqueReferenceImages(images), videos: media.filter(({ type }) => type === 'video') };
+  const prompt = canonicalizeEditSubjectReferences(exportPromptFromEditor(editor, captured), images);
+  const fixedPrompt = currentFixedPrompt();
+  const requestPrompt = promptForRequest(prompt, fixedPrompt);
+  // The user has looked through these references: what a batch once allowed doesn't bind them any more.
+  const accepted = regenerateTask(task, { prompt, images, media, fixedPrompt, requestPrompt, automationReferences: null });
+  if (accepted) closeModal(DIALOG);
+  else setStatus('请等待当前任务结束后再重新生成', true);
+}
+
+let edits: ReturnType<typeof keepHistory> | undefined;
+
+export function bindEditPromptUi(): void {
+  const editor = root();
+  const zone = element('editDropZone');
+  const picker = element('editFileInput');
+  if (!editor || !zone || !picker) return;
+  whenModalCloses(DIALOG, disposeEditReferenceMedia);
+  edits = keepHistory(editor);
+  keepTagsInClipboard(editor);
+  editor.addEventListener('paste', event => handlePromptPasteEvent(event, editor, 'edit'));
+
+  element('editUploadBtn')?.addEventListener('click', () => picker.click());
+  picker.addEventListener('change', () => {
+    const files = [...(picker.files ?? [])];
+    picker.value = '';
+    void addImages(files);
+  });
+  markDragOver(zone);
+  zone.addEventListener('drop', async event => {
+    event.preventDefault();
+    zone.classList.remove('over');
+    const scope = projectEditorScope();
+    const task = state.activeEditTask;
+    const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
+    if (projectEditorScopeMatches(scope) && state.activeEditTask === task) await addImages(files);
+  });
+  element('sendEditedPromptBtn')?.addEventListener('click', sendEditedPromptAsReroll);
+}

@@ -1,0 +1,52 @@
+// Brings a task back into the composer: its prompt, its references and its parameters, ready for a new submission.
+import { messageOf } from '../../../rules/failure.ts';
+import { requireGenerationProject } from '../composer/drafts.ts';
+import { restorePromptHtml } from '../composer/editor.ts';
+import { choose, controls } from '../composer/project-draft.ts';
+import { syncGenerateButtonState } from '../credits.ts';
+import { renderImages, renderReferenceMedia } from '../drawing.ts';
+import { editor, state } from '../state.ts';
+import { projectWorkspaceEnabled, setStatus } from '../tasks/order.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { renderAutomationAudioBindings } from './captured.ts';
+
+/** False for a task whose references nobody wrote down: the composer keeps its own. */
+export function restoreTaskReferences(task: VideoTaskRecord): boolean {
+  if (task.referencesRecorded === false) return false;
+  state.images = (task.images ?? []).map(image => ({ ...image, status: image.status || 'ok' }));
+  state.referenceMedia = (task.media ?? []).map(item => ({ ...item, status: item.status || 'ok' }));
+  return true;
+}
+
+const MOST = 4;
+
+export function restoreTask(task: VideoTaskRecord): void {
+  try {
+    if (projectWorkspaceEnabled()) requireGenerationProject(task.projectId);
+  } catch (error) {
+    setStatus(messageOf(error), true);
+    return;
+  }
+  const recorded = restoreTaskReferences(task);
+  renderImages();
+  renderReferenceMedia();
+  const { options, count } = task;
+  const now = controls();
+  choose({
+    ratio: options.video_aspect_ratio || now.ratio,
+    model: options.model || now.model,
+    resolution: options.resolution || now.resolution,
+    duration: options.duration_ms ? String(options.duration_ms) : now.duration,
+    count: count ? String(Math.min(MOST, Math.max(1, Math.trunc(Number(count)) || 1))) : now.count,
+    options,
+  });
+  restorePromptHtml(task.prompt);
+  const root = editor();
+  if (root) renderAutomationAudioBindings(task.prompt, root, state.referenceMedia);
+  syncGenerateButtonState();
+  setStatus(
+    recorded
+      ? '已恢复该任务的提示词、引用图片、参考素材和视频参数'
+      : '已恢复该任务的提示词和视频参数；该历史任务未保存参考素材，已保留当前图片',
+  );
+}

@@ -1,0 +1,84 @@
+// What the player learns about a task while it tries to show its film: that the film isn't there yet, or that it is gone for good.
+import { messageOf } from '../../../rules/failure.ts';
+import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
+import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
+import { factsOf } from '../failure.ts';
+import { downloadVideo, setUserVideoHistoryNotice } from '../later.ts';
+import { removeTaskRecordsFromClient } from '../list/deletion.ts';
+import { type HistoryTask, state, userVideoHistoryState } from '../state.ts';
+import { persistTaskList } from '../tasks/entries.ts';
+import { setStatus } from '../tasks/order.ts';
+import { pollTaskUntilDone } from '../tasks/polling.ts';
+
+export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
+
+const kinds: Record<number, MediaErrorKind> = { 1: 'aborted', 2: 'network', 3: 'unsupported', 4: 'source' };
+
+/** "source" is also what an address gives that answers with an error: it alone proves nothing about the film's form. */
+export const videoMediaErrorKind = (player: Pick<HTMLMediaElement, 'error'>): MediaErrorKind =>
+  kinds[player.error?.code ?? 0] ?? 'unknown';
+
+const USUAL_WAIT_S = 20;
+const waits = { shortest: 1_000, longest: 120_000 };
+
+/** The cloud still prepares the film: its task goes back to being asked about. */
+export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
+  const task = state.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
+  if (!task || task.status === 'failed') return false;
+  Object.assign(task, {
+    status: 'processing',
+    success: true,
+    videoUrl: '',
+    resultPending: true,
+    error: '',
+    nextPollDelayMs: Math.min(waits.longest, Math.max(waits.shortest, (seconds || USUAL_WAIT_S) * 1000)),
+    pollFailureCount: 0,
+    restorePending: false,
+  } satisfies Partial<typeof task>);
+  persistTaskList();
+  renderTasks();
+  void pollTaskUntilDone(task);
+  return true;
+}
+
+const GONE = new Set(['task_deleted', 'video_task_deleted', 'video_task_expired']);
+
+/** True only for a proof: a bare 404 may come from a proxy that stumbled, and must never cost anybody a task. */
+export function isUnavailableUserTaskContentError(error: unknown): boolean {
+  const { status, code } = factsOf(error);
+  if (status === 410) return true;
+  if (status && status !== 400 && status !== 404) return false;
+  const text = messageOf(error);
+  return (status !== undefined && GONE.has(String(code))) || /视频任务.*(?:不存在|已删除|已过期)|任务不存在或已过期/s.test(text);
+}
+
+export const GONE_TEXT = '该视频任务已删除或过期，已从列表移除';
+
+export function removeUnavailableVideoTask(taskId: string): boolean {
+  const id = taskId.trim();
+  if (!id) return false;
+  let unsaved: unknown;
+  try {
+    removeTaskRecordsFromClient([id]);
+  } catch (error) {
+    // It has left the list; only the stored copy may bring it back after a restart.
+    unsaved = error;
+  }
+  const history = userVideoHistoryState;
+  history.generation += 1;
+  history.requestId += 1;
+  history.loading = false;
+  history.tasks = history.tasks.filter(row => row.taskId !== id);
+  history.selectedTaskIds.delete(id);
+  history.refreshingIds?.clear();
+  setUserVideoHistoryNotice(GONE_TEXT);
+  renderUserVideoHistory();
+  setStatus(unsaved ? messageOf(unsaved) : GONE_TEXT, true);
+  return true;
+}
+
+export async function downloadUserHistoryVideo(row: HistoryTask): Promise<void> {
+  const address = safePlaybackVideoUrl(row.videoUrl);
+  if (!address) return setUserVideoHistoryNotice('视频地址已失效，请刷新状态后重试', true);
+  await downloadVideo(address, row.taskId, setUserVideoHistoryNotice);
+}
