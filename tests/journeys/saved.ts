@@ -1,0 +1,90 @@
+// What is paid for lands by itself on the user's own disk, and stays what it is whatever the line does.
+import assert from 'node:assert/strict';
+import { createHash, randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Journey } from '../journey.ts';
+
+const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
+
+export default {
+  title: 'A finished video lands in its project, under its number and to the last byte',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const { body } = await app.request('POST', '/api/library/projects', { id: 'tea-house', name: '临江客栈' });
+    const videos = join(body.project.localFolder, '视频');
+    const order = async (taskNo: string): Promise<string> => {
+      const film = { model: 'yunjing-2-pro', prompt: '雨后的长街', duration: 5, ratio: '16:9', resolution: '720p' };
+      const key = `web:j2:${Date.now()}:${randomUUID()}`;
+      const reply = await app.request(
+        'POST',
+        '/api/derodo/v1/videos',
+        { ...film, projectId: 'tea-house', taskNo },
+        { 'Idempotency-Key': key },
+      );
+      return reply.body.task_id;
+    };
+    const saved = () => readdirSync(videos).filter(name => !name.startsWith('.'));
+    /** What the cloud holds, past everything on this computer. */
+    const original = async (task: string) => {
+      const found = app.cloud.inside.deliveries.find(task);
+      assert(found);
+      return (await app.cloud.inside.deliveries.file(found.task)).sha256;
+    };
+    const receipt = (task: string) => app.cloud.log.find({ method: 'POST', path: `/api/user/tasks/${task}/local-receipt` })[0];
+
+    const arrived = async (task: string, name: string) => {
+      await app.until(() => saved().includes(name) && receipt(task)?.status === 200);
+      assert.equal(sha256(readFileSync(join(videos, name))), await original(task));
+      assert.match(JSON.stringify(receipt(task)?.body), new RegExp(await original(task)));
+    };
+    const path = '/api/desktop-local/results';
+    const owner = { 'X-Workspace-Owner': 'demo' };
+    const results = async (): Promise<{ id: string; taskId: string; state: string }[]> =>
+      (await app.request('GET', '/api/desktop-local/project-results')).body.results;
+    const reads = (task: string) => app.cloud.log.find({ path: `/api/user/tasks/${task}/content` });
+
+    await arrived(await order('12'), '12.mp4');
+    await arrived(await order('12'), '12-2.mp4');
+    tell('two works of task 12 came without a page asking, as 12.mp4 and 12-2.mp4; the cloud has their receipts');
+    await app.open('/?project=tea-house#generate');
+    await app.reload();
+    const page = await app.frame('video');
+    await page.waitForFunction(() => document.querySelector('#taskList')?.textContent?.split('已保存到本地').length === 3);
+    tell('their cards say that they are saved');
+
+    const content = { path: /^\/api\/user\/tasks\/.*\/content$/ };
+    app.cloud.arm('video.large', { bytes: 8 << 20 });
+    app.cloud.arm('cut-body', { match: content });
+    const cut = await order('13');
+    await arrived(cut, '13.mp4');
+    const rest = reads(cut).at(-1)?.headers ?? {};
+    assert.match(rest['range'] ?? '', /^bytes=[1-9]\d*-$/);
+    assert.equal(rest['if-range'], `"${await original(cut)}"`);
+    tell(`a line that broke was taken up again: ${rest['range']}`);
+
+    // Also the cloud's answer to the second way of asking.
+    app.cloud.arm('not-json', { times: 2, match: content });
+    const lost = await order('14');
+    await app.until(async () => (await results()).some(result => result.taskId === lost && result.state === 'error'));
+    assert.deepEqual(saved().sort(), ['12-2.mp4', '12.mp4', '13.mp4']);
+    await app.request('POST', path, { action: 'retry', ids: (await results()).map(({ id }) => id) }, owner);
+    await arrived(lost, '14.mp4');
+    tell('a web page in place of a film left no file; the next try brought the film');
+
+    const held = app.cloud.arm('hold', { match: content });
+    const mine = await order('15');
+    await app.until(() => held.used === 1);
+    await app.signOut();
+    await app.signIn('studio');
+    held.release();
+    await app.cloud.log.quiet(300);
+    const films = readdirSync(app.library, { recursive: true })
+      .map(String)
+      .filter(name => name.endsWith('.mp4'));
+    assert(films.length === 4 && films.every(name => name.startsWith('demo-')), films.join());
+    await app.signIn('demo');
+    await arrived(mine, '15.mp4');
+    tell('signed out in the middle of a save: nothing landed for the next account, and the film when its owner was back');
+  },
+} satisfies Journey;
