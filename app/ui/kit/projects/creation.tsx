@@ -151,6 +151,8 @@ export function openCreation(context: ProjectContext): void {
     } finally {
       context.creating = false;
       draw();
+      // A field that was switched off has lost the focus, and with it the keyboard.
+      focusName();
     }
   }
 
@@ -185,7 +187,7 @@ export function openCreation(context: ProjectContext): void {
             <span>项目目录</span>
             <div class="location">
               <span class="one-line" title={folder}>
-                {folder}
+                <bdi>{folder}</bdi>
               </span>
               <IconButton
                 size="s"
@@ -231,8 +233,9 @@ export function openCreation(context: ProjectContext): void {
   const draw = () => {
     if (dialog.open) dialog.update(<Body />);
   };
+  const focusName = () => dialog.element.querySelector<HTMLInputElement>('input[name="name"]')?.focus();
   draw();
-  dialog.element.querySelector<HTMLInputElement>('input[name="name"]')?.focus();
+  focusName();
 
   if (!folders || location) return;
   folders.default().then(
