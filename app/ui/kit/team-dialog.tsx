@@ -1,5 +1,5 @@
+import './team-dialog.css';
 import { type OpenDialog, openDialog } from './design/dialog.tsx';
-import { Icon } from './design/icon.tsx';
 
 export interface TeamAccessOptions {
   title?: string;
@@ -26,9 +26,8 @@ export function showTeamAccessDialog({
       body: (
         <>
           <div class="asks">
-            <div class="who">
-              <img src="/playful-davedu.svg" alt="" />
-              <Icon name="users" />
+            <div class="team-mark" aria-hidden="true">
+              ✦
             </div>
             <div>
               <h2>{title}</h2>
