@@ -111,17 +111,19 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
           throw new Refusal(409, '项目属于其他账号', { code: 'project_belongs_to_another' });
         const now = clock.now();
         const name = text(call.body.name, 200) || '本地项目';
-        const project = known ?? {
+        // Only a page says what kind it wants, and pages ask here only where no library runs on the disk, as in the demonstration.
+        const projectKind = text(call.body.projectKind, 20);
+        const project: CloudProject = known ?? {
           id,
           username: call.account.username,
           name,
-          projectKind: '',
+          projectKind,
           createdAt: now,
           updatedAt: now,
-          local: true,
+          ...(!projectKind && { local: true }),
         };
         if (!known) projects.set(id, project);
-        return { project: { id, name: project.name } };
+        return { project: { id, name: project.name, ...(project.projectKind && { projectKind: project.projectKind }) } };
       },
     },
     documentOf('config'),
