@@ -165,14 +165,20 @@ export async function observe(local: LocalResults, request: Request, reply: Resp
     .json()
     .catch(() => undefined);
   if (body === undefined || local.closed) return;
-  if (upscales) {
+  const learned = learn(local, owner, body, lesson).finally(() => local.learning.delete(learned));
+  local.learning.add(learned);
+  return learned;
+}
+
+async function learn(local: LocalResults, owner: string, body: unknown, lesson: ((reply: unknown) => Lesson) | undefined) {
+  local.library.assertOwner(owner);
+  if (!lesson) {
     const { ok, jobs, optionalJobs } = objectOf(body);
     if (ok !== true || !Array.isArray(jobs)) return;
     await local.observeUpscales(owner, jobs);
     return local.observeOptionalUpscales(owner, Array.isArray(optionalJobs) ? optionalJobs : []);
   }
-  const { news, learn } = lesson!(body);
-  library.assertOwner(owner);
+  const { news, learn } = lesson(body);
   if (news((await local.snapshot(owner)).data)) await local.mutate(owner, learn);
   schedule(local);
 }

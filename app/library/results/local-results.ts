@@ -70,9 +70,7 @@ export class LocalResults {
   }
   /** Learns from a reply that passes. Nobody has to wait for it: the page gets its reply at once. */
   observe(request: Request, reply: Response, owner: string): Promise<void> {
-    const learned = observe(this, request, reply, owner).finally(() => this.learning.delete(learned));
-    this.learning.add(learned);
-    return learned;
+    return observe(this, request, reply, owner);
   }
   observeUpscales(owner: string, jobs: readonly unknown[], asked?: readonly string[], inactiveIds?: readonly unknown[]) {
     return observeUpscales(this, owner, jobs, asked, inactiveIds);

@@ -78,9 +78,13 @@ export async function observeUpscales(
       const error = ['failed', 'uncertain'].includes(word) ? '视频处理未完成，请查看任务状态或联系客服。' : '';
       parent.upscale = { status: word, attempt, resolution: stringOf(resolution), error };
       parent.upscaleCheckAt = Date.now() + jobCheckMs;
-      parent.upscaleDone = word === 'succeeded';
+      if (word !== 'succeeded') {
+        parent.upscaleDone = false;
+        continue;
+      }
       const upscaled = `${parent.taskId}-upscale-${attempt}`;
-      if (!parent.upscaleDone || !validId(upscaled)) continue;
+      if (!validId(upscaled)) continue;
+      parent.upscaleDone = true;
       addUpscaled(data, parent, upscaled, attempt, { name: cleanTaskNo(parent.taskNo) || parent.name || '视频' });
       parent.primaryResultId = resultId(upscaled);
     }

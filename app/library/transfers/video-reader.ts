@@ -162,8 +162,8 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
         return true;
       }
       await reset();
-      report('retrying', { reason: 'incomplete' });
       lastError = incomplete('视频版本或续传范围已变化，重新读取');
+      report('retrying', saveFailure(lastError, stage));
       return false;
     }
     if (reply.status === 206 && (range?.start !== 0 || range.end + 1 !== range.size))
