@@ -10,7 +10,7 @@ import { dto, inLibrary, isSkillText, type LibraryAsset } from './asset.ts';
 import { content, versionOf } from './content.ts';
 import { type AssetInput, type LibraryInfo, type MediaLibrary, pair } from './media-library.ts';
 import { versionsOf } from './commit.ts';
-import { readRemoteJson } from './transfers/policy.ts';
+import { readRemoteJson } from './transfers/remote-json.ts';
 
 const refused = (message: string, status: number) => new Failure(message, { status });
 const unsupported = () => refuse(405, '不支持的操作');

@@ -14,7 +14,7 @@ import { readJournal } from './results/journal.ts';
 import { LocalResults } from './results/local-results.ts';
 import { validId } from './storage.ts';
 import { createSubmission, type Submission } from './submission.ts';
-import { readRemoteJson } from './transfers/policy.ts';
+import { readRemoteJson } from './transfers/remote-json.ts';
 
 export interface LocalFirstOptions extends LibraryOptions {
   /** Whether the cloud may be told of saved videos; on unless switched off. */

@@ -15,7 +15,7 @@ import { describeFailure, type StorageStage, storageStep, writeProject } from '.
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
 import { LocalIndexFailure, parsedOnce, readRecord } from './record-file.ts';
 import { atomicJson } from './storage.ts';
-import { readRemoteJson } from './transfers/policy.ts';
+import { readRemoteJson } from './transfers/remote-json.ts';
 
 export type ProjectKind = 'studio' | 'canvas';
 

@@ -31,7 +31,8 @@ import { hashFile } from './proved-file.ts';
 import { recordText } from './record-file.ts';
 import { type CatalogProject, validId } from './storage.ts';
 import { readImageResult } from './transfers/image-reader.ts';
-import { readRemoteJson, stageMedia } from './transfers/policy.ts';
+import { readRemoteJson } from './transfers/remote-json.ts';
+import { stageMedia } from './transfers/staged-media.ts';
 import { readVideoResult } from './transfers/video-reader.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });

@@ -31,6 +31,3 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
   });
   return Object.freeze(Object.fromEntries(entries) as TransferBudgets);
 }
-
-export { readRemoteJson } from './remote-json.ts';
-export { stageMedia } from './staged-media.ts';
