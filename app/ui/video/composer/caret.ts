@@ -2,7 +2,13 @@
 // may be asked for while an input method is composing.
 import { captureEditorRange } from './helpers.ts';
 
+/** An input method loses its place between two nodes, so the caret stands in the text before it wherever there is one. */
 export function setSelectionRange(range: Range): void {
+  const before = range.collapsed && range.startContainer.childNodes[range.startOffset - 1];
+  if (before instanceof Text) {
+    range.setStart(before, before.length);
+    range.collapse(true);
+  }
   const selection = getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);

@@ -1,6 +1,7 @@
 // The composer's drafts on disk. A draft holds the files of its references, and the browser copies every file at every write:
-// with a clip in the composer each pause in typing would cost a hundred megabytes. So a draft with large files is written whole
-// only when its files change; until then what else has changed lies beside it, in a small record of its own.
+// with a clip in the composer each pause in typing would cost a hundred megabytes, and a page that closes has no time for any.
+// So a draft with large files is written whole only when its files change. Until then, and at the very end, what else has
+// changed is put beside it, into a small record of its own.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { database } from '../../kit/database.ts';
@@ -23,11 +24,15 @@ const wordsKey = ({ owner, projectId }: ProjectEditorDraft) => recordKeys.projec
 /** The files of each draft as they lie in its large record. */
 const kept = new Map<string, File[]>();
 
+let leaving = false;
+window.addEventListener('pagehide', () => (leaving = true), { capture: true });
+window.addEventListener('pageshow', () => (leaving = false));
+
 function withoutFiles<T extends Item>(items: readonly T[], files: readonly File[]): Placed<T>[] {
-  return items.map(({ originalFile, ...item }) => ({
-    ...(item as T),
-    ...(originalFile && { filePlace: files.indexOf(originalFile) }),
-  }));
+  return items.map(({ originalFile, ...item }) => {
+    const filePlace = originalFile ? files.indexOf(originalFile) : -1;
+    return { ...(item as T), ...(filePlace >= 0 && { filePlace }) };
+  });
 }
 
 function withFiles<T extends Item>(items: readonly Placed<T>[], files: readonly File[]): T[] {
@@ -41,7 +46,7 @@ export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {
   const files = filesOf(draft);
   const there = kept.get(draft.key) ?? [];
   const heavy = files.reduce((sum, { size }) => sum + size, 0) > LIGHT_BYTES;
-  const onlyWords = heavy && files.every(file => there.includes(file));
+  const onlyWords = leaving || (heavy && files.every(file => there.includes(file)));
   const record = onlyWords
     ? { ...draft, key: wordsKey(draft), images: withoutFiles(draft.images, there), media: withoutFiles(draft.media, there) }
     : draft;
@@ -65,11 +70,11 @@ export async function readDraft(owner: string, projectId: string): Promise<Proje
     const [whole, words] = await projectDraftStore.run(['drafts'], 'readonly', tx =>
       Promise.all([tx.get('drafts', key), tx.get('drafts', recordKeys.projectEditorWords(owner, projectId))]),
     );
-    // A draft is restored only where it belongs.
-    if (whole?.owner !== owner || whole.projectId !== projectId) return undefined;
-    const files = filesOf(whole);
+    const files = whole ? filesOf(whole) : [];
     kept.set(key, files);
-    return words ? { ...words, key, images: withFiles(words.images, files), media: withFiles(words.media, files) } : whole;
+    const draft = words ? { ...words, key, images: withFiles(words.images, files), media: withFiles(words.media, files) } : whole;
+    // A draft is restored only where it belongs.
+    return draft?.owner === owner && draft.projectId === projectId ? draft : undefined;
   } catch (error) {
     throw new Failure('项目草稿读取失败', { cause: error });
   }

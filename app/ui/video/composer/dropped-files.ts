@@ -13,9 +13,14 @@ export function setDroppedFilePath(file: File, path: string): DroppedFile {
   return Object.assign(file, { relativePath: path.replace(/^\/+/, '') });
 }
 
+/** Names that begin with a plain sign come first; the collation alone puts them last. */
+const isForeign = (path: string) => Number(!/^[\x20-\x7e]/.test(path));
 const collation = new Intl.Collator('zh-CN');
 export const sortFilesByPath = <F extends DroppedFile>(files: readonly F[]): F[] =>
-  files.toSorted((a, b) => collation.compare(pathOf(a), pathOf(b)));
+  files.toSorted((a, b) => {
+    const [one, other] = [pathOf(a), pathOf(b)];
+    return isForeign(one) - isForeign(other) || collation.compare(one, other);
+  });
 
 // ---- Folders, by handle
 

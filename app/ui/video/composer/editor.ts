@@ -3,7 +3,7 @@
 import { syncGenerateButtonState } from '../credits.ts';
 import { drawWith, renderImages, renderReferenceMedia } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { schedulePromptAssetScan } from '../later.ts';
+import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { editor, state } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { caretRangeFromPoint, characterBeforeCaret, endOf, focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';

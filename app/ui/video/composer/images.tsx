@@ -40,6 +40,14 @@ export interface PictureProps {
   draggable?: boolean;
 }
 
+/** An upload gives a picture another id; on the screen it stays the same one. */
+const keys = new WeakMap<ReferenceImageItem, string>();
+export function pictureKey(image: ReferenceImageItem): string {
+  const key = keys.get(image) ?? image.id;
+  keys.set(image, key);
+  return key;
+}
+
 /** A reference picture of the composer, or of any other list that is edited like it. */
 export function Picture({ image, insert, retry, remove, draggable = false }: PictureProps): VNode {
   const { id, name, status = 'ok', error } = image;
@@ -111,7 +119,14 @@ export function renderImages(): void {
   if (list) {
     list.classList.toggle('empty', !state.images.length);
     const pictures = state.images.map(image => (
-      <Picture key={image.id} image={image} insert={insertReference} retry={reuploadImage} remove={removeImage} draggable />
+      <Picture
+        key={pictureKey(image)}
+        image={image}
+        insert={insertReference}
+        retry={reuploadImage}
+        remove={removeImage}
+        draggable
+      />
     ));
     render(pictures.length ? pictures : <span class="none">暂无图片</span>, list);
   }
@@ -171,11 +186,24 @@ function sendImage(file: File, name: string, originalName: string, signal?: Abor
   return api<ImageReply>('/api/upload-image', { method: 'POST', body: form, signal });
 }
 
-/** Late answers belong to the project, and in the edit dialog to the task, that the pictures were added for. */
-function capture(images: Images): () => boolean {
+/**
+ * Late answers belong to the project, and in the edit dialog to the task, that the pictures were added for. There they find their
+ * picture by its id: a draft that was left and entered again has made it anew.
+ */
+function capture(images: Images) {
   const scope = projectEditorScope();
-  const task = images === state.editImages ? state.activeEditTask : null;
-  return () => projectEditorScopeMatches(scope) && (!task || state.activeEditTask === task);
+  const [main, edit] = [images === state.images, images === state.editImages];
+  const task = edit ? state.activeEditTask : null;
+  const list = () => (main ? state.images : edit ? state.editImages : images);
+  const find = (image: ReferenceImageItem) => list().find(({ id }) => id === image.id);
+  return {
+    isCurrent: () => projectEditorScopeMatches(scope) && (!edit || state.activeEditTask === task),
+    find: (image: ReferenceImageItem) => find(image) ?? image,
+    remove(image: ReferenceImageItem) {
+      const found = find(image);
+      if (found) list().splice(list().indexOf(found), 1);
+    },
+  };
 }
 
 /** Uploads the pictures among the files into any list of references; `renderFn` redraws it. */
@@ -185,39 +213,21 @@ export async function uploadFilesToImageList(
   renderFn: () => void,
   options: ImageUploadOptions = {},
 ): Promise<IntakeCounts> {
-  const same = capture(images);
-  const isCurrent = () => same() && (options.isCurrent?.() ?? true);
+  const home = capture(images);
+  const isCurrent = () => home.isCurrent() && (options.isCurrent?.() ?? true);
   if (!isCurrent()) return { ...NOTHING, cancelled: true };
   const picked = files.flatMap((file, index) => (isImageFile(file) ? [{ file, index }] : []));
   const total = picked.length;
   if (!total) return NOTHING;
-  setStatus(`图片准备中：0/${total}`);
-  const prepared = await Promise.all(
-    picked.map(async ({ file, index }) => {
-      const address = URL.createObjectURL(file);
-      try {
-        return { file, index, address, ready: await optimizeImageForUpload(file), failure: null };
-      } catch (failure) {
-        return { file, index, address, ready: file, failure };
-      }
-    }),
-  );
-  const release = () => {
-    for (const { address } of prepared) URL.revokeObjectURL(address);
-  };
-  if (!isCurrent()) {
-    release();
-    return { total, success: 0, failed: total, cancelled: true };
-  }
-
-  // Named only now: others may have come in while these were prepared.
   const names = allocateImageNamesForList(
     images,
     total,
-    prepared.map(({ file, index }) => options.displayNames?.[index] || file.name),
+    picked.map(({ file, index }) => options.displayNames?.[index] || file.name),
   );
-  const added = prepared.map(
-    ({ file, index, address, ready }, place): ReferenceImageItem => ({
+  // In the list before anything takes time: whoever leaves the project now finds them there again.
+  const added = picked.map(({ file, index }, place) => {
+    const address = URL.createObjectURL(file);
+    const image: ReferenceImageItem = {
       id: uid(),
       name: names[place] ?? '',
       originalName: file.name,
@@ -227,27 +237,49 @@ export async function uploadFilesToImageList(
       automationContextId: options.automationContextId ?? '',
       preview: address,
       url: address,
-      originalFile: ready,
+      originalFile: file,
       status: 'uploading',
       error: '',
+    };
+    return { file, address, image };
+  });
+  images.push(...added.map(({ image }) => image));
+  renderFn();
+  const release = () => {
+    for (const { address } of added) URL.revokeObjectURL(address);
+  };
+
+  setStatus(`图片准备中：0/${total}`);
+  const prepared = await Promise.all(
+    added.map(async one => {
+      try {
+        return { ...one, ready: await optimizeImageForUpload(one.file), failure: null };
+      } catch (failure) {
+        return { ...one, ready: one.file, failure };
+      }
     }),
   );
-  images.push(...added);
-  renderFn();
+  if (!isCurrent()) {
+    // Nobody but the caller wanted them here, and it has changed its mind.
+    if (home.isCurrent()) {
+      for (const { image } of added) home.remove(image);
+      renderFn();
+    }
+    release();
+    return { total, success: 0, failed: total, cancelled: true };
+  }
   setStatus(`图片上传中：0/${total}`);
 
   const counts = { total, success: 0, failed: 0 };
   await Promise.all(
-    prepared.map(async ({ file, address, ready, failure }, place) => {
-      const item = added[place];
-      if (!item || !isCurrent()) return;
-      const { id, assetId, automationContextId, name } = item;
+    prepared.map(async ({ file, address, image, ready, failure }) => {
+      const { id, assetId, automationContextId, name } = image;
       try {
         if (failure) throw failure;
-        const { image } = await sendImage(ready, file.name, file.name, options.signal);
-        if (!isCurrent()) return;
-        const published = image.url || address;
-        Object.assign(item, image, {
+        const reply = await sendImage(ready, file.name, file.name, options.signal);
+        if (!home.isCurrent()) return;
+        const published = reply.image.url || address;
+        Object.assign(home.find(image), reply.image, {
           name,
           originalName: file.name,
           preview: published,
@@ -262,8 +294,8 @@ export async function uploadFilesToImageList(
         } satisfies Partial<ReferenceImageItem>);
         counts.success += 1;
       } catch (error) {
-        if (!isCurrent()) return;
-        Object.assign(item, { status: 'failed', error: messageOf(error, '上传失败') });
+        if (!home.isCurrent()) return;
+        Object.assign(home.find(image), { status: 'failed', error: messageOf(error, '上传失败') });
         counts.failed += 1;
       }
       renderFn();
@@ -272,15 +304,12 @@ export async function uploadFilesToImageList(
     }),
   );
   if (!isCurrent()) {
-    release();
+    if (!home.isCurrent()) release();
     return { ...counts, cancelled: true };
   }
   const { success, failed } = counts;
   if (!failed) setStatus(`上传完成：成功 ${success} 张`);
-  else {
-    const retry = added.some(item => item.status === 'failed') ? '（可点击失败图片下方“重试”）' : '';
-    setStatus(`上传完成：成功 ${success} 张，失败 ${failed} 张${retry}`, true);
-  }
+  else setStatus(`上传完成：成功 ${success} 张，失败 ${failed} 张（可点击失败图片下方“重试”）`, true);
   return counts;
 }
 
@@ -320,7 +349,7 @@ async function fileOf(image: ReferenceImageItem, name: string): Promise<File> {
 }
 
 export async function reuploadImageInList(id: string, images: Images, renderFn: () => void): Promise<void> {
-  const isCurrent = capture(images);
+  const { isCurrent, find } = capture(images);
   const image = images.find(item => item.id === id);
   if (!image || image.status === 'uploading') return;
   const before = image.error;
@@ -338,7 +367,7 @@ export async function reuploadImageInList(id: string, images: Images, renderFn: 
     const reply = await sendImage(file, sentName, sentName);
     if (!isCurrent()) return;
     const published = reply.image.url || image.preview || image.url;
-    Object.assign(image, reply.image, {
+    Object.assign(find(image), reply.image, {
       name,
       originalName: sentName,
       preview: published,
@@ -352,7 +381,7 @@ export async function reuploadImageInList(id: string, images: Images, renderFn: 
   } catch (error) {
     if (!isCurrent()) return;
     const text = messageOf(error) || before || '重试上传失败';
-    Object.assign(image, { status: 'failed', error: text });
+    Object.assign(find(image), { status: 'failed', error: text });
     setStatus(`重试上传失败：${text}`, true);
   }
   redraw();

@@ -2,7 +2,7 @@
 // go, pictures and clips become references.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
-import { schedulePromptAssetScan } from '../later.ts';
+import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { renderEditImages } from '../player/regenerate.tsx';
 import { editor, state } from '../state.ts';
 import { setStatus } from '../tasks/order.ts';
@@ -89,9 +89,8 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   if (!files.some(file => isImageFile(file) || isTextFile(file) || isReferenceMediaFile(file))) return false;
   const texts = await insertTextFilesIntoEditor(files, range);
   if (!projectEditorScopeMatches(scope)) return true;
-  const images = await uploadFiles(files);
-  if (!projectEditorScopeMatches(scope)) return true;
-  const media = await uploadReferenceMedia(files);
+  // Side by side, so that all of them stand in the project from the start, however long the pictures take.
+  const [images, media] = await Promise.all([uploadFiles(files), uploadReferenceMedia(files)]);
   if (!projectEditorScopeMatches(scope) || !texts.total) return true;
   setStatus(
     `已导入文本文档：成功 ${texts.success} 个，失败 ${texts.failed} 个；图片 ${images.success}/${images.total}；参考素材 ${media.success}/${media.total}`,

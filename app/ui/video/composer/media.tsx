@@ -91,6 +91,8 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
   state.referenceMedia.push(...added);
   renderReferenceMedia();
 
+  // A draft that was left and entered again has made its clips anew.
+  const find = (item: ReferenceMediaItem) => state.referenceMedia.find(({ id }) => id === item.id) ?? item;
   const counts = { total, success: 0, failed: 0 };
   await Promise.all(
     added.map(async item => {
@@ -98,11 +100,11 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
       try {
         const media = await upload(item, originalFile);
         if (!isCurrent()) return;
-        Object.assign(item, media, { id, type, name, originalName, status: 'ok', error: '' });
+        Object.assign(find(item), media, { id, type, name, originalName, status: 'ok', error: '' });
         counts.success += 1;
       } catch (error) {
         if (!isCurrent()) return;
-        Object.assign(item, { status: 'failed', error: messageOf(error, '上传失败') });
+        Object.assign(find(item), { status: 'failed', error: messageOf(error, '上传失败') });
         counts.failed += 1;
       }
       renderReferenceMedia();

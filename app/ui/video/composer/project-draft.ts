@@ -15,9 +15,16 @@ import {
   setAdvancedOptions,
   syncGenerateButtonState,
 } from '../credits.ts';
-import { clearUserVideoHistoryState, drawWith, loadAssets, renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
+import {
+  clearUserVideoHistoryState,
+  drawWith,
+  loadAssets,
+  renderAssetLibrary,
+  renderImages,
+  renderReferenceMedia,
+  renderTasks,
+} from '../drawing.ts';
 import { element } from '../elements.ts';
-import { renderAssetLibrary } from '../later.ts';
 import { selectedDerodoModel } from '../models/catalog.ts';
 import { applyModelResolution, modelResolutionFor } from '../models/checks.ts';
 import { closeVideoPreview } from '../player/player.tsx';
@@ -93,7 +100,7 @@ export function joinDrafts(first: ProjectEditorDraft, second: ProjectEditorDraft
   let done = 0;
   for (const { item, start, end } of taskReferenceTokens(second.prompt, second.images, second.media)) {
     if (!item) continue;
-    const renamed = images[second.images.findIndex(image => image === item)] ?? item;
+    const renamed = images[second.images.indexOf(item as ReferenceImageItem)] ?? item;
     prompt += `${second.prompt.slice(done, start)}@${renamed.name}`;
     done = end;
   }

@@ -1,0 +1,137 @@
+// A day at the composer: material of every kind dropped in at once and named in the prompt, two projects kept apart while uploads
+// are still under way, everything there again after a restart, and one video of it all.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import ffmpeg from '@ffmpeg-installer/ffmpeg';
+import type { Frame, Page } from 'puppeteer-core';
+import type { Journey } from '../journey.ts';
+
+const samples = join(import.meta.dirname, '../../cloud/media');
+
+function materialIn(home: string): string {
+  const folder = join(home, '素材');
+  mkdirSync(folder);
+  for (const [name, sample] of [
+    ['斗笠客', 'hat'],
+    ['红灯笼', 'lamp'],
+    ['沈青梧', 'lady'],
+  ])
+    copyFileSync(join(samples, `${sample}.jpg`), join(folder, `${name}.jpg`));
+  const make = (name: string, args: string) =>
+    execFileSync(ffmpeg.path, [...`-f lavfi -i ${args}`.split(' '), join(folder, name)], { stdio: 'ignore' });
+  make('雨夜琵琶.mp3', 'sine=duration=3');
+  make('推镜.mp4', 'testsrc=size=320x180:rate=12:duration=2 -pix_fmt yuv420p');
+  writeFileSync(join(folder, '开场.txt'), '清晨薄雾里的临江客栈，\r\n檐下灯火未熄。');
+  return folder;
+}
+
+/** Drops a folder on the editor, as the desktop's file manager does. */
+async function drop(window: Page, page: Frame, folder: string): Promise<void> {
+  const box = await (await page.$('#editor'))?.boundingBox();
+  assert(box);
+  const session = await window.createCDPSession();
+  const data = { items: [], files: [folder], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await session.send('Input.dispatchDragEvent', { type, x: box.x + 40, y: box.y + 20, data });
+}
+
+/** What the composer holds, as the user sees it. */
+const shown = (frame: Frame) =>
+  frame.evaluate(() => {
+    const texts = (selector: string) => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent);
+    return {
+      words: document.querySelector('#editor')?.textContent,
+      tags: texts('#editor .ref-tag'),
+      pictures: texts('#imageList figcaption'),
+      clips: texts('#referenceMediaList .name'),
+      waiting: texts('#imageList .state, #referenceMediaList .status').filter(Boolean),
+    };
+  });
+
+export default {
+  title: 'Material dropped into the composer stays with its project, through changes, uploads and a restart',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    await app.request('POST', '/api/library/projects', { id: 'tea-house', name: '临江客栈' });
+    await app.request('POST', '/api/library/projects', { id: 'snow', name: '雪山' });
+    const enter = async (project: string) => {
+      const frame = await app.open(`/?project=${project}#generate`);
+      await frame.waitForFunction(
+        id => {
+          const { state } = window as unknown as {
+            state: { projectEditorScope?: { projectId: string }; projectEditorRestoring?: boolean };
+          };
+          return state.projectEditorScope?.projectId === id && !state.projectEditorRestoring;
+        },
+        {},
+        project,
+      );
+      return frame;
+    };
+
+    let page = await enter('tea-house');
+    const { keyboard } = app.page;
+    await page.waitForSelector('.model-trigger:enabled');
+    await page.click('.model-trigger');
+    await (await page.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
+    const model = await page.$eval('.model-trigger', button => button.textContent);
+
+    // The sound and the last picture are still on their way when the project changes.
+    const late = [
+      app.cloud.arm('hold', { match: { path: '/api/upload-media' }, times: 2 }),
+      app.cloud.arm('hold', { match: { path: '/api/upload-image' } }),
+    ];
+    await drop(app.page, page, materialIn(app.home));
+    await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 2);
+    await page.click('#editor');
+    await keyboard.down('Control');
+    await keyboard.press('End');
+    await keyboard.up('Control');
+    await keyboard.type('@');
+    await (await page.waitForSelector('#mentionPopup:not(.hidden) button'))?.click();
+    await keyboard.type('走近');
+    const first = await shown(page);
+    assert.equal(first.pictures.length, 3);
+    assert.deepEqual(first.clips, ['推镜.mp4', '雨夜琵琶.mp3']);
+    assert.match(first.words ?? '', /^清晨薄雾里的临江客栈，檐下灯火未熄。 @(斗笠客|沈青梧|红灯笼) 走近$/);
+    tell(`dropped a folder: ${first.pictures.join('、')}, ${first.clips.join('、')} and a text, and named ${first.tags}`);
+
+    page = await enter('snow');
+    await page.click('#editor');
+    await keyboard.type('雪落无声');
+    const other = await shown(page);
+    assert.deepEqual(other, { words: '雪落无声', tags: [], pictures: [], clips: [], waiting: [] });
+    tell('the other project opened empty');
+
+    page = await enter('tea-house');
+    const back = await shown(page);
+    assert.deepEqual([back.words, back.tags, back.clips], [first.words, first.tags, first.clips]);
+    assert.equal(back.pictures.length, 3);
+    assert.equal(await page.$eval('.model-trigger', button => button.textContent), model);
+    await (await page.waitForSelector('#imageList .failed .state button'))?.click();
+    await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 3);
+    tell('back in the first one everything was there; the picture that was cut off went up at one click');
+
+    for (const held of late) held.release();
+
+    await app.quit();
+    await app.start();
+    page = await enter('tea-house');
+    await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 3);
+    const again = await shown(page);
+    assert.deepEqual([again.words, again.tags, again.clips], [first.words, first.tags, first.clips]);
+    page = await enter('snow');
+    assert.equal((await shown(page)).words, '雪落无声');
+    tell('so it was after a restart, in both projects');
+
+    page = await enter('tea-house');
+    await page.waitForSelector('#generateBtn:enabled');
+    await page.click('#generateBtn');
+    await page.waitForSelector('#taskList .task .badge');
+    await app.until(() => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length === 1);
+    const [order] = app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
+    tell(JSON.stringify(order?.body));
+  },
+} satisfies Journey;

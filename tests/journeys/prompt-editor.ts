@@ -1,0 +1,146 @@
+// What only a real browser can answer about writing prompts: the caret, input methods, the clipboard, dragging and undo, all
+// with references among the words.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import type { Journey } from '../journey.ts';
+import { showPage } from '../shown-page.ts';
+
+const code = `
+  import { bindEditor, exportPrompt, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
+  import { state } from './app/ui/video/state.ts';
+  const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
+  state.images = [picture('a', '斗笠客'), picture('b', '红灯笼')];
+  state.referenceMedia = [{ id: 'c', type: 'audio', name: '雨夜琵琶', status: 'ok' }];
+  bindEditor();
+  Object.assign(window, { exportPrompt, forgetEdits, restorePromptHtml });
+`;
+const body = `
+  <style>${readFileSync('app/ui/video/composer/composer.css', 'utf8')}
+    .composer { width: 480px; padding: 220px 12px 12px; } #editor { min-height: 120px; } .hidden { display: none; }
+  </style>
+  <section class="composer">
+    <div id="editor" contenteditable="plaintext-only"></div>
+    <div id="mentionPopup" class="menu hidden"></div>
+  </section>`;
+
+interface TestPage {
+  exportPrompt(): string;
+  restorePromptHtml(prompt: string): void;
+  forgetEdits(): void;
+}
+
+export default {
+  title: 'A prompt is written, changed and brought back with its references in it',
+  async run({ tell }) {
+    const { page, close } = await showPage({ code, body });
+    try {
+      const { keyboard } = page;
+      const session = await page.createCDPSession();
+      const prompt = () => page.evaluate(() => (window as unknown as TestPage).exportPrompt());
+      const tags = () => page.$$eval('.ref-tag', found => found.map(tag => tag.textContent));
+      const press = async (...keys: Parameters<typeof keyboard.press>[0][]) => {
+        for (const key of keys) await keyboard.press(key);
+      };
+      const withControl = async (key: 'z' | 'y') => {
+        await keyboard.down('Control');
+        await keyboard.press(key);
+        await keyboard.up('Control');
+      };
+      const command = (name: string) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [name] });
+      /** As an input method does it: letters that stand there for a while, then the characters that were chosen. */
+      const compose = async (letters: string, text: string) => {
+        for (let end = 1; end <= letters.length; end++) {
+          await session.send('Input.imeSetComposition', { text: letters.slice(0, end), selectionStart: end, selectionEnd: end });
+        }
+        await session.send('Input.insertText', { text });
+      };
+      /** Drags an element behind a word of the prompt. */
+      const drag = async (selector: string, word: string) => {
+        const from = await (await page.$(selector))?.boundingBox();
+        const to = await page.evaluate(wanted => {
+          const walker = document.createTreeWalker(document.querySelector('#editor') as Node, NodeFilter.SHOW_TEXT);
+          const range = document.createRange();
+          while (walker.nextNode()) {
+            const text = walker.currentNode as Text;
+            const at = text.data.indexOf(wanted);
+            if (at < 0) continue;
+            range.setStart(text, at);
+            range.setEnd(text, at + wanted.length);
+          }
+          const { right, top, height } = range.getBoundingClientRect();
+          return { x: right - 1, y: top + height / 2 };
+        }, word);
+        assert(from);
+        await page.mouse.move(from.x + 4, from.y + 8);
+        await page.mouse.down();
+        await page.mouse.move(to.x, to.y, { steps: 8 });
+        await page.mouse.up();
+      };
+      const write = (text: string) =>
+        page.evaluate(words => {
+          const { restorePromptHtml, forgetEdits } = window as unknown as TestPage;
+          restorePromptHtml(words);
+          forgetEdits();
+        }, text);
+
+      await page.click('#editor');
+      await compose('yuye', '雨夜，');
+      await keyboard.type('@');
+      const entry = await page.waitForSelector('#mentionPopup:not(.hidden) ::-p-text(红灯笼)');
+      await entry?.click();
+      await compose('liang', '亮起');
+      assert.equal(await prompt(), '雨夜，@红灯笼 亮起');
+      await keyboard.type('@');
+      await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter');
+      await press('Backspace');
+      await compose('jian', '渐入');
+      assert.equal(await prompt(), '雨夜，@红灯笼 亮起@雨夜琵琶 渐入');
+      assert.deepEqual(await tags(), ['@红灯笼', '@雨夜琵琶']);
+      tell(`wrote with an input method, before, between and right behind references: ${await prompt()}`);
+
+      await write('看@斗笠客');
+      await compose('zou', '走');
+      await press('ArrowLeft', 'ArrowLeft');
+      await compose('zhe', '着');
+      assert.equal(await prompt(), '看着@斗笠客 走');
+      await press('ArrowRight', 'Backspace');
+      assert.equal(await prompt(), '看着走');
+      await withControl('z');
+      assert.equal(await prompt(), '看着@斗笠客 走');
+      await withControl('z');
+      await withControl('z');
+      assert.equal(await prompt(), '看@斗笠客');
+      await withControl('z');
+      assert.equal(await prompt(), '看@斗笠客');
+      for (let step = 0; step < 3; step++) await withControl('y');
+      assert.equal(await prompt(), '看着走');
+      tell('the caret steps over a reference, Backspace takes it whole, undo and redo go back and forth between all steps');
+
+      await write('甲@斗笠客 乙\n丙@红灯笼 丁');
+      await command('selectAll');
+      await command('cut');
+      assert.equal(await prompt(), '');
+      await command('undo');
+      assert.equal(await prompt(), '甲@斗笠客 乙\n丙@红灯笼 丁');
+      await command('selectAll');
+      await command('cut');
+      await command('paste');
+      await press('Enter', 'Enter');
+      await compose('wan', '完');
+      assert.equal(await prompt(), '甲@斗笠客 乙\n丙@红灯笼 丁\n\n完');
+      assert.deepEqual(await tags(), ['@斗笠客', '@红灯笼']);
+      tell('cut, undone, cut and pasted: the references came along');
+
+      await write('甲@斗笠客 乙丙丁');
+      await drag('.ref-tag', '丁');
+      assert.equal(await prompt(), '甲 乙丙丁@斗笠客');
+      await drag('.ref-tag', '@斗笠客');
+      assert.equal(await prompt(), '甲 乙丙丁@斗笠客');
+      await withControl('z');
+      assert.equal(await prompt(), '甲@斗笠客 乙丙丁');
+      tell('a reference was dragged to another place, onto itself, and back by undo');
+    } finally {
+      await close();
+    }
+  },
+} satisfies Journey;
