@@ -1,275 +1,92 @@
-// One task as a card: references, words, film, from left to right as it came about. A card is drawn again only when something that
-// it shows has changed, and then only what differs: a picture that plays goes on, and the focus stays.
-import { Component, type ComponentChildren, type VNode } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
-import { customerErrorMessage } from '../../../rules/notice.ts';
-import { isObject, stringOf } from '../../../rules/records.ts';
-import { savedVideoUrl } from '../../../rules/task-presentation.ts';
-import { Badge } from '../../kit/design/marks.tsx';
-import { bindImageFallback, safeImageUrl, writeClipboard } from '../display.ts';
-import { downloadVideo, openTaskDownloadFolder, taskManualDownloadRecord } from '../later.ts';
-import { modelDisplayName } from '../models/catalog.ts';
-import { openEditPromptModal, restoreTask } from '../player/regenerate.tsx';
-import { projectWorkspaceEnabled } from '../tasks/order.ts';
-import { restartTaskPolling } from '../tasks/polling.ts';
-import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
-import { regenerateTask, submissionLookupTasks } from '../tasks/recovery.ts';
-import { Film, playbackOf } from './film.tsx';
-import { type Around, savesItself, type TaskStatus } from './status.ts';
+// One task as a card of the list. Thousands may be listed, so only those near the view are filled and looked at, and of these only
+// what has changed is drawn again: a picture that plays goes on, and the focus stays.
+import { Component, createRef, type VNode } from 'preact';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskVersions } from '../tasks/selection.ts';
+import { CardBody, type CardBodyProps, shownBy } from './card-body.tsx';
+import { taskStatus } from './status.ts';
 
-export interface CardProps {
-  task: VideoTaskRecord;
-  number: string;
-  status: TaskStatus;
-  around: Around;
-  /** A regeneration of it is under way, and a second one would be paid for as well. */
-  resubmitted: boolean;
-  /** The day on which the list is looked at. */
-  today: string;
+export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted'> {
+  isResubmitted(task: VideoTaskRecord): boolean;
+  /** Filled at once, so that the first picture of the list is whole. */
+  first: boolean;
   hidden: boolean;
   selected: boolean;
   toggle(task: VideoTaskRecord): void;
 }
 
-const MOST_THUMBNAILS = 3;
-
-/** All that a card shows, in plain values: while they are the same, the card is left alone. */
-function shownBy({ task, number, status, around, resubmitted, today, hidden, selected }: CardProps): unknown[] {
-  const { options, localResult: saved } = task;
-  const delivery = around.services.upscale?.primary?.(task);
-  return [
-    ...[number, hidden, selected, resubmitted, today, status.text, status.badge, status.hint, status.worksLink],
-    ...[task.status, task.prompt, task.error, task.time, task.parentTaskId, task.localOnly],
-    ...[task.resultPending, task.restorePending, Boolean(task.pollFailureCount), task.submissionRecovering],
-    ...[task.historyArchived, task.mediaExpired, task.billing?.refunded, submissionLookupTasks.has(task)],
-    ...[task.videoUrl, task.localVideoUrl, task.coverUrl, saved?.state, saved?.localVideoUrl, saved?.assetId],
-    ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, savesItself(task, around)],
-    ...(around.downloads ? [taskManualDownloadRecord(task).state] : []),
-    ...[modelDisplayName(options.model || options.modelId, options.modelName), options.video_aspect_ratio],
-    ...[options.duration_ms, options.resolution],
-    ...task.images.slice(0, MOST_THUMBNAILS).flatMap(({ id, name, preview, url, src }) => [id, name, preview || url || src]),
-  ];
-}
-
-// ---- Its parts
-
-function Thumbnail({ image }: { image: ReferenceImageItem }): VNode {
-  const shown = useRef<HTMLImageElement>(null);
-  useLayoutEffect(() => bindImageFallback(shown.current, image), [safeImageUrl(image)]);
-  return (
-    <div class="picture" title={image.name}>
-      <img ref={shown} alt={image.name} loading="lazy" />
-    </div>
-  );
-}
-
-const clock = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
-const day = new Intl.DateTimeFormat('zh-CN', { month: 'numeric', day: 'numeric' });
-const date = new Intl.DateTimeFormat('zh-CN', { year: 'numeric', month: 'numeric', day: 'numeric' });
-export const dayOf = (time: number): string => new Date(time).toDateString();
-
-function Time({ time, today }: { time: number; today: string }): VNode | null {
-  const made = new Date(time);
-  if (Number.isNaN(made.getTime())) return null;
-  const isToday = dayOf(time) === today;
-  const near = made.getFullYear() === new Date(today).getFullYear();
-  return (
-    <time dateTime={made.toISOString()} title={made.toLocaleString()}>
-      {isToday ? '今天' : (near ? day : date).format(made)} {clock.format(made)}
-    </time>
-  );
-}
-
-const NEVER_SENT = new Set(['saving', 'preparing', 'queued', 'submitting', 'paused', 'submit_failed']);
-
-/** Under which the account's bill lists the task; empty for a task that was never accepted. */
-export function billingId(task: VideoTaskRecord & { taskId?: string }): string {
-  const own = task.localOnly || NEVER_SENT.has(task.status) ? '' : task.id;
-  const id = [task.parentTaskId, task.taskId, own].map(value => String(value ?? '').trim()).find(Boolean) ?? '';
-  return /^local-|^(?:提交中|失败)(?:\s|$)/i.test(id) ? '' : id;
-}
-
-const COPIED_MS = 1_600;
-
-/** Collapsed, since only support ever asks for it. */
-function TaskId({ id }: { id: string }): VNode {
-  const copy = async (button: HTMLButtonElement) => {
-    if (!(await writeClipboard(id, '任务 ID 已复制', '复制失败，请选中任务 ID 手动复制'))) return;
-    button.textContent = '已复制';
-    setTimeout(() => (button.textContent = '复制'), COPIED_MS);
-  };
-  return (
-    <details class="task-id">
-      <summary>任务 ID</summary>
-      <code class="one-line" title={id}>
-        {id}
-      </code>
-      <button type="button" aria-label="复制完整任务 ID" onClick={event => void copy(event.currentTarget)}>
-        复制
-      </button>
-    </details>
-  );
-}
-
-function NextStep({ task, status, around }: CardProps): VNode {
-  const bill = billingId(task);
-  const openWorks = (button: Element) =>
-    void around.works?.open(button, {
-      projectId: task.projectId,
-      mediaType: 'video',
-      ...(task.localResult?.state === 'saved' ? { assetId: stringOf(task.localResult.assetId) } : {}),
-    });
-  return (
-    <p class="next">
-      {status.worksLink ? (
-        <button
-          type="button"
-          class="task-works-hint one-line"
-          aria-haspopup="dialog"
-          onClick={event => openWorks(event.currentTarget)}
-        >
-          {status.hint}
-        </button>
-      ) : (
-        <span class="one-line" title={status.hint}>
-          {status.hint}
-        </span>
-      )}
-      {bill && <a href={`/billing.html?task=${encodeURIComponent(bill)}`}>核对账单</a>}
-      {task.parentTaskId && <TaskId id={task.parentTaskId} />}
-    </p>
-  );
-}
-
-const WORKING = new Set(['queued', 'submitting', 'processing', 'restoring']);
-
-/** Up to three more lines: what went wrong, why the state may be old, and what became of an old task. */
-function notes(task: VideoTaskRecord, around: Around): ComponentChildren[] {
-  const saved = savedVideoUrl(task, around.services);
-  const error = task.error && !task.resultPending && !WORKING.has(task.status.toLowerCase()) && customerErrorMessage(task.error);
-  const refunded = isObject(task.billing) ? Number(task.billing.refunded) || 0 : 0;
-  return [
-    error && (
-      <p key="error" class="error one-line" title={error}>
-        {error}
-      </p>
-    ),
-    isUnread(task, around) ? (
-      <p key="poll" class="note one-line" title={customerErrorMessage(task.error)}>
-        暂时无法读取任务状态，正在自动重试；请勿重复生成。
-      </p>
-    ) : (
-      task.restorePending && (
-        <p key="poll" class="note">
-          正在从任务 JSON 恢复详情
-        </p>
-      )
-    ),
-    task.historyArchived && !(saved && task.mediaExpired) && (
-      <p key="archive" class="note one-line">
-        {task.mediaExpired ? '云端视频已超过保存期限；如已下载，请在本地文件中查看。' : `已退回 ${refunded} 积分。`}
-      </p>
-    ),
-  ];
-}
-
-const isUnread = (task: VideoTaskRecord, { services }: Around): boolean =>
-  task.status === 'processing' && Number(task.pollFailureCount) > 0 && !savedVideoUrl(task, services);
-
-function Action({ children, ...button }: { children: ComponentChildren; onClick(): void; disabled?: boolean; title?: string }) {
-  return (
-    <button type="button" class="btn quiet s" {...button}>
-      {children}
-    </button>
-  );
-}
-
-const downloadLabels: Record<string, string> = {
-  completed: '打开文件夹',
-  downloading: '下载中…',
-  failed: '重试下载',
-  missing: '重试下载',
-};
-
-/** Films that don't save themselves are taken to the disk by hand. */
-function Downloads({ task, number, around }: CardProps): VNode | null {
-  const address = savesItself(task, around) ? '' : playbackOf(task, around);
-  if (!address) return null;
-  const { state } = taskManualDownloadRecord(task);
-  const download = (saveAs = false) => void downloadVideo(address, number, undefined, { saveAs });
-  const done = state === 'completed';
-  return (
-    <>
-      <Action disabled={state === 'downloading'} onClick={() => (done ? void openTaskDownloadFolder(task) : download())}>
-        {downloadLabels[state] ?? '下载视频'}
-      </Action>
-      {done && <Action onClick={() => download(true)}>另存为</Action>}
-    </>
-  );
-}
-
-const ASK_AGAIN = new Set(['retry', 'reconciliation_required']);
-const ENDED = new Set(['succeed', 'failed', 'submit_failed']);
-
-function Actions(props: CardProps): VNode {
-  const { task, around, resubmitted } = props;
-  const asking = submissionLookupTasks.has(task);
-  const again = task.status !== 'succeed' ? '重新提交' : projectWorkspaceEnabled() ? '重抽' : '重新生成';
-  return (
-    <div class="task-actions">
-      <Downloads {...props} />
-      {task.prompt && <Action onClick={() => openEditPromptModal(task)}>修改提示词</Action>}
-      <Action onClick={() => restoreTask(task)}>使用提示词</Action>
-      {(isUnread(task, around) || ASK_AGAIN.has(task.status)) && (
-        <Action disabled={asking} onClick={() => void restartTaskPolling(task)}>
-          {asking ? '查询中…' : '重新查询'}
-        </Action>
-      )}
-      {ENDED.has(task.status) && (
-        <button
-          type="button"
-          class="btn quiet s task-regenerate"
-          disabled={resubmitted}
-          title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
-          onClick={() => regenerateTask(task)}
-        >
-          {again}
-        </button>
-      )}
-    </div>
-  );
-}
-
-function factsOf(task: VideoTaskRecord, { services }: Around): string[] {
-  const { model, modelId, modelName, video_aspect_ratio: ratio, duration_ms: duration, resolution } = task.options;
-  const seconds = Math.round(Number(duration) / 100) / 10;
-  const delivered = services.upscale?.primary?.(task) as { resolution?: unknown } | null | undefined;
-  return [
-    modelDisplayName(model || modelId, modelName),
-    ratio ?? '',
-    seconds > 0 ? `${seconds}s` : '',
-    stringOf(delivered?.resolution) || (resolution ?? ''),
-  ].filter(Boolean);
-}
-
-// ---- The card
+/** The browser says when a card comes near the view, and leaves out all others. */
+const NEARNESS = 'contentvisibilityautostatechange';
+const isTold = typeof ContentVisibilityAutoStateChangeEvent === 'function';
 
 /** What may be pressed in a card, or selected as text, doesn't select the card. */
 const CONTROLS = 'button, a, input, textarea, select, summary, video, audio';
 
-export class Card extends Component<CardProps> {
-  override shouldComponentUpdate(next: CardProps): boolean {
-    const before = this.shown;
-    this.shown = shownBy(next);
-    return before.length !== this.shown.length || before.some((value, index) => !Object.is(value, this.shown[index]));
-  }
-  private shown = shownBy(this.props);
+const near = new Set<Card>();
 
-  override render(props: CardProps): VNode {
-    const { task, number, status, around, hidden, selected } = props;
-    const toggle = () => props.toggle(task);
+/** Other features add their controls to the cards after every drawing. */
+export function decorateCards(): void {
+  for (const card of near) card.decorate();
+}
+
+export class Card extends Component<CardProps, { near: boolean }> {
+  override state = { near: this.props.first || !isTold };
+  private readonly element = createRef<HTMLDivElement>();
+  private shown: unknown[] = [];
+  private body: VNode | null = null;
+
+  constructor(props: CardProps) {
+    super(props);
+    if (this.state.near) this.refresh(props);
+  }
+
+  /** True when the card shows something else now. */
+  private refresh(props: CardProps): boolean {
+    const { task, number, around, today } = props;
+    const resubmitted = props.isResubmitted(task);
+    const body = { task, number, around, today, resubmitted, status: taskStatus(task, around) };
+    const shown = shownBy(body);
+    if (shown.length === this.shown.length && shown.every((value, index) => Object.is(value, this.shown[index]))) return false;
+    this.shown = shown;
+    this.body = <CardBody {...body} />;
+    return true;
+  }
+
+  decorate(): void {
+    const { task, around } = this.props;
+    const card = this.element.current;
+    if (!card) return;
+    taskVersions()?.decorate(task, card);
+    around.services.upscale?.decorate?.(task, card);
+  }
+
+  override componentDidMount(): void {
+    if (this.state.near) near.add(this);
+    this.element.current?.addEventListener(NEARNESS, event => {
+      const isNear = !(event as ContentVisibilityAutoStateChangeEvent).skipped;
+      if (isNear) near.add(this);
+      else near.delete(this);
+      this.setState({ near: isNear });
+    });
+  }
+
+  override componentDidUpdate(): void {
+    if (this.state.near) this.decorate();
+  }
+
+  override componentWillUnmount(): void {
+    near.delete(this);
+  }
+
+  override shouldComponentUpdate(next: CardProps, state: { near: boolean }): boolean {
+    const changed = state.near && this.refresh(next);
+    return changed || next.hidden !== this.props.hidden || next.selected !== this.props.selected;
+  }
+
+  override render({ task, hidden, selected, toggle }: CardProps): VNode {
     return (
       <div
+        ref={this.element}
         class={`card task status-${task.status || 'processing'} ${selected ? 'task-selected' : ''}`.trim()}
         data-selected={selected || undefined}
         hidden={hidden}
@@ -279,38 +96,15 @@ export class Card extends Component<CardProps> {
         aria-label={`视频任务，${selected ? '已选中' : '未选中'}，按空格切换选择`}
         onClick={event => {
           const pressed = event.target instanceof Element && event.target.closest(CONTROLS);
-          if (!pressed && !getSelection()?.toString()) toggle();
+          if (!pressed && !getSelection()?.toString()) toggle(task);
         }}
         onKeyDown={event => {
           if (event.target !== event.currentTarget || (event.key !== ' ' && event.key !== 'Enter')) return;
           event.preventDefault();
-          toggle();
+          toggle(task);
         }}
       >
-        <div class="from">
-          {task.images.slice(0, MOST_THUMBNAILS).map(image => (
-            <Thumbnail key={image.id} image={image} />
-          ))}
-        </div>
-        <div class="words">
-          <header>
-            <Badge kind={status.badge}>{status.text}</Badge>
-            <b class="number">#{number}</b>
-            <Time time={task.time} today={props.today} />
-            <span class="facts number">
-              {factsOf(task, around).map(fact => (
-                <span key={fact}>{fact}</span>
-              ))}
-            </span>
-          </header>
-          <p class="said" title={task.prompt}>
-            {task.prompt}
-          </p>
-          {notes(task, around)}
-          <NextStep {...props} />
-          <Actions {...props} />
-        </div>
-        <Film task={task} number={number} around={around} />
+        {this.body}
       </div>
     );
   }

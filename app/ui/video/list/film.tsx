@@ -68,10 +68,9 @@ function Preview({ task, number, around, address }: FilmProps & { address: strin
 }
 
 /** The film takes the very frame in which it was awaited. */
-export function Film({ task, number, around }: FilmProps): VNode {
+export function Film({ task, number, around, isComing }: FilmProps & { isComing: boolean }): VNode {
   const address = playbackOf(task, around);
   const ratio = task.options.video_aspect_ratio;
-  const isComing = ['processing', 'restoring', 'submitting'].includes(task.status);
   return (
     <div class="film">
       <Viewfinder ratio={ratio}>

@@ -21,7 +21,8 @@ import {
   taskVersions,
   toggleAllTasks,
 } from '../tasks/selection.ts';
-import { Card, dayOf } from './card.tsx';
+import { Card, decorateCards } from './card.tsx';
+import { dayOf } from './card-body.tsx';
 import { clearSelectedTasks, reconcileDuplicateTaskRecords, syncStoredTaskOutcomes } from './deletion.ts';
 import { lookAround, taskStatus } from './status.ts';
 
@@ -114,6 +115,9 @@ function noCards(): VNode {
 
 // ---- Drawing
 
+/** More cards than a window shows. */
+const FIRST = 12;
+
 /** Another object under the same name is another card: what its buttons do belongs to the old one. */
 const objects = new WeakMap<VideoTaskRecord, number>();
 let lastObject = 0;
@@ -135,16 +139,9 @@ function distinct(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[] {
   return tasks.filter(({ parentTaskId }) => !parentTaskId || (!seen.has(parentTaskId) && seen.add(parentTaskId)));
 }
 
-/** Other features add their controls to a card after every drawing. */
-function decorate(list: HTMLElement, tasks: readonly VideoTaskRecord[], around: ReturnType<typeof lookAround>): void {
-  const upscale = around.services.upscale as { decorate?(task: VideoTaskRecord, card: HTMLElement): void } | undefined;
-  const versions = taskVersions();
-  if (!versions && !upscale?.decorate) return;
-  tasks.forEach((task, index) => {
-    const card = list.children[index] as HTMLElement;
-    versions?.decorate(task, card);
-    upscale?.decorate?.(task, card);
-  });
+/** Saying the same again would cost a layout of the page. */
+function say(place: Element | null, text: string): void {
+  if (place && place.textContent !== text) place.textContent = text;
 }
 
 function draw(): void {
@@ -166,24 +163,23 @@ function draw(): void {
       key={cardKey(task)}
       task={task}
       number={String(task.localResult?.workNo || displayTaskNo(task, tasks.length - index))}
-      status={taskStatus(task, around)}
       around={around}
-      resubmitted={isResubmitted(task)}
+      isResubmitted={isResubmitted}
       today={today}
+      first={index < FIRST}
       hidden={!shown.has(task)}
       selected={state.selectedTaskKeys.has(taskSelectionKey(task))}
       toggle={toggle}
     />
   ));
   render(cards.length ? cards : noCards(), list);
-  decorate(list, tasks, around);
+  decorateCards();
 
   const kept = projectWorkspaceEnabled()
     ? '生成完成后自动保存到当前项目的视频文件夹。'
     : '生成结果在点击下载后保存到本机；云端结果有保存期限，请及时下载。';
-  for (const note of document.querySelectorAll('[data-result-retention-note]')) note.textContent = kept;
-  const count = element('studioTaskCount');
-  if (count) count.textContent = tasks.length ? `${shown.size} / ${tasks.length}` : '0';
+  for (const note of document.querySelectorAll('[data-result-retention-note]')) say(note, kept);
+  say(element('studioTaskCount'), tasks.length ? `${shown.size} / ${tasks.length}` : '0');
   const none = element('studioTaskFilterEmpty');
   if (none) none.hidden = !tasks.length || shown.size > 0;
   for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
@@ -196,12 +192,12 @@ function showSelection(selectable: readonly VideoTaskRecord[]): void {
   if (clear) {
     clear.hidden = !state.selectedTaskKeys.size;
     clear.disabled = clear.hidden || state.taskClearInFlight;
-    clear.textContent = state.taskClearInFlight ? '正在清除…' : '清除选中';
+    say(clear, state.taskClearInFlight ? '正在清除…' : '清除选中');
   }
   const all = element('selectAllTasksBtn');
   if (!all) return;
   const isAll = selectable.length > 0 && selectable.every(task => state.selectedTaskKeys.has(taskSelectionKey(task)));
-  all.textContent = isAll ? '取消全选' : state.taskListFilter === 'all' ? '全选' : '全选当前';
+  say(all, isAll ? '取消全选' : state.taskListFilter === 'all' ? '全选' : '全选当前');
   all.title = `仅${isAll ? '取消选择' : '选择'}当前显示的 ${selectable.length} 个任务`;
   all.disabled = !selectable.length;
 }
