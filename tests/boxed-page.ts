@@ -141,7 +141,10 @@ export interface World {
   signIn(username?: string): Promise<void>;
 }
 
-export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = {}): Promise<World> {
+export async function createWorld(
+  account = 'demo',
+  { pace, withLocks = true }: { pace?: Pace; withLocks?: boolean } = {},
+): Promise<World> {
   const time = new Time();
   let sleeping = 0;
   const clock = {
@@ -159,6 +162,7 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
   const person = await client(cloud, account);
   const disk = new IDBFactory();
   const storage = new Map<string, string>();
+  const locked = new Map<string, Page>();
   compiled ??= compile();
   const start = await compiled;
 
@@ -180,6 +184,7 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
         } catch {}
       }
       for (const db of connections) db.close();
+      for (const [name, holder] of locked) if (holder === page) locked.delete(name);
     };
     const touch = () => {
       if (!dead && --touchesLeft <= 0) kill();
@@ -233,6 +238,17 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
       },
     };
 
+    /** Only what the pages ask of it: a lock at once or not at all. */
+    const locks = {
+      async request(name: string, _options: object, work: (lock: object | null) => unknown) {
+        if (locked.has(name)) return work(null);
+        locked.set(name, page);
+        await work({ name });
+        if (locked.get(name) === page) locked.delete(name);
+      },
+      query: async () => ({ held: [...locked.keys()].map(name => ({ name })) }),
+    };
+
     const { Event: DomEvent } = dom.window;
     const document = dom.window.document.implementation.createHTMLDocument();
     document.body.innerHTML = '<select id="derodoModel"></select><p id="statusLine"></p>';
@@ -252,7 +268,7 @@ export async function createWorld(account = 'demo', { pace }: { pace?: Pace } = 
       document,
       Event: DomEvent,
       location: new URL(cloud.hosts.cloud),
-      navigator: { onLine: true },
+      navigator: { onLine: true, ...(withLocks && { locks }) },
       localStorage: {
         getItem: (key: string) => storage.get(key) ?? null,
         setItem: (key: string, value: string) => void (dead || storage.set(key, String(value))),

@@ -117,6 +117,8 @@ export const sessionKeys = {
 
 /** Locks between the pages of one browser. A chat thread is locked under its own document key, `storedKeys.chat`. */
 export const lockNames = {
+  /** Held while a page has a paid task that the cloud hasn't answered for; named by the task's idempotency key. */
+  videoSubmission: (key: string) => `davedu-video-submission:${key}`,
   novelModel: (owner: string) => `davedu-novel-model:${owner}`,
   chatModel: (owner: string) => `davedu-chat-model:${owner}`,
   canvasVideo: (owner: string, job: string) => `canvas-video:${owner}:${job}`,

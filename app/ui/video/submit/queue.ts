@@ -8,7 +8,7 @@ import { backOff } from '../../../rules/waits.ts';
 import { currentFixedPrompt, promptForRequest, requireGenerationProject } from '../composer/drafts.ts';
 import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } from '../credits.ts';
 import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
-import { factsOf, refusal } from '../failure.ts';
+import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia, historyFindImageUrl } from '../later.ts';
 import {
   generationPriceFor,
@@ -36,7 +36,8 @@ import {
 import { pollTaskUntilDone, taskIsActive } from '../tasks/polling.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
 import { makeGenerationTask, type TaskOptions, type VideoTaskRecord } from '../tasks/record.ts';
-import { recoverTaskSubmission } from '../tasks/recovery.ts';
+import { RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
+import { claimTask, ownsTask, releaseTask } from './ownership.ts';
 import { uniqueReferenceImages } from './references.ts';
 import {
   failureSummary,
@@ -180,6 +181,7 @@ export function enqueueTasks(tasks: readonly VideoTaskRecord[], options: Enqueue
     task.images = allowedImages(task);
   }
   insert(kept, options.insertAfter);
+  kept.forEach(claimTask);
   persistTaskList();
   renderTasks();
   if (options.clearInputs) clearPromptAndImages();
@@ -299,7 +301,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   const isActive = () => taskIsActive(task, generation);
   try {
     // Whatever goes wrong while an answer is put on the card must not make an accepted task look refused.
-    const outcome = await submitDerodoTaskWithRecovery(task).then(
+    const outcome = await sendOwn(task).then(
       result => () => applyResult(task, result, no),
       (error: unknown) => () => applyFailure(task, error, no, isActive),
     );
@@ -307,9 +309,16 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
     if (isActive()) outcome();
   } finally {
     clearTimeout(slow);
+    if (task.status !== 'queued') releaseTask(task);
     refreshLoginStatus().catch(() => {});
     processTaskQueue();
   }
+}
+
+/** What another page may have sent already is looked up like any task whose receipt is missing. */
+async function sendOwn(task: VideoTaskRecord): Promise<SubmissionResult> {
+  if (await ownsTask(task)) return submitDerodoTaskWithRecovery(task);
+  throw new VideoFailure('任务正在另一页面提交', { submissionOutcomeUnknown: true });
 }
 
 /** The history may have finished the task while its receipt was still under way; a late answer never winds it back. */
@@ -367,11 +376,7 @@ function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActi
   if (!isActive()) return;
 
   if (isDerodoSubmissionTimeout(error)) {
-    Object.assign(task, {
-      status: 'reconciliation_required',
-      success: false,
-      error: '提交回执暂未收到，正在自动确认原任务；系统不会重复创建任务',
-    });
+    Object.assign(task, { status: 'reconciliation_required', success: false, error: RECEIPT_MISSING });
     setStatus(said(no, '提交结果正在核对'));
     redraw();
     void recoverTaskSubmission(task, { automatic: true });

@@ -19,13 +19,16 @@ async function start(account?: string): Promise<[World, Page]> {
   return [world, page];
 }
 
-/** Lets the replies of a path take ten seconds. */
-function slow(world: World, path: string) {
+const asked = (world: World, input: string | URL | Request, init?: RequestInit) =>
+  new Request(input instanceof Request ? input : new URL(input, world.cloud.hosts.cloud), init);
+
+/** Lets the replies of a path take long. */
+function slow(world: World, path: string, ms = 10_000) {
   const quick = world.person.fetch;
   world.person.fetch = async (...args) => {
-    const request = new Request(...args);
+    const request = asked(world, ...args);
     const reply = await quick(request);
-    if (new URL(request.url).pathname === path) await world.cloud.clock.sleep(10_000);
+    if (new URL(request.url).pathname === path) await world.cloud.clock.sleep(ms);
     return reply;
   };
 }
@@ -110,7 +113,7 @@ function withLibrary(world: World) {
   const reads: string[] = [];
   const cloudFetch = world.person.fetch;
   world.person.fetch = async (...args) => {
-    const request = new Request(...args);
+    const request = asked(world, ...args);
     const { pathname, search } = new URL(request.url);
     if (!pathname.startsWith('/api/library/assets/')) return cloudFetch(request);
     reads.push(pathname + search);
@@ -186,4 +189,30 @@ test('a task of an account that has left is never sent', async () => {
   await page.restore.switchTaskStateForAuth();
   await page.pass(60_000);
   expect(posts(world)).toEqual([]);
+});
+
+test.each([true, false])('a second page never pays again for what the first one prepares (locks: %s)', async withLocks => {
+  const world = await createWorld('demo', { withLocks });
+  const first = await world.open();
+  await first.pass(100);
+  withLibrary(world);
+  slow(world, '/api/upload-image', 60_000);
+  const tasks = generate(first, { images: [picture(world)], count: 3 });
+  await first.pass(1_000);
+  expect(tasks.map(task => task.status)).toEqual(['submitting', 'submitting', 'queued']);
+
+  const second = await world.open();
+  const cards = () => second.state.state.tasks;
+  for (let seconds = 0; seconds < 180; seconds += 10) {
+    await second.pass(5_000);
+    for (const card of cards()) if (card.status === 'submit_failed') second.recovery.regenerateTask(card);
+    await first.pass(5_000);
+  }
+  const { tasks: made } = world.cloud.inside.tasks;
+  expect(made.size).toBe(3);
+  expect(cards().filter(card => card.status === 'succeed')).toHaveLength(3);
+  if (!withLocks) return;
+  // Nothing had to be refused, and nothing was sent twice.
+  expect(tasks.map(task => task.status)).toEqual(['succeed', 'succeed', 'succeed']);
+  expect(posts(world)).toHaveLength(3);
 });

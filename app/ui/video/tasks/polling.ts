@@ -10,6 +10,7 @@ import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
 import { removeTaskRecordsFromClient } from '../list/deletion.ts';
 import { DERODO_POLL_INTERVAL_MS, MAX_CONSECUTIVE_POLL_FAILURES, pollingTaskIds, state } from '../state.ts';
+import { releaseTask } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { persistTaskList } from './entries.ts';
 import {
@@ -53,6 +54,7 @@ export function taskIsCancelled(task: Cancellable | string | null | undefined): 
 
 export function markTaskCancelled(task: VideoTaskRecord): void {
   task.cancelled = true;
+  releaseTask(task);
   state.cancelledTaskKeys.add(taskSelectionKey(task));
   if (task.parentTaskId) state.cancelledTaskKeys.add(task.parentTaskId);
   if (task.idempotencyKey) state.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);

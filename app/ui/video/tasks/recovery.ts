@@ -10,6 +10,7 @@ import { factsOf } from '../failure.ts';
 import { selectedDerodoModel } from '../models/catalog.ts';
 import { taskResolutionFor } from '../models/checks.ts';
 import { authState, state } from '../state.ts';
+import { claimTask, keysElsewhere } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { persistSubmittedTaskId, persistTaskList, rememberReplacedTask } from './entries.ts';
 import { attachSubmittedTaskIdentity } from './history-sync.ts';
@@ -119,6 +120,7 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
   if (versions) sourceTask.versionGroupId ||= firstId(sourceTask);
   state.selectedTaskKeys.delete(taskSelectionKey(sourceTask));
   state.tasks = state.tasks.flatMap(known => (known !== sourceTask ? [known] : versions ? [task, sourceTask] : [task]));
+  claimTask(task);
   persistTaskList();
   // Only after the new task is on its way to the disk: whatever ends the page now, one of the two comes back.
   if (!versions) rememberReplacedTask(sourceTask);
@@ -170,6 +172,7 @@ export function recoverPendingTaskSubmissions(): void {
     .forEach(task => void recoverTaskSubmission(task, { automatic: true }));
 }
 
+export const RECEIPT_MISSING = '提交回执暂未收到，正在自动确认原任务；系统不会重复创建任务';
 const STILL_OPEN = '任务结果尚未确认，请联系管理员核对；请勿重新提交';
 
 export async function recoverTaskSubmission(task: VideoTaskRecord, options: { automatic?: boolean } = {}): Promise<void> {
@@ -204,9 +207,14 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
   try {
     let answer = await lookupSubmission(key);
     if (!open()) return;
+    const unknown = answer.state === 'not_found' && key.startsWith('web:');
+    // Another page is about to send it, perhaps after a long preparation.
+    const elsewhere = unknown && (await keysElsewhere())?.has(key);
+    if (!open()) return;
+    if (elsewhere) return unsettled(RECEIPT_MISSING);
     const requestTime = requestTimeOf(task, key);
     const age = Date.now() - requestTime;
-    if (answer.state === 'not_found' && key.startsWith('web:') && age >= GRACE_MS && age <= CLOSABLE_MS) {
+    if (unknown && age >= GRACE_MS && age <= CLOSABLE_MS) {
       // An absent key proves nothing: the request may still be on its way. The cloud shuts the key first; an order that
       // exists by then wins.
       const body = JSON.stringify({ key, requestTime });

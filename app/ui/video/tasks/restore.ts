@@ -3,9 +3,11 @@
 import { words } from '../../../rules/task-status.ts';
 import { renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
 import { $, editor, pollingTaskIds, state, TASK_RESTORE_BATCH_SIZE } from '../state.ts';
+import { claimTask, keysElsewhere, releaseTasks } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { inView } from '../../kit/visible.ts';
 import {
+  INTERRUPTED_PREPARATION,
   persistTaskList,
   readStoredTaskEntries,
   replacedTaskIds,
@@ -32,15 +34,27 @@ import {
   queryTaskWithFallback,
   storedTaskNeedsRecovery,
 } from './query.ts';
-import { makePlaceholderTask, type VideoTaskRecord } from './record.ts';
+import { makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
-import { recoverPendingTaskSubmissions } from './recovery.ts';
+import { RECEIPT_MISSING, recoverPendingTaskSubmissions } from './recovery.ts';
 import { taskVersions } from './selection.ts';
 
 // ---- Loading the stored list
 
-function hydrate(): true {
+/** What another page is at work on is never sent or offered anew from here: the cloud tells what becomes of it. */
+function hydrate(elsewhere: ReadonlySet<string> | null): true {
   const entries = readStoredTaskEntries();
+  for (const entry of entries.filter(one => one.localOnly)) {
+    // Without an answer, one that seems broken off may still be under way. Its key is closed before it can be made anew.
+    const busy = elsewhere ? elsewhere.has(entry.idempotencyKey) : entry.error === INTERRUPTED_PREPARATION;
+    if (busy) {
+      Object.assign(entry, {
+        status: 'reconciliation_required',
+        submissionPhase: 'dispatching',
+        error: RECEIPT_MISSING,
+      } satisfies Partial<StoredTaskEntry>);
+    } else if (entry.status === 'queued') claimTask(entry);
+  }
   state.storedTaskEntries = [
     ...entries.filter(entry => storedTaskNeedsRecovery(entry)),
     ...entries.filter(entry => !storedTaskNeedsRecovery(entry)),
@@ -54,19 +68,21 @@ function hydrate(): true {
 export function loadStoredTaskIndex(): boolean | Promise<boolean> {
   if (state.taskStorageModuleUnavailable) return false;
   const key = taskStorageKey();
-  if (!key) return hydrate();
+  if (!key) return hydrate(null);
   if (state.taskStorageLoadKey === key && state.taskStorageLoadPromise) return state.taskStorageLoadPromise;
   const generation = state.taskClearGeneration;
   const current = () => taskStorageKey() === key && state.taskClearGeneration === generation;
 
   const load = async (): Promise<boolean> => {
     try {
+      // Asked first: a task that is finished between the two is looked up once more, and never taken for a dead one.
+      const elsewhere = await keysElsewhere();
       const keys = [key, taskRecordsStorageKey(), replacedTasksKey()];
       await Promise.all(keys.map(name => DaveduTaskRecordStore.ready(name)));
       if (!current()) return false;
       state.taskStorageReadyKey = key;
       state.taskPersistenceFailure = '';
-      return hydrate();
+      return hydrate(elsewhere);
     } catch {
       if (current()) {
         state.taskStorageReadyKey = '';
@@ -93,6 +109,7 @@ export async function switchTaskStateForAuth(): Promise<void> {
   // From here on, every late answer for the old account finds its task inactive.
   state.taskClearGeneration += 1;
   pollingTaskIds.clear();
+  releaseTasks();
   Object.assign(state, {
     taskClearInFlight: false,
     cancelledTaskKeys: new Set(),

@@ -1,0 +1,71 @@
+// The page can live twice over one set of stores: in the workspace, and in the frame where the studio makes its batches. A task
+// belongs to the page that queued it until its outcome is known. The other one neither sends it, nor offers to make it anew, nor
+// closes its key: any of these could lose a video that is about to be paid for, or pay for it twice.
+import { lockNames } from '../../../rules/stored-keys.ts';
+import { pause } from '../../../rules/waits.ts';
+
+type Keyed = { idempotencyKey: string };
+
+const claims = new Map<string, { granted: Promise<boolean>; release(): void }>();
+/** The keys whose locks this page has, or is just giving back. */
+const held = new Set<string>();
+
+/** Makes a task this page's own, unless another page has it. */
+export function claimTask({ idempotencyKey: key }: Keyed): void {
+  if (!key || claims.has(key)) return;
+  let release = () => {};
+  const over = new Promise<void>(resolve => {
+    release = resolve;
+  });
+  const granted = new Promise<boolean>(tell => {
+    const hold = (lock: Lock | null) => {
+      tell(Boolean(lock));
+      if (!lock) return undefined;
+      held.add(key);
+      return over;
+    };
+    const request = async () => navigator.locks.request(lockNames.videoSubmission(key), { ifAvailable: true }, hold);
+    // Where there are no locks, the cloud still makes one task of two submissions with the same key.
+    request()
+      .catch(() => tell(true))
+      .finally(() => held.delete(key));
+  });
+  claims.set(key, { granted, release });
+}
+
+/** Once false it stays so: the other page may have sent the task before it let go. */
+export function ownsTask(task: Keyed): Promise<boolean> {
+  claimTask(task);
+  return claims.get(task.idempotencyKey)?.granted ?? Promise.resolve(true);
+}
+
+export function releaseTask({ idempotencyKey: key }: Keyed): void {
+  claims.get(key)?.release();
+  claims.delete(key);
+}
+
+export function releaseTasks(): void {
+  for (const idempotencyKey of claims.keys()) releaseTask({ idempotencyKey });
+}
+
+async function lockedElsewhere(): Promise<Set<string>> {
+  const start = lockNames.videoSubmission('');
+  const locks = (await navigator.locks.query()).held ?? [];
+  const names = locks.map(lock => lock.name ?? '').filter(name => name.startsWith(start));
+  return new Set(names.map(name => name.slice(start.length)).filter(key => !held.has(key)));
+}
+
+const LEAVING_MS = 500;
+
+/** The keys of the tasks that other pages are at work on; null when the browser can't tell. */
+export async function keysElsewhere(): Promise<ReadonlySet<string> | null> {
+  try {
+    const keys = await lockedElsewhere();
+    if (!keys.size) return keys;
+    // A page that this one has just replaced still has its locks for a moment.
+    await pause(LEAVING_MS);
+    return await lockedElsewhere();
+  } catch {
+    return null;
+  }
+}
