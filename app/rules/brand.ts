@@ -53,7 +53,7 @@ export const titleEndings = {
 } as const;
 
 /** The title bar shows a page's title without the product's name. */
-export const withoutBrand = (title: string): string => title.replace(/\s*-\s*(Davedu\s*AI|Rezove DA).*$/, '');
+export const withoutBrand = (title: string): string => title.replace(/\s*[-·]\s*(Davedu\s*AI|Rezove DA).*$/, '');
 
 /** A page knows a development build by this part of the user agent. */
 export const developmentAgent = 'DaveduAI-Dev/';
