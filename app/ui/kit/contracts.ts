@@ -360,6 +360,9 @@ export interface PageGlobals {
   WorkflowVideoService?: WorkflowVideoService;
   DaveduBatchRunner?: DaveduBatchRunner;
   DaveduProjectTasks?: DaveduProjectTasks;
+  /** What fills the Skill and text tabs of the asset library. */
+  DaveduProjectSkills?: { show(): Promise<void>; isBusy(): boolean };
+  DaveduProjectTexts?: { show(): Promise<void> };
   DaveduUpdateRestart?: { isDiscarding(): boolean; [member: string]: unknown };
   /** A page's answers to the update gates; set them through `restart.ts`. */
   DaveduUpdateRestartPage?: (options?: Partial<RestartOptions>) => Promise<boolean>;

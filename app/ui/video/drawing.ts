@@ -28,6 +28,8 @@ export interface Drawing {
   clearUserVideoHistoryState(): void;
   /** Reads the page's list of library assets anew. */
   loadAssets(): Promise<unknown>;
+  /** Draws the asset library. */
+  renderAssetLibrary(): void;
   /** The file behind an asset, for a reference whose upload is lost. */
   assetToFile(asset: PageAsset): Promise<File | undefined>;
 }
@@ -48,6 +50,7 @@ const drawing: Drawing = {
   renderUserVideoHistory: nothing,
   clearUserVideoHistoryState: nothing,
   loadAssets: async () => {},
+  renderAssetLibrary: nothing,
   assetToFile: async () => undefined,
 };
 
@@ -67,4 +70,5 @@ export const updateAuthUserInfo = (): void => drawing.updateAuthUserInfo();
 export const renderUserVideoHistory = (): void => drawing.renderUserVideoHistory();
 export const clearUserVideoHistoryState = (): void => drawing.clearUserVideoHistoryState();
 export const loadAssets = (): Promise<unknown> => drawing.loadAssets();
+export const renderAssetLibrary = (): void => drawing.renderAssetLibrary();
 export const assetToFile = (asset: PageAsset): Promise<File | undefined> => drawing.assetToFile(asset);

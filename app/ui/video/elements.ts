@@ -64,6 +64,23 @@ export const elementTypes = {
   taskList: HTMLElement,
   studioTaskFilterEmpty: HTMLElement,
 
+  // Asset library
+  studioAssetsTitle: HTMLElement,
+  studioAssetsReturn: HTMLAnchorElement,
+  assetTypeTabs: HTMLElement,
+  assetFileInput: HTMLInputElement,
+  assetFolderInput: HTMLInputElement,
+  assetSearchInput: HTMLInputElement,
+  assetInitialFilters: HTMLElement,
+  assetGrid: HTMLElement,
+  assetSelectionBox: HTMLElement,
+  assetMessage: HTMLElement,
+  deleteAssetsBtn: HTMLButtonElement,
+  projectTextPanel: HTMLElement,
+  projectSkillPanel: HTMLElement,
+  assetPreviewModal: HTMLDialogElement,
+  assetPreviewImage: HTMLImageElement,
+
   // Sign-in and account
   configModal: HTMLDialogElement,
   authForm: HTMLFormElement,

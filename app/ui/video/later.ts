@@ -5,7 +5,6 @@ import { isObject, stringOf } from '../../rules/records.ts';
 import { savedVideoUrl } from '../../rules/task-presentation.ts';
 import { desktop } from '../kit/desktop.ts';
 import { downloadAddress } from '../kit/save-file.ts';
-import { type AssetMediaType, assetMediaType, isReferenceLibraryAsset } from './assets/helpers.ts';
 import { factsOf } from './failure.ts';
 import {
   manualDownloadBridge,
@@ -14,8 +13,8 @@ import {
   taskManualDownloadUrl,
   videoDownloadUrl,
 } from './services/downloads.ts';
-import { authState, type PageAsset, state } from './state.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled, setStatus } from './tasks/order.ts';
+import { authState } from './state.ts';
+import { projectWorkspaceEnabled, setStatus } from './tasks/order.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from './tasks/record.ts';
 
 // ---- Covers in answers of any form
@@ -96,29 +95,6 @@ export function prepareAutomationTask(task: VideoTaskRecord): void {
 
 /** Spaces the requests of batch shots. `send` must start its request in the turn in which it is called. */
 export const waitForAutomationRequestTurn = <T>(_task: VideoTaskRecord, send: () => Promise<T>): Promise<T> => send();
-
-// ---- Library assets as references: the asset library replaces these
-
-/** Finds assets that the prompt names and takes them as references. */
-export function schedulePromptAssetScan(_delay?: number): void {}
-
-interface AttachOptions {
-  isCurrent?: () => boolean;
-  renderFn?: () => void;
-}
-export function attachSavedPromptAssets(_assets: readonly PageAsset[], _options?: AttachOptions): void {}
-export async function uploadAssetsToMediaList(_assets: readonly PageAsset[], _options?: AttachOptions): Promise<unknown> {
-  return undefined;
-}
-
-/** The loaded assets of one kind that may be references in the open project. */
-export const libraryTypeAssets = (type: AssetMediaType): PageAsset[] =>
-  state.assets.filter(
-    asset =>
-      isReferenceLibraryAsset(asset) &&
-      assetMediaType(asset) === type &&
-      (!projectWorkspaceEnabled() || (Boolean(asset.projectId) && asset.projectId === currentGenerationProjectId())),
-  );
 
 // ---- Downloads: a film goes to the download manager as it is; the desktop's records are not followed yet
 
@@ -204,9 +180,7 @@ export function setUserVideoHistoryNotice(_text: string, _error?: boolean): void
 
 // ---- What the page calls at its start, and whose feature it doesn't have yet
 
-export function bindAssetLibraryUi(): void {}
 export function bindDownloadUi(): void {}
 export function bindUserVideoHistoryUi(): void {}
-export function renderAssetLibrary(): void {}
 export function syncUserApiKeyOwner(): void {}
 export async function loadApiKeyStatus(): Promise<void> {}

@@ -5,6 +5,8 @@ import { render, type VNode } from 'preact';
 import { Icon } from '../kit/design/icon.tsx';
 import { openPage } from '../kit/frame-client.ts';
 import { drawSignIn, openConfigModal, SignInDialog } from './account/dialog.tsx';
+import { placeLibrary } from './assets/index.ts';
+import { AssetPreviewDialog } from './assets/panel.tsx';
 import { ImagePreviewDialog } from './composer/image-preview.tsx';
 import { Composer } from './composer/view.tsx';
 import { TaskPanel } from './list/list.tsx';
@@ -60,11 +62,10 @@ function Page(): VNode {
       <ClosedView id="studioApiView" title="API 管理">
         API 管理暂未开放。
       </ClosedView>
-      <ClosedView id="studioAssetsView" title="资产库">
-        资产库暂未开放，已有素材不受影响。
-      </ClosedView>
+      <section id="studioAssetsView" class="studio-view" aria-label="资产库" hidden ref={placeLibrary} />
       <SignInDialog />
       <ImagePreviewDialog />
+      <AssetPreviewDialog />
       <EditPromptDialog />
       <PreviewDialog />
       <ContactDialog />

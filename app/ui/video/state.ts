@@ -74,6 +74,15 @@ export interface PageAsset {
   [field: string]: unknown;
 }
 
+/** One file of a batch, under its own name. */
+export interface AssetBatchItem {
+  name: string;
+  /** Empty when the file never became a record. */
+  assetId: string;
+  status: 'stored' | 'failed';
+  error: string;
+}
+
 export interface AssetBatchReport {
   id: string;
   startedAt: number;
@@ -85,7 +94,7 @@ export interface AssetBatchReport {
   verified: number;
   verification: 'pending' | 'verified' | 'unavailable';
   verificationError: string;
-  results: object[];
+  results: AssetBatchItem[];
 }
 
 /** The account and project that the composer belongs to. */

@@ -1,6 +1,7 @@
 import type { ComponentChildren, VNode } from 'preact';
 
 export interface Choice<Value extends string> {
+  id?: string;
   value: Value;
   label: ComponentChildren;
   disabled?: boolean;
@@ -43,6 +44,7 @@ export function Tabs<Value extends string>({ label, value, choices, onChange }: 
           key={choice.value}
           type="button"
           role="tab"
+          id={choice.id}
           data-value={choice.value}
           aria-selected={choice.value === value}
           tabIndex={choice.value === value ? 0 : -1}

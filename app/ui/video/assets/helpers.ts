@@ -6,8 +6,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { onLibraryChange } from '../../kit/library-signal.ts';
 import { stored } from '../../kit/stored.ts';
 import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
-import { loadAssets } from '../drawing.ts';
-import { renderAssetLibrary } from '../later.ts';
+import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { $, type PageAsset, page, state } from '../state.ts';
 
 // ---- Names
@@ -75,33 +74,33 @@ export const fileToDataUrl = (file: File): Promise<string> => blobToDataUrl(file
 
 // ---- The list in the key-value store
 
+export const DATABASE_WARNING = 'IndexedDB 不可用，已使用兼容存储模式';
+
 /** What is stored of an asset: everything but what only this page's memory can hold. */
 export function normalizeAssetForStorage(asset: PageAsset): PageAsset {
   const { previewUrl: _preview, blob: _blob, originalFile: _file, uploading: _uploading, ...stored } = asset;
   return stored;
 }
 
+/** What was last read or written serves while the store can't be read. */
 export function fallbackAssetList(): PageAsset[] {
-  let text: string | null;
   try {
-    text = localStorage.getItem(storedKeys.assetLibraryFallback);
-  } catch {
-    return page.assetMemoryFallback;
-  }
-  let list: unknown = [];
-  try {
-    list = JSON.parse(text || '[]');
+    const text = localStorage.getItem(storedKeys.assetLibraryFallback);
+    if (text) {
+      const list: unknown = JSON.parse(text);
+      page.assetMemoryFallback = Array.isArray(list) ? (list as PageAsset[]) : [];
+    }
   } catch {}
-  page.assetMemoryFallback = Array.isArray(list) ? (list as PageAsset[]) : [];
   return page.assetMemoryFallback;
 }
 
-/** False when the store refuses: the assets then live as long as the page, and the warning says so. */
+/** False when the store refuses: the list then stays as it was, and the warning says so. */
 export function writeFallbackAssets(assets: readonly PageAsset[]): boolean {
   const list = assets.map(normalizeAssetForStorage);
-  page.assetMemoryFallback = list;
   try {
     localStorage.setItem(storedKeys.assetLibraryFallback, JSON.stringify(list));
+    page.assetMemoryFallback = list;
+    if (page.assetStorageMode === 'fallback') page.assetStorageWarning = DATABASE_WARNING;
     return true;
   } catch {
     page.assetStorageWarning = '本地持久存储空间不足，资产未能保存，请下载图片后重试';

@@ -1,8 +1,7 @@
 // Which of the page's views is on show. The address names it; what the user may see decides.
 import { plainClick } from '../../kit/links.ts';
-import { loadAssets } from '../drawing.ts';
+import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { renderAssetLibrary } from '../later.ts';
 import { authState } from '../state.ts';
 
 const views = {

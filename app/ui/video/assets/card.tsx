@@ -1,0 +1,263 @@
+// One asset in the library's grid. A library may hold thousands: a card far from view is an empty box of the right size, and one that
+// says what it said before isn't drawn again, so that a sound plays on while others are saved.
+import { Component, createRef, type VNode } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { Icon } from '../../kit/design/icon.tsx';
+import { VideoThumbnails } from '../../kit/video-posters.ts';
+import { bindImageFallback } from '../display.ts';
+import type { PageAsset } from '../state.ts';
+import { assetMediaType } from './helpers.ts';
+import { signedInUser } from './store.ts';
+import { assetThumbnailCache, thumbnailSource } from './thumbnails.ts';
+
+/** Where an asset can be seen or heard in full. */
+export function assetPreviewSrc(asset: PageAsset | null | undefined): string {
+  if (!asset) return '';
+  if (!asset.previewUrl && asset.blob) asset.previewUrl = URL.createObjectURL(asset.blob);
+  return asset.previewUrl || asset.url || asset.src || asset.dataUrl || '';
+}
+
+// ---- What is seen or heard
+
+function showPicture(image: HTMLImageElement, asset: PageAsset): void {
+  const source = thumbnailSource(asset);
+  const further = () => bindImageFallback(image, [source, asset.dataUrl, asset.url, asset.src]);
+  image.onerror = () => {
+    image.onerror = null;
+    further();
+  };
+  delete image.dataset.thumbnailSrc;
+  if (asset.previewUrl) image.src = asset.previewUrl;
+  else if (assetThumbnailCache()?.key(source)) {
+    image.removeAttribute('src');
+    image.dataset.thumbnailSrc = source;
+  } else {
+    image.onerror = null;
+    further();
+  }
+}
+
+function Picture({ asset }: { asset: PageAsset }): VNode {
+  const image = useRef<HTMLImageElement>(null);
+  const { previewUrl, version } = asset;
+  useLayoutEffect(() => {
+    if (image.current) showPicture(image.current, asset);
+  }, [previewUrl, version, thumbnailSource(asset)]);
+  return (
+    <div class="picture">
+      <img ref={image} alt={asset.name} loading="lazy" decoding="async" draggable={false} />
+      <Icon name="image" />
+    </div>
+  );
+}
+
+let posters: VideoThumbnails | undefined;
+
+/** Nothing is read before it is played; a film's picture comes from the library. */
+function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }): VNode {
+  const player = useRef<HTMLVideoElement & HTMLAudioElement>(null);
+  const source = assetPreviewSrc(asset);
+  useLayoutEffect(() => {
+    const element = player.current;
+    if (!element) return undefined;
+    if (type === 'video') {
+      posters ??= new VideoThumbnails(signedInUser);
+      posters.add(element, source, () => undefined);
+    }
+    return () => {
+      posters?.remove(element);
+      // A player that is only forgotten keeps its file open.
+      element.pause();
+      element.removeAttribute('src');
+      element.load();
+    };
+  }, [source]);
+  if (type === 'video')
+    return (
+      <div class="picture">
+        <video key={source} ref={player} src={source} controls playsInline preload="none" aria-label={asset.name} />
+      </div>
+    );
+  return (
+    <div class="picture sound">
+      <span role="img" aria-label="音频资产">
+        <Icon name="music" />
+      </span>
+      <audio key={source} ref={player} src={source} controls preload="none" aria-label={asset.name} />
+    </div>
+  );
+}
+
+// ---- The card
+
+export interface CardActions {
+  rename(asset: PageAsset): void;
+  /** Without a text the name stays. */
+  endRename(asset: PageAsset, text?: string): void;
+  copy(asset: PageAsset): void;
+  retry(asset: PageAsset): void;
+  /** The card has come near the view and holds its picture now. */
+  filled(): void;
+}
+
+export interface CardProps {
+  asset: PageAsset;
+  selected: boolean;
+  /** The one card that Tab stops at. */
+  reachable: boolean;
+  renaming: boolean;
+  busy: boolean;
+  duplicating: boolean;
+  actions: CardActions;
+}
+
+const shownOf = ({ asset, reachable, renaming, busy, duplicating }: CardProps): unknown[] => [
+  asset,
+  asset.name,
+  asset.mimeType,
+  asset.previewUrl,
+  asset.dataUrl,
+  asset.url,
+  asset.thumbnailUrl,
+  asset.version,
+  asset.pendingUpload,
+  asset.saveError,
+  asset.mediaMissing,
+  asset.projectAlias,
+  asset.projectName,
+  asset.projectUses?.join(),
+  reachable,
+  renaming,
+  busy,
+  duplicating,
+];
+
+function NameField({ asset, actions }: Pick<CardProps, 'asset' | 'actions'>): VNode {
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, []);
+  return (
+    <input
+      ref={field}
+      class="input"
+      defaultValue={asset.name}
+      aria-label="名称"
+      onKeyDown={event => {
+        event.stopPropagation();
+        if (event.isComposing) return;
+        if (event.key === 'Enter') event.currentTarget.blur();
+        if (event.key === 'Escape') actions.endRename(asset);
+      }}
+      onBlur={event => actions.endRename(asset, event.currentTarget.value)}
+    />
+  );
+}
+
+function CardBody({ asset, reachable, renaming, busy, duplicating, actions }: CardProps): VNode {
+  const type = assetMediaType(asset);
+  const uses = asset.projectAlias || asset.projectUses?.length ? asset.projectName || asset.projectUses?.join('、') : '';
+  const tabIndex = reachable ? 0 : -1;
+  return (
+    <>
+      {asset.mediaMissing ? (
+        <p class="picture missing">原文件失效，请在项目资产库重新上传</p>
+      ) : type === 'image' ? (
+        <Picture asset={asset} />
+      ) : (
+        <Player asset={asset} type={type} />
+      )}
+      {renaming ? (
+        <NameField asset={asset} actions={actions} />
+      ) : (
+        <div class="name">
+          <b title={asset.name}>{asset.name}</b>
+          <span class="acts">
+            {type === 'image' && (
+              <button
+                type="button"
+                class="btn quiet s"
+                title="复制图片并创建独立素材"
+                tabIndex={tabIndex}
+                disabled={busy || duplicating || asset.pendingUpload}
+                onClick={() => actions.copy(asset)}
+              >
+                复制
+              </button>
+            )}
+            <button
+              type="button"
+              class="btn quiet only-icon s"
+              title="修改名称"
+              aria-label={`修改名称 ${asset.name}`}
+              tabIndex={tabIndex}
+              disabled={busy}
+              onClick={() => actions.rename(asset)}
+            >
+              <Icon name="pencil" />
+            </button>
+          </span>
+        </div>
+      )}
+      {uses && <small class="one-line">剧目：{uses}</small>}
+      {asset.pendingUpload && (
+        <button
+          type="button"
+          class="btn s retry"
+          title={asset.saveError}
+          tabIndex={tabIndex}
+          disabled={busy}
+          onClick={() => actions.retry(asset)}
+        >
+          <Icon name="triangle-alert" />
+          重试保存
+        </button>
+      )}
+    </>
+  );
+}
+
+/** The browser says when a card comes near the view, and leaves out all others. */
+const NEARNESS = 'contentvisibilityautostatechange';
+const isTold = typeof ContentVisibilityAutoStateChangeEvent === 'function';
+
+export class AssetCard extends Component<CardProps, { near: boolean }> {
+  override state = { near: !isTold };
+  private readonly element = createRef<HTMLElement>();
+  private shown: unknown[] = [];
+
+  override componentDidMount(): void {
+    this.element.current?.addEventListener(NEARNESS, event => {
+      const near = !(event as ContentVisibilityAutoStateChangeEvent).skipped;
+      // A sound that plays goes on out of view.
+      const players = this.element.current?.querySelectorAll<HTMLMediaElement>('audio, video') ?? [];
+      if (!near && [...players].some(({ paused }) => !paused)) return;
+      this.setState({ near }, near ? this.props.actions.filled : undefined);
+    });
+  }
+
+  override shouldComponentUpdate(next: CardProps, { near }: { near: boolean }): boolean {
+    if (near !== this.state.near || next.selected !== this.props.selected) return true;
+    const shown = near ? shownOf(next) : [next.asset.id, next.reachable];
+    return shown.length !== this.shown.length || shown.some((value, index) => !Object.is(value, this.shown[index]));
+  }
+
+  override render(props: CardProps, { near }: { near: boolean }): VNode {
+    const { asset, selected, reachable } = props;
+    this.shown = near ? shownOf(props) : [asset.id, reachable];
+    return (
+      <figure
+        ref={this.element}
+        class="asset"
+        data-asset={asset.id}
+        data-selected={selected || undefined}
+        role="group"
+        tabIndex={reachable ? 0 : -1}
+        aria-label={`${asset.name}，${selected ? '已选中' : '未选中'}，按空格切换选择`}
+      >
+        {near && <CardBody {...props} />}
+      </figure>
+    );
+  }
+}

@@ -1,0 +1,210 @@
+// A batch of files on its way into the library. Every file gets the name by which prompts will call it before anything is sent, so
+// that names don't depend on which save ends first; each record is shown as soon as it is saved, and what failed stays visible with
+// the way to try again.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { pathOf, sortFilesByPath } from '../composer/dropped-files.ts';
+import { mediaTypeForFile } from '../composer/helpers.ts';
+import { renderAssetLibrary } from '../drawing.ts';
+import { type AssetBatchItem, type AssetBatchReport, type PageAsset, page, state, uid } from '../state.ts';
+import { projectWorkspaceEnabled } from '../tasks/order.ts';
+import { schedulePromptAssetScan } from './as-references.ts';
+import { mimeTypeFromDataUrl, usualTypeOf } from './asset-file.ts';
+import {
+  type AssetMediaType,
+  assetMediaType,
+  extractChineseAssetName,
+  fileStem,
+  fileToDataUrl,
+  isAssetFile,
+  makeUniqueName,
+} from './helpers.ts';
+import { assetDbGetAll, assetDbPut, assetMsg, type Guard, releaseFile, runAssetMutation } from './store.ts';
+import { seedAssetThumbnail } from './thumbnails.ts';
+
+const LARGEST_VIDEO = 48 * 1024 * 1024;
+const MOST_AT_ONCE = 3;
+const LONGEST_ERROR = 240;
+const FILES_IN_TOOLTIP = 4;
+
+export const mediaTypeLabels = { image: '图片', audio: '音频', video: '视频' } as const;
+
+export interface BatchSummary extends Pick<AssetBatchReport, 'total' | 'success' | 'failed'> {
+  verified?: number;
+  verification?: AssetBatchReport['verification'];
+  batchId?: string;
+  results?: readonly AssetBatchItem[];
+}
+
+const typeOf = (file: File): AssetMediaType => mediaTypeForFile(file) || 'image';
+
+interface Queued {
+  file: File;
+  fileName: string;
+  name: string;
+  type: AssetMediaType;
+}
+
+/** Names are free or taken within their media type: prompts tell a picture from a sound. */
+function allotNames(files: readonly File[]): Queued[] {
+  const used = { image: new Set<string>(), audio: new Set<string>(), video: new Set<string>() };
+  for (const asset of state.assets) used[assetMediaType(asset)].add(asset.name);
+  return sortFilesByPath(files).map(file => {
+    const type = typeOf(file);
+    const fileName = (file.name || pathOf(file) || '未命名图片').trim();
+    const base = type === 'image' ? extractChineseAssetName(fileName) : fileStem(fileName);
+    return { file, fileName, type, name: makeUniqueName(base, used[type]) };
+  });
+}
+
+/** A background read may have brought the record in already. */
+function putFirst(asset: PageAsset): void {
+  state.assets = [asset, ...state.assets.filter(({ id }) => id !== asset.id)];
+}
+
+async function read({ file, fileName, name, type }: Queued, projectId: string): Promise<PageAsset> {
+  if (type === 'video' && file.size > LARGEST_VIDEO) throw new Failure('单个视频资产不能超过 48 MB，请裁剪或压缩后上传');
+  const dataUrl = await fileToDataUrl(file);
+  const now = Date.now();
+  return {
+    id: uid(),
+    projectId,
+    name,
+    originalName: file.name || fileName,
+    dataUrl,
+    blob: file,
+    mimeType: file.type || mimeTypeFromDataUrl(dataUrl) || usualTypeOf({ mediaType: type }),
+    mediaType: type,
+    kind: type,
+    createdAt: now,
+    updatedAt: now,
+    previewUrl: URL.createObjectURL(file),
+  };
+}
+
+export interface BatchOptions {
+  concurrency?: number;
+  mediaType?: string;
+  projectId?: string;
+}
+
+export async function uploadAssetBatch(files: readonly File[], options: BatchOptions, guard: Guard): Promise<BatchSummary> {
+  const { concurrency = 2, mediaType = '', projectId = '' } = options;
+  const label = mediaTypeLabels[mediaType as AssetMediaType] ?? '图片、音频或视频';
+  const accepted = files.filter(file => isAssetFile(file) && (!mediaType || typeOf(file) === mediaType));
+  const total = accepted.length;
+  if (!total) {
+    const hint = mediaType ? `当前为${label}资产，请切换分类后上传其他类型` : '请用选择按钮重新选择文件';
+    assetMsg(`没有检测到可上传的${label}；${hint}`, true);
+    return { total: 0, success: 0, failed: 0 };
+  }
+
+  const report: AssetBatchReport = {
+    id: `asset-batch-${Date.now()}-${uid()}`,
+    startedAt: Date.now(),
+    completedAt: 0,
+    total,
+    ignored: files.length - total,
+    success: 0,
+    failed: 0,
+    verified: 0,
+    verification: 'pending',
+    verificationError: '',
+    results: [],
+  };
+  const waiting = allotNames(accepted);
+  const worker = async () => {
+    for (let next = waiting.shift(); next; next = waiting.shift()) {
+      guard();
+      const item: AssetBatchItem = { name: next.fileName, assetId: '', status: 'stored', error: '' };
+      let asset: PageAsset | undefined;
+      try {
+        asset = await read(next, projectId);
+        guard();
+        await assetDbPut(asset);
+        guard();
+        if (next.type === 'image') await seedAssetThumbnail(asset, next.file);
+        guard();
+        putFirst(asset);
+        report.success += 1;
+      } catch (error) {
+        guard();
+        if (asset?.pendingUpload) putFirst(asset);
+        else if (asset) releaseFile(asset);
+        item.status = 'failed';
+        item.error = messageOf(error, '读取或写入失败').slice(0, LONGEST_ERROR);
+        report.failed += 1;
+      }
+      item.assetId = asset?.id ?? '';
+      report.results.push(item);
+      renderAssetLibrary();
+      const { success, failed } = report;
+      assetMsg(`正在保存素材 ${success + failed}/${total}，成功 ${success}，失败 ${failed}`);
+    }
+  };
+  const workers = Array.from({ length: Math.min(Math.max(1, concurrency), MOST_AT_ONCE, total) }, worker);
+  const ends = await Promise.allSettled(workers);
+  guard();
+  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+
+  await verify(report);
+  guard();
+  report.completedAt = Date.now();
+  state.lastAssetBatch = report;
+  renderAssetLibrary();
+  tell(report, label, Boolean(mediaType));
+  schedulePromptAssetScan();
+  const { success, failed, verified, verification, id: batchId, results } = report;
+  return { total, success, failed, verified, verification, batchId, results };
+}
+
+/** Takes back each success that can't be read. The library client has read its own already. */
+async function verify(report: AssetBatchReport): Promise<void> {
+  const stored = report.results.filter(({ status }) => status === 'stored');
+  try {
+    const isThere = window.rozudovuLibrary ? null : new Set((await assetDbGetAll()).map(({ id }) => id));
+    for (const item of stored) {
+      if (!isThere || isThere.has(item.assetId)) continue;
+      Object.assign(item, { status: 'failed', error: '写入后校验未找到资产' } satisfies Partial<AssetBatchItem>);
+      report.success -= 1;
+      report.failed += 1;
+      state.assets = state.assets.filter(({ id }) => id !== item.assetId);
+    }
+    report.verified = report.success;
+    report.verification = 'verified';
+  } catch (error) {
+    report.verification = 'unavailable';
+    report.verificationError = messageOf(error, '存储校验失败').slice(0, LONGEST_ERROR);
+  }
+}
+
+function tell(report: AssetBatchReport, label: string, isOneType: boolean): void {
+  const { id, total, ignored, success, failed, verified, verification, verificationError } = report;
+  const unverified = verification === 'unavailable';
+  const failures = report.results.filter(({ status }) => status === 'failed');
+  const text = [
+    `资产上传完成：成功 ${success} 个，失败 ${failed} 个`,
+    ignored && `已忽略 ${ignored} 个${isOneType ? `非${label}文件，请切换分类上传` : '不支持的文件'}`,
+    unverified ? '存储校验未完成，请重试' : `已校验 ${verified} 个`,
+    page.assetStorageWarning,
+    failed && `失败原因：${failures[0]?.error || '保存未完成，请重试'}`,
+  ];
+  const named = failures.slice(0, FILES_IN_TOOLTIP).map(({ name, error }) => `${name}：${error || '失败'}`);
+  const more = failures.length - named.length;
+  const details = [
+    `批次 ${id}`,
+    `检测 ${total} 个${label}资产，成功 ${success} 个，失败 ${failed} 个`,
+    unverified ? `校验失败：${verificationError}` : `写入校验通过：${verified} 个`,
+    failures.length && `失败明细：${named.join('；')}${more > 0 ? `；另有 ${more} 个失败` : ''}`,
+  ];
+  assetMsg(text.filter(Boolean).join('；'), failed > 0 || unverified, details.filter(Boolean).join('\n'));
+}
+
+/** Brings files into the open project; resolves with nothing while another change runs. */
+export async function addAssetsFromFiles(
+  files: Iterable<File>,
+  options: Pick<BatchOptions, 'mediaType' | 'projectId'> = {},
+): Promise<BatchSummary | undefined> {
+  const list = [...files];
+  const projectId = projectWorkspaceEnabled() ? String(window.DaveduProjects?.requireCurrent().id) : (options.projectId ?? '');
+  return runAssetMutation(guard => uploadAssetBatch(list, { mediaType: options.mediaType, projectId }, guard));
+}

@@ -1,0 +1,15 @@
+// The asset library of this page: the panel, with the page's own store behind it.
+import { drawWith } from '../drawing.ts';
+import { addAssetsFromFiles } from './import.ts';
+import { createReferenceLibraryCore } from './panel.tsx';
+import { deleteSelectedAssets } from './removal.ts';
+import { assetDbPut, loadAssets, runAssetMutation } from './store.ts';
+
+export const { bindAssetLibraryUi, renderAssetLibrary, placeLibrary } = createReferenceLibraryCore({
+  mutate: runAssetMutation,
+  save: assetDbPut,
+  upload: addAssetsFromFiles,
+  remove: deleteSelectedAssets,
+  load: loadAssets,
+});
+drawWith({ renderAssetLibrary });

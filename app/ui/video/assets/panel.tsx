@@ -1,0 +1,368 @@
+// "资产库": the open project's pictures, sounds and clips, a tab for each. The tab, the letter and the search text stand in the page
+// itself, where other features read them too.
+import './assets.css';
+import { render, type VNode } from 'preact';
+import { messageOf } from '../../../rules/failure.ts';
+import { DialogClose } from '../../kit/design/dialog.tsx';
+import { Icon } from '../../kit/design/icon.tsx';
+import { Blank, Skeletons } from '../../kit/design/marks.tsx';
+import { collectDataTransferFiles } from '../composer/dropped-files.ts';
+import { markDragOver } from '../composer/editor.ts';
+import { element } from '../elements.ts';
+import { closeModal } from '../services/page-hooks.ts';
+import { type PageAsset, state } from '../state.ts';
+import { AssetCard, assetPreviewSrc, type CardActions } from './card.tsx';
+import {
+  type AssetMediaType,
+  assetLibraryFilter,
+  assetLibraryType,
+  assetMediaType,
+  automationAssetKey,
+  fileStem,
+  type LibraryTab,
+} from './helpers.ts';
+import { assetNameInitial } from './initials.ts';
+import { isFiltered, removalWords } from './removal.ts';
+import {
+  beginRenameAsset,
+  bindAssetRectangleSelection,
+  duplicateImageAsset,
+  endRenameAsset,
+  isDuplicating,
+  isRenaming,
+  openAssetPreview,
+  setAssetSelected,
+} from './selection.ts';
+import { assetListState, assetMsg, type Guard, libraryTypeAssets } from './store.ts';
+import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
+import { LibraryView, typeWords } from './view.tsx';
+
+/** What the library does with what the user asks for. */
+export interface LibraryServices {
+  /** Runs a change by itself. */
+  mutate<T>(action: (guard: Guard) => Promise<T>): Promise<T | undefined>;
+  save(asset: PageAsset): Promise<void>;
+  upload(files: readonly File[], options: { mediaType: string }): Promise<unknown>;
+  remove(): Promise<void>;
+  load(): Promise<unknown>;
+}
+
+export function filteredLibraryAssets(): PageAsset[] {
+  const { mediaType, query, initial } = assetLibraryFilter();
+  return libraryTypeAssets(mediaType).filter(
+    ({ name, originalName = '' }) =>
+      (!query || [name, originalName].some(text => automationAssetKey(text).includes(query))) &&
+      (initial === 'all' || assetNameInitial(name || fileStem(originalName)) === initial),
+  );
+}
+
+const isMediaTab = (tab: LibraryTab): tab is AssetMediaType => Object.hasOwn(typeWords, tab);
+
+export function createReferenceLibraryCore({ mutate, save, upload, remove, load }: LibraryServices) {
+  let view: HTMLElement | null = null;
+  /** The card that the keyboard is on. */
+  let active = '';
+
+  const grid = () => element('assetGrid');
+  const tell = (otherwise: string) => (error: unknown) => assetMsg(messageOf(error, otherwise), true);
+  const toTop = () => grid()?.scrollTo({ top: 0 });
+
+  // ---- What the user does
+
+  const setInitial = (initial: string) => {
+    const letters = element('assetInitialFilters');
+    if (letters) letters.dataset.initial = initial;
+  };
+  const clearFilters = () => {
+    const search = element('assetSearchInput');
+    if (search) search.value = '';
+    setInitial('all');
+  };
+
+  async function take(files: readonly File[]): Promise<void> {
+    const mediaType = assetLibraryType();
+    if (isMediaTab(mediaType)) await upload(files, { mediaType }).catch(tell('保存失败，请重试'));
+  }
+
+  const pick = (folder = false) => element(folder ? 'assetFolderInput' : 'assetFileInput')?.click();
+
+  const viewActions = {
+    open(tab: LibraryTab) {
+      const tabs = element('assetTypeTabs');
+      if (!tabs || tab === assetLibraryType()) return;
+      clearFilters();
+      tabs.dataset.type = tab;
+      state.selectedAssetIds.clear();
+      assetMsg('');
+      renderAssetLibrary();
+      toTop();
+    },
+    pick,
+    take(input: HTMLInputElement) {
+      const files = [...(input.files ?? [])];
+      // Or the same files could not be picked again.
+      input.value = '';
+      if (files.length) void take(files);
+    },
+    search() {
+      renderAssetLibrary();
+      toTop();
+    },
+    choose(initial: string) {
+      setInitial(initial);
+      renderAssetLibrary();
+      toTop();
+    },
+    clear() {
+      clearFilters();
+      renderAssetLibrary();
+      element('assetSearchInput')?.focus();
+    },
+    async remove() {
+      await remove().catch(tell('删除失败'));
+      // The button was out of use while it asked, and couldn't take the focus back.
+      if (document.activeElement === document.body) element('deleteAssetsBtn')?.focus();
+    },
+  };
+
+  async function copy(asset: PageAsset): Promise<void> {
+    const made = await duplicateImageAsset(asset);
+    if (!made) return;
+    clearFilters();
+    setAssetSelected(made.id, true);
+    cardOf(made.id)?.scrollIntoView({ block: 'nearest' });
+    beginRenameAsset(made);
+  }
+
+  let hydration = 0;
+  const cardActions: CardActions = {
+    rename: beginRenameAsset,
+    endRename: (asset, text) => void endRenameAsset(asset.id, text).then(() => cardOf(asset.id)?.focus({ preventScroll: true })),
+    copy: asset => void copy(asset).catch(tell('复制图片失败')),
+    retry(asset) {
+      const again = mutate(async guard => {
+        await save(asset);
+        guard();
+        assetMsg('已保存并完成回读校验');
+      });
+      again.catch(tell('保存失败，请重试'));
+    },
+    /** Many come into view together. */
+    filled() {
+      cancelAnimationFrame(hydration);
+      hydration = requestAnimationFrame(() => {
+        const cards = grid();
+        if (cards) hydrateAssetLibraryThumbnails(cards);
+      });
+    },
+  };
+
+  // ---- The cards
+
+  const cardOf = (id: string) => grid()?.querySelector<HTMLElement>(`[data-asset="${CSS.escape(id)}"]`);
+
+  function cards(shown: readonly PageAsset[]): VNode[] {
+    if (!shown.some(({ id }) => id === active)) active = shown[0]?.id ?? '';
+    const busy = state.assetMutationBusy === true;
+    const duplicating = isDuplicating();
+    return shown.map(asset => (
+      <AssetCard
+        key={asset.id}
+        asset={asset}
+        selected={state.selectedAssetIds.has(asset.id)}
+        reachable={asset.id === active}
+        renaming={isRenaming(asset.id)}
+        busy={busy}
+        duplicating={duplicating}
+        actions={cardActions}
+      />
+    ));
+  }
+
+  function noCards(type: AssetMediaType): VNode {
+    const { label, icon, look } = typeWords[type];
+    const reading = assetListState();
+    if (reading === 'reading')
+      return (
+        <Skeletons count={12} label={`正在读取${label}资产`}>
+          <div class="asset skeleton" />
+        </Skeletons>
+      );
+    if (reading === 'failed')
+      return (
+        <Blank
+          kind="fail"
+          title="资产库读取失败"
+          action={
+            <button type="button" class="btn" onClick={() => void load()}>
+              重新读取
+            </button>
+          }
+        />
+      );
+    return (
+      <section class="blank">
+        <Icon name={icon} />
+        <h3>还没有{label}资产</h3>
+        <p>点击这里选择{label}，也可以拖入文件或文件夹</p>
+        <p>上传后可重命名、{look}，并在提示词中按名称引用</p>
+        <button type="button" class="btn" onClick={() => pick()}>
+          选择{label} ↗
+        </button>
+      </section>
+    );
+  }
+
+  const noMatch = (
+    <section class="blank">
+      <h3>没有找到匹配素材</h3>
+      <p>试试其他名称、原始文件名，或清空筛选查看全部素材</p>
+      <button type="button" class="btn" onClick={viewActions.clear}>
+        清空筛选
+      </button>
+    </section>
+  );
+
+  function content(type: AssetMediaType, total: number, shown: readonly PageAsset[]): VNode | VNode[] | null {
+    // Out of view it would hold pictures and players for nobody.
+    const isHidden = view?.closest('[hidden]') || window.RozudovuWorkspace?.isActive() === false;
+    if (isHidden) return null;
+    return shown.length ? cards(shown) : total ? noMatch : noCards(type);
+  }
+
+  function renderAssetLibrary(): void {
+    if (!view) return;
+    const tab = assetLibraryType();
+    const { initial, query } = assetLibraryFilter();
+    const shown = isMediaTab(tab) ? filteredLibraryAssets() : [];
+    const ids = new Set(shown.map(({ id }) => id));
+    for (const id of state.selectedAssetIds) if (!ids.has(id)) state.selectedAssetIds.delete(id);
+    const selected = state.selectedAssetIds.size;
+    const countOf = (type: AssetMediaType) => libraryTypeAssets(type).length;
+    const counts = { image: countOf('image'), audio: countOf('audio'), video: countOf('video') };
+    render(
+      <LibraryView
+        tab={tab}
+        counts={counts}
+        shown={shown.length}
+        selected={selected}
+        initial={initial}
+        isFiltered={isFiltered()}
+        isSearching={Boolean(query || element('assetSearchInput')?.value)}
+        busy={state.assetMutationBusy === true}
+        duplicating={isDuplicating()}
+        isLocal={window.rozudovuLibrary?.isLocal() === true}
+        removal={removalWords(selected > 0)}
+        actions={viewActions}
+      >
+        {isMediaTab(tab) && content(tab, counts[tab], shown)}
+      </LibraryView>,
+      view,
+    );
+    if (isMediaTab(tab)) cardActions.filled();
+    else void (tab === 'text' ? window.DaveduProjectTexts : window.DaveduProjectSkills)?.show();
+  }
+
+  // ---- Pointer and keyboard on the cards
+
+  const assetOf = (target: EventTarget | null): PageAsset | undefined => {
+    const card = target instanceof Element ? target.closest<HTMLElement>('[data-asset]') : null;
+    return state.assets.find(({ id }) => id === card?.dataset.asset);
+  };
+  const isControl = (target: EventTarget | null) => target instanceof Element && target.closest('button, input, a, audio, video');
+
+  function look(target: EventTarget | null): void {
+    const asset = assetOf(target);
+    if (asset && assetMediaType(asset) === 'image' && !asset.mediaMissing) openAssetPreview([assetPreviewSrc(asset), asset]);
+  }
+
+  /** How far the arrow keys go: up and down are as many cards as stand in a row. */
+  function step(key: string, all: readonly HTMLElement[], at: number): number {
+    const top = all[0]?.offsetTop;
+    const row = all.findIndex(card => card.offsetTop !== top);
+    const steps: Record<string, number> = {
+      ArrowLeft: -1,
+      ArrowRight: 1,
+      ArrowUp: -row,
+      ArrowDown: row,
+      Home: -at,
+      End: all.length - 1 - at,
+    };
+    return steps[key] ?? 0;
+  }
+
+  function onKey(event: KeyboardEvent): void {
+    const asset = assetOf(event.target);
+    const { key } = event;
+    if (!asset || isControl(event.target)) return;
+    if (key === ' ') setAssetSelected(asset.id, !state.selectedAssetIds.has(asset.id), true);
+    else if (key === 'Enter') look(event.target);
+    else if (key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) {
+      for (const { id } of filteredLibraryAssets()) state.selectedAssetIds.add(id);
+      renderAssetLibrary();
+    } else {
+      const all = [...(grid()?.querySelectorAll<HTMLElement>('[data-asset]') ?? [])];
+      const at = all.findIndex(card => card.dataset.asset === asset.id);
+      const next = all[at + step(key, all, at)];
+      if (!next || next === all[at]) return;
+      next.focus();
+    }
+    event.preventDefault();
+  }
+
+  function bindAssetLibraryUi(): void {
+    const cards = grid();
+    if (!view || !cards) return;
+    bindAssetRectangleSelection(cards);
+    cards.addEventListener('click', event => {
+      if (state.assetSuppressClick) {
+        state.assetSuppressClick = false;
+        return;
+      }
+      if (isControl(event.target)) return;
+      const asset = assetOf(event.target);
+      const additive = event.ctrlKey || event.metaKey;
+      if (asset) setAssetSelected(asset.id, !additive || !state.selectedAssetIds.has(asset.id), additive);
+      else if (!libraryTypeAssets().length && !state.assetMutationBusy && assetListState() === 'read') pick();
+    });
+    cards.addEventListener('dblclick', event => {
+      if (!isControl(event.target)) look(event.target);
+    });
+    cards.addEventListener('keydown', onKey);
+    cards.addEventListener('focusin', event => {
+      const asset = assetOf(event.target);
+      if (!asset || asset.id === active) return;
+      active = asset.id;
+      renderAssetLibrary();
+    });
+    markDragOver(view);
+    view.addEventListener('drop', event => {
+      event.preventDefault();
+      view?.classList.remove('over');
+      if (!event.dataTransfer || !isMediaTab(assetLibraryType())) return;
+      collectDataTransferFiles(event.dataTransfer).then(take, tell('保存失败，请重试'));
+    });
+  }
+
+  /** Where the library is drawn, from the page's first moment on. */
+  const placeLibrary = (place: HTMLElement | null): void => {
+    view = place;
+    renderAssetLibrary();
+  };
+
+  return { bindAssetLibraryUi, renderAssetLibrary, placeLibrary };
+}
+
+export function AssetPreviewDialog(): VNode {
+  return (
+    <dialog
+      id="assetPreviewModal"
+      class="dialog hidden picture-preview"
+      aria-label="图片预览"
+      onClick={() => closeModal('assetPreviewModal')}
+    >
+      <DialogClose label="关闭图片预览" onPress={() => closeModal('assetPreviewModal')} />
+      <img id="assetPreviewImage" alt="素材图片" />
+    </dialog>
+  );
+}

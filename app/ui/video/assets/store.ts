@@ -1,0 +1,318 @@
+// The page's list of the account's reusable pictures, sounds and clips. Where the library client is present, the library is the
+// truth and this page adds what it couldn't save yet; without one, the records live in the page's own object database, and in the
+// key-value store while that can't be used. One change runs at a time, and a read that something has overtaken changes nothing.
+import { databases } from '../../../rules/databases.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { publicNoticeText } from '../../../rules/notice.ts';
+import { isAutomationId } from '../../kit/automation-projects.ts';
+import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts.ts';
+import { database } from '../../kit/database.ts';
+import { announceLibraryChange } from '../../kit/library-signal.ts';
+import { capture } from '../../kit/scope.ts';
+import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../display.ts';
+import { drawWith, renderAssetLibrary, renderImages, renderReferenceMedia } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { renderEditImages, renderEditReferenceMedia } from '../player/regenerate.tsx';
+import { isModalOpen } from '../services/page-hooks.ts';
+import { authState, type PageAsset, page, state } from '../state.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/order.ts';
+import {
+  assetLibraryType,
+  assetMediaType,
+  DATABASE_WARNING,
+  fallbackAssetClear,
+  fallbackAssetDelete,
+  fallbackAssetList,
+  isReferenceLibraryAsset,
+  normalizeAssetForStorage,
+  writeFallbackAssets,
+} from './helpers.ts';
+
+const KINDS = new Set(['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video']);
+const isLoaded = ({ kind }: PageAsset) => KINDS.has(String(kind));
+
+export const isSaved = (asset: PageAsset): boolean => Boolean(asset.localSaved || asset.cloudSaved);
+
+export const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
+export const assetProjectId = (): string => currentGenerationProjectId();
+const inProject = (asset: PageAsset) => !projectWorkspaceEnabled() || asset.projectId === assetProjectId();
+
+/** The loaded assets of one kind that may be references in the open project. */
+export const libraryTypeAssets = (type: string = assetLibraryType()): PageAsset[] =>
+  projectWorkspaceEnabled() && !assetProjectId()
+    ? []
+    : state.assets.filter(asset => isReferenceLibraryAsset(asset) && assetMediaType(asset) === type && inProject(asset));
+
+// ---- The message line
+
+const LONGEST_TOOLTIP = 1200;
+
+export function assetMsg(text: string, error = false, details = ''): void {
+  const line = element('assetMessage');
+  if (!line) return;
+  line.textContent = publicNoticeText(text);
+  line.title = publicNoticeText(details || text).slice(0, LONGEST_TOOLTIP);
+  line.classList.toggle('error', error);
+}
+
+export const notifyAssetLibraryChanged = (): void => announceLibraryChange();
+
+// ---- The page's own database
+
+const records = database<{ assets: PageAsset }>(databases.assetLibrary);
+
+async function inDatabase<T>(work: () => Promise<T>, otherwise: string): Promise<T> {
+  if (!('indexedDB' in globalThis)) throw new Failure('当前浏览器不支持本地资产库');
+  try {
+    return await work();
+  } catch (error) {
+    throw messageOf(error) ? error : new Failure((error as Error | null)?.name || otherwise);
+  }
+}
+
+const writeRecords = (work: Parameters<typeof records.run<unknown>>[2]): Promise<unknown> =>
+  inDatabase(() => records.run(['assets'], 'readwrite', work), '资产库操作失败');
+const putRecord = (asset: PageAsset) => writeRecords(tx => tx.put('assets', normalizeAssetForStorage(asset)));
+
+/** The copies that this page keeps of library records; nobody waits for them. */
+export const forgetCopies = (ids: readonly string[]): Promise<unknown> =>
+  writeRecords(async tx => {
+    for (const id of ids) await tx.delete('assets', id);
+  }).catch(() => undefined);
+
+function useFallback(error: unknown): void {
+  page.assetStorageMode = 'fallback';
+  if (state.assets.length && !fallbackAssetList().length) writeFallbackAssets(state.assets);
+  const { assetStorageWarning: warning } = page;
+  // A full store is the worse news and stays.
+  if (!warning || warning.startsWith(DATABASE_WARNING)) page.assetStorageWarning = `${DATABASE_WARNING}：${messageOf(error)}`;
+}
+
+function storedIn(mode: 'database' | 'local' | 'cloud'): void {
+  page.assetStorageMode = mode;
+  page.assetStorageWarning = '';
+}
+
+/** True when the database did it; otherwise the list in the key-value store takes over until the database works again. */
+async function tryDatabase(work: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await work();
+    storedIn('database');
+    return true;
+  } catch (error) {
+    useFallback(error);
+    return false;
+  }
+}
+
+// ---- Reading
+
+const changedAt = (asset: PageAsset) => Number(asset.updatedAt ?? asset.createdAt) || 0;
+
+async function readPageRecords(): Promise<PageAsset[]> {
+  let stored: PageAsset[] = [];
+  const isRead = await tryDatabase(async () => {
+    stored = await inDatabase(() => records.run(['assets'], 'readonly', tx => tx.all('assets')), '读取资产失败');
+  });
+  const merged = new Map(fallbackAssetList().map(asset => [asset.id, asset]));
+  if (isRead) {
+    for (const asset of stored) {
+      const other = merged.get(asset.id);
+      if (!other || changedAt(asset) >= changedAt(other)) merged.set(asset.id, asset);
+    }
+  }
+  return [...merged.values()].filter(inProject);
+}
+
+async function readLibrary(library: RozudovuLibrary, options: LibraryListOptions): Promise<PageAsset[]> {
+  const user = signedInUser();
+  library.setOwner(user);
+  const byProject = projectWorkspaceEnabled();
+  const projectId = assetProjectId();
+  if (!user || (byProject && !projectId)) return [];
+  const listed: PageAsset[] = await library.list(byProject ? { ...options, projectId } : options);
+  storedIn(library.isLocal() ? 'local' : 'cloud');
+  await library.restorePending();
+  const known = new Set(listed.map(({ id }) => id));
+  const unconfirmed = [...library.pending.values()].filter(
+    asset => !known.has(asset.id) && !isAutomationId(asset.projectId) && (!byProject || asset.projectId === projectId),
+  );
+  const marked = unconfirmed.map((asset): PageAsset => ({ ...asset, pendingUpload: true, sourceImageOwner: user }));
+  return [...listed, ...marked].filter(isLoaded);
+}
+
+/** What is stored for the account and project; the page's list stays as it is. */
+export function assetDbGetAll(options: LibraryListOptions = {}): Promise<PageAsset[]> {
+  const library = window.rozudovuLibrary;
+  return library ? readLibrary(library, options) : readPageRecords();
+}
+
+// ---- Saving
+
+/** Lets go of the picked file; what is saved is read from where it was saved. */
+export function releaseFile(asset: PageAsset): void {
+  if (asset.previewUrl) URL.revokeObjectURL(asset.previewUrl);
+  delete asset.previewUrl;
+  delete asset.blob;
+}
+
+async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promise<void> {
+  const user = signedInUser();
+  library.setOwner(user);
+  asset.kind ||= 'reference';
+  if (!user) throw new Failure('请先登录');
+  asset.sourceImageOwner = user;
+  try {
+    await library.save(asset);
+    asset.pendingUpload = false;
+    storedIn(asset.localSaved ? 'local' : 'cloud');
+    releaseFile(asset);
+    void putRecord(asset).catch(() => undefined);
+  } catch (error) {
+    const message = messageOf(error);
+    Object.assign(asset, { pendingUpload: true, saveError: message });
+    await putRecord(asset).catch(() => writeFallbackAssets([asset, ...fallbackAssetList().filter(({ id }) => id !== asset.id)]));
+    const { duplicateAsset } = error as { duplicateAsset?: PageAsset };
+    const failure = new Failure(`${message}；尚未确认保存，可在资产库点击重试保存`, { cause: error });
+    throw duplicateAsset ? Object.assign(failure, { duplicateAsset }) : failure;
+  }
+}
+
+/** Saves one record and brings it up to date in place. */
+export async function assetDbPut(asset: PageAsset): Promise<void> {
+  const library = window.rozudovuLibrary;
+  if (library) return saveInLibrary(library, asset);
+  const isStored = await tryDatabase(() => putRecord(asset));
+  const list = fallbackAssetList();
+  const at = list.findIndex(({ id }) => id === asset.id);
+  if (isStored) {
+    // An older copy there must not win a later read.
+    if (at >= 0) writeFallbackAssets(list.toSpliced(at, 1));
+  } else if (!writeFallbackAssets(at >= 0 ? list.with(at, asset) : [asset, ...list])) throw new Failure(page.assetStorageWarning);
+  notifyAssetLibraryChanged();
+}
+
+// ---- Removing
+
+export async function assetDbDelete(id: string): Promise<void> {
+  const library = window.rozudovuLibrary;
+  if (library) {
+    library.setOwner(signedInUser());
+    const loaded = state.assets.find(asset => asset.id === id);
+    if (loaded && isSaved(loaded)) await library.remove(id);
+    await library.discardPending(id);
+    await forgetCopies([id]);
+  } else await tryDatabase(() => writeRecords(tx => tx.delete('assets', id)));
+  if (fallbackAssetList().some(asset => asset.id === id)) await fallbackAssetDelete(id);
+  notifyAssetLibraryChanged();
+}
+
+export async function assetDbClear(): Promise<void> {
+  if (window.rozudovuLibrary) {
+    for (const { id } of [...state.assets]) await assetDbDelete(id);
+    return;
+  }
+  await tryDatabase(() => writeRecords(tx => tx.clear('assets')));
+  if (fallbackAssetList().length) await fallbackAssetClear();
+  notifyAssetLibraryChanged();
+}
+
+// ---- The page's list
+
+const captureScope = () => capture(signedInUser, assetProjectId);
+
+/** Whose list the page holds, and how reading it went: an empty list says nothing before it was read. */
+let lastRead: { scope: ReturnType<typeof captureScope>; failure: string } | null = null;
+export const assetListState = (): 'reading' | 'read' | 'failed' =>
+  !lastRead?.scope.current() ? 'reading' : lastRead.failure ? 'failed' : 'read';
+
+/** The library gives times as text, this page as numbers. */
+const time = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : Date.parse(String(value)) || 0);
+
+function previewsOfReferences(): string {
+  const clips = [...state.referenceMedia, ...state.editMedia].map(item => referenceLibraryPreviewUrl(item, item.type));
+  const images = [...state.images, ...state.editImages].map(item => referenceLibraryPreviewUrl(item));
+  return [...images, ...clips].join('\n');
+}
+
+/** References show the library's own copy of themselves: a list that knows more may show more. */
+function redrawReferences(): void {
+  renderImages();
+  renderReferenceMedia();
+  if (isModalOpen('editPromptModal')) {
+    renderEditImages();
+    renderEditReferenceMedia();
+  }
+  const images = new Map([...state.editImages, ...state.images].map(image => [image.id, image]));
+  for (const icon of document.querySelectorAll<HTMLImageElement>('.ref-tag[data-type="image"] > img')) {
+    const image = images.get(icon.parentElement?.dataset.id ?? '');
+    if (!image) continue;
+    icon.src = safeImageUrl(image);
+    bindImageFallback(icon, image);
+  }
+}
+
+function showList(delivered: readonly PageAsset[]): void {
+  const before = previewsOfReferences();
+  const user = signedInUser();
+  const unconfirmed = state.assets.filter(asset => asset.pendingUpload && asset.sourceImageOwner === user);
+  const list = new Map([...unconfirmed, ...delivered].map(asset => [asset.id, asset]));
+  for (const asset of unconfirmed) if (list.get(asset.id) !== asset) releaseFile(asset);
+  state.assets = [...list.values()]
+    .filter(asset => isLoaded(asset) && inProject(asset))
+    .sort((a, b) => time(b.createdAt) - time(a.createdAt));
+  renderAssetLibrary();
+  if (previewsOfReferences() !== before) redrawReferences();
+}
+
+/** Reads the list anew. Never fails its caller: what went wrong stands on the message line. */
+export async function loadAssets(): Promise<PageAsset[]> {
+  if (state.assetMutationBusy) return state.assets;
+  const sequence = (state.assetLoadSequence ?? 0) + 1;
+  state.assetLoadSequence = sequence;
+  const scope = captureScope();
+  const isCurrent = () => !state.assetMutationBusy && state.assetLoadSequence === sequence && scope.current();
+  try {
+    const onUpdate = (assets: PageAsset[]) => isCurrent() && showList(assets);
+    const read = await assetDbGetAll({ progressive: true, onUpdate });
+    if (!isCurrent()) return state.assets;
+    lastRead = { scope, failure: '' };
+    // The local list comes first; cloud records stay in view until the complete one is here.
+    const kept = window.rozudovuLibrary?.isLocal() ? state.assets.filter(asset => asset.cloudSaved) : [];
+    showList([...kept, ...read]);
+    if (page.assetStorageWarning) assetMsg(page.assetStorageWarning);
+  } catch (error) {
+    if (!isCurrent()) return state.assets;
+    lastRead = { scope, failure: messageOf(error, '资产库读取失败') };
+    assetMsg(lastRead.failure, true);
+    renderAssetLibrary();
+  }
+  return state.assets;
+}
+drawWith({ loadAssets });
+
+// ---- One change at a time
+
+export type Guard = () => void;
+
+/** Runs `action` as the only change. Its `guard` ends it when the account or the project is no longer the one it began for. */
+export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>): Promise<T | undefined> {
+  if (state.assetMutationBusy) {
+    assetMsg('正在处理素材，请稍候');
+    return undefined;
+  }
+  const scope = captureScope();
+  const guard = () => scope.guard('账号或项目已切换，请重新打开资产库');
+  state.assetMutationBusy = true;
+  state.assetLoadSequence = (state.assetLoadSequence ?? 0) + 1;
+  renderAssetLibrary();
+  try {
+    const library = window.rozudovuLibrary;
+    return await (library ? library.batch(() => action(guard)) : action(guard));
+  } finally {
+    state.assetMutationBusy = false;
+    renderAssetLibrary();
+    // Whoever came in meanwhile asked for their list in vain.
+    if (!scope.current()) void loadAssets();
+  }
+}
