@@ -148,7 +148,8 @@ export async function openTrack(): Promise<Track> {
       startedAt,
       process: child,
       async run(work, ...args) {
-        const expression = `(${work})(...${JSON.stringify(args)})`;
+        // The compiler marks named functions, also those that are sent into a page.
+        const expression = `globalThis.__name ??= value => value; (${work})(...${JSON.stringify(args)})`;
         const { result, exceptionDetails } = (await page.send('Runtime.evaluate', {
           expression,
           awaitPromise: true,
