@@ -1,4 +1,5 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { apiKeyPrefix } from '../app/rules/brand.ts';
 import { parseMoney } from '../app/rules/prices.ts';
 import { type Call, type Json, Refusal, type Route, text } from './http.ts';
 import type { Cloud } from './index.ts';
@@ -75,10 +76,16 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
       access: 'account',
       answer(call) {
         const username = allowed(call);
-        const value = `rzv_${randomBytes(24).toString('base64url')}`;
+        const value = `${apiKeyPrefix}${randomBytes(24).toString('base64url')}`;
         const id = randomUUID();
         const key = keys.set(id, {
-          ...{ id, username, name: text(call.body.name, 80), enabled: true, prefix: `${value.slice(0, 10)}…` },
+          ...{
+            id,
+            username,
+            name: text(call.body.name, 80),
+            enabled: true,
+            prefix: `${value.slice(0, apiKeyPrefix.length + 6)}…`,
+          },
           ...{ hash: createHash('sha256').update(value).digest('hex'), createdAt: cloud.clock.now() },
           ...{ quotaLimit: null, quotaUsed: 0, quotaRevision: 1 },
         });

@@ -58,6 +58,9 @@ export const withoutBrand = (title: string): string => title.replace(/\s*[-·]\s
 /** A page knows a development build by this part of the user agent. */
 export const developmentAgent = 'DaveduAI-Dev/';
 
+/** Every key of the public API begins with this. Texts that reach a customer hide whatever begins with its first three signs. */
+export const apiKeyPrefix = 'rz_live_';
+
 export const sessionName = 'persist:davedu-desktop';
 
 export const switches = {

@@ -33,7 +33,7 @@ const anyNames = [
 ].join('|');
 const suppliers: Rule = [new RegExp(`(?:\\b(?:${wholeNames})\\b|${anyNames})(?:\\s*(?:视频)?接口)?`, 'gi'), service];
 
-const secretKey = /\b(?:sk[-_]|sd_)[A-Za-z0-9_-]{8,}/g;
+const secretKey = /\b(?:sk[-_]|rz_)[A-Za-z0-9_-]{8,}/g;
 const caigou = '(?:菜狗(?:\\s*AI)?|Caigou(?:\\s*AI)?|生成服务)';
 const oldUpload: Rule = [
   new RegExp(`${caigou}\\s*素材上传连接中断，结果待核对；视频尚未提交，请先在\\s*${caigou}\\s*素材管理检查`, 'gi'),

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { apiKeyPrefix } from './brand.ts';
 import {
   customerErrorMessage,
   isInsufficientComputeError,
@@ -87,7 +88,7 @@ it('never lets a credential, an address or a supplier name through', () => {
     'refresh_token=rt998877',
     'client_secret=cs998877',
     'sk-live998877665544',
-    'sd_live998877665544',
+    `${apiKeyPrefix}998877665544`,
     'eyJhbGciOi998877.eyJzdWIi998877.c2ln998877',
     'https://user:pw@api.example.com/v1?key=998877',
     'wss://socket998877.example.net/x',
