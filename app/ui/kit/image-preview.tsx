@@ -8,7 +8,15 @@ import { Icon } from './design/icon.tsx';
 
 const pictureTypes = ['image/png', 'image/jpeg', 'image/webp'];
 
+interface Picture {
+  id: number;
+  source: string;
+}
+type State = 'loading' | 'shown' | 'failed';
+
 let shown: OpenDialog | null = null;
+/** The picture asked for last. One asked for earlier may still arrive, and then changes nothing. */
+let latest: Picture = { id: 0, source: '' };
 /** The address of the blob on show, while there is one. It keeps the whole picture in memory. */
 let blobAddress = '';
 
@@ -30,7 +38,7 @@ function sourceOf(picture: string | Blob): string | null {
   return url.origin === location.origin && !url.username && !url.password ? url.href : null;
 }
 
-function Preview({ source, state }: { source: string; state: 'loading' | 'shown' | 'failed' }) {
+function Preview({ picture, state }: { picture: Picture; state: State }) {
   const close = () => shown?.close();
   const outside = (event: MouseEvent) => event.target === event.currentTarget && close();
   return (
@@ -45,12 +53,12 @@ function Preview({ source, state }: { source: string; state: 'loading' | 'shown'
       </header>
       <div class="stage" onClick={outside}>
         <img
-          key={source}
-          src={source}
+          key={picture.id}
+          src={picture.source}
           alt="原图预览"
           hidden={state !== 'shown'}
-          onLoad={() => draw(source, 'shown')}
-          onError={() => draw(source, 'failed')}
+          onLoad={() => draw(picture, 'shown')}
+          onError={() => draw(picture, 'failed')}
         />
         {state !== 'shown' && (
           <p role="status">{state === 'loading' ? '正在加载图片…' : '图片暂时无法加载，请返回工作台后重试。'}</p>
@@ -60,7 +68,9 @@ function Preview({ source, state }: { source: string; state: 'loading' | 'shown'
   );
 }
 
-const draw = (source: string, state: 'loading' | 'shown' | 'failed') => shown?.update(<Preview source={source} state={state} />);
+function draw(picture: Picture, state: State): void {
+  if (picture === latest) shown?.update(<Preview picture={picture} state={state} />);
+}
 
 /** Shows a picture; a second call switches it. What can't be shown is ignored. */
 export function openWorkspaceImagePreview(picture: string | Blob): void {
@@ -79,7 +89,8 @@ export function openWorkspaceImagePreview(picture: string | Blob): void {
     });
     shown = dialog;
   }
-  draw(source, 'loading');
+  latest = { id: latest.id + 1, source };
+  draw(latest, 'loading');
   shown.element.querySelector<HTMLButtonElement>('.close-preview')?.focus({ preventScroll: true });
 }
 

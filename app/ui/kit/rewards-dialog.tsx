@@ -21,7 +21,7 @@ function openHere(address: string, opener: Element | null): boolean {
       <>
         <header>
           <h2>{title}</h2>
-          <DialogClose label={`关闭${title}`} onPress={() => dialog.close()} />
+          <DialogClose id="daveduRewardsClose" label={`关闭${title}`} onPress={() => dialog.close()} />
         </header>
         <iframe title={title} src={url.pathname + url.search} />
       </>

@@ -41,7 +41,13 @@ async function readOnce(path: string, session: AbortSignal, totalMs: number): Pr
       void response.body?.cancel().catch(() => {});
       throw new Failure('权限服务暂时繁忙，请稍后重试', { status: response.status });
     }
-    const data: unknown = await limit.wait(() => response.json().catch(() => null));
+    // A body that is no JSON counts as none; one that was cut off is a broken connection.
+    const data: unknown = await limit.wait(() =>
+      response.json().catch(error => {
+        if (error instanceof SyntaxError) return null;
+        throw error;
+      }),
+    );
     return { response, data: typeof data === 'object' ? (data as AccessReply | null) : null };
   } finally {
     limit.close();

@@ -3,6 +3,7 @@
  * by switching, owns the window's address and history, and ends the account's session in all pages at once.
  * The pages' side is kit/frame-client.ts.
  */
+import { titleEndings } from '../../rules/brand.ts';
 import { inClass } from '../../rules/cloud-paths.ts';
 import { pageEvent } from '../../rules/events.ts';
 import { publish } from '../../rules/globals.ts';
@@ -125,7 +126,7 @@ export function startHost(elements: HostElements): void {
       }
       if (each.ready) tell(each, { type: 'active', active: shown });
     }
-    document.title = view.title || `${routes[view.key].label} - Rezove DA`;
+    document.title = view.title || routes[view.key].label + titleEndings.host;
     showState(view);
     if (!view.ready) return;
     if (entering) enter(view);
