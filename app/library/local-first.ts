@@ -10,7 +10,6 @@ import { objectOf, own } from '../rules/records.ts';
 import { cloudRequest } from './api.ts';
 import { type LibraryOptions, MediaLibrary } from './media-library.ts';
 import { type LocalProject, LocalProjects } from './projects.ts';
-import { readJournal } from './results/journal.ts';
 import { LocalResults } from './results/local-results.ts';
 import { validId } from './storage.ts';
 import { createSubmission, type Submission } from './submission.ts';
@@ -52,7 +51,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     if (active) return active;
     const retired = own(records.retiredProjects ?? {}, id);
     if (!taskId || !retired) return null;
-    const { data } = await readJournal(library, owner);
+    const { data } = await results.snapshot(owner);
     library.assertOwner(owner);
     const bound = Object.values(data.results).some(row => row.protocol === 2 && row.projectId === id && row.taskId === taskId);
     return bound ? retired : null;

@@ -13,7 +13,7 @@ function slowBody() {
   let sink!: ReadableStreamDefaultController<Uint8Array>;
   const left: unknown[] = [];
   const body = new ReadableStream<Uint8Array>({ start: start => void (sink = start), cancel: reason => void left.push(reason) });
-  return { reply: new Response(body), left, next: () => sink.enqueue(new Uint8Array(8)), end: () => sink.close() };
+  return { reply: new Response(body), left, next: (bytes = 8) => sink.enqueue(new Uint8Array(bytes)), end: () => sink.close() };
 }
 
 beforeEach(() => vi.useFakeTimers());
@@ -78,7 +78,7 @@ describe('lanes', () => {
     expect(bodies[1]!.left).toEqual(['enough']);
   });
 
-  it('end a body that falls silent, and one that never ends', async () => {
+  it('end a body that falls silent, and one that goes on without bringing much', async () => {
     const bodies = [slowBody(), slowBody()];
     const read = createCloudNetworkFetch({ origin, transferOptions, fetch: async () => bodies.shift()!.reply });
     const [silent, endless] = [...bodies];
@@ -92,9 +92,11 @@ describe('lanes', () => {
     expect(silent!.left.length).toBe(1);
 
     const second = expect((await read(at('/api/user/tasks/1/content'))).text()).rejects.toThrow('网络读取超时');
-    for (let i = 0; i < 10; i++) {
+    endless!.next(8 << 20);
+    for (let i = 0; i < 17; i++) {
       if (!endless!.left.length) endless!.next();
       await tick(50);
+      if (i === 14) expect(endless!.left).toEqual([]);
     }
     await second;
   });

@@ -2,7 +2,7 @@
  * Rules for reads of the cloud. Fresh answers, a second try for videos that failed before any reply, and separate lanes with
  * limits in time, so that long transfers can never hold up a status poll or a sign-in.
  */
-import { type TransferBudgets, transferPolicy } from '../library/transfers/policy.ts';
+import { type TransferBudgets, transferPolicy, worthGoingOn } from '../library/transfers/policy.ts';
 import { headerNames, inClass, isCloudRoute } from '../rules/cloud-paths.ts';
 import { type Deadline, deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
@@ -65,7 +65,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
     const release = await lanes[lane].enter(caller);
     const ended = admitted?.();
     const bounds = deadline(caller, {
-      totalMs: lane === 'bulk' ? policy.mediaTotalMs : policy.statusMs,
+      ...(lane === 'bulk' ? { totalMs: policy.mediaTotalMs, renewBytes: worthGoingOn } : { totalMs: policy.statusMs }),
       total: () => new Failure('网络读取超时'),
       idleMs: policy.idleMs,
       idle: () => new Failure('网络读取长时间无响应', { code: 'MEDIA_IDLE_TIMEOUT' }),
@@ -134,7 +134,7 @@ function watched(body: ReadableStream<Uint8Array>, bounds: Deadline, done: () =>
         try {
           const part = await reader.read();
           if (bounds.signal.aborted) return;
-          bounds.touch();
+          bounds.touch(part.value?.length);
           if (!part.done) return sink.enqueue(part.value);
           finish();
           sink.close();

@@ -6,6 +6,8 @@ import { Failure } from './failure.ts';
  */
 export interface DeadlineOptions {
   totalMs?: number;
+  /** Long transfers: when a total has brought at least so many bytes, another begins. */
+  renewBytes?: number;
   /** Longest silence; every `wait` and every `touch` starts it anew. */
   idleMs?: number;
   total?: () => Error;
@@ -17,7 +19,7 @@ export interface Deadline {
   /** Runs one step. It fails as soon as the signal does, even when the step itself ignores the signal. */
   wait<T>(work: () => Promise<T>): Promise<T>;
   /** Data came: silence is counted anew. */
-  touch(): void;
+  touch(bytes?: number): void;
   /** Silence doesn't count until the next step: the program is busy itself. */
   rest(): void;
   /** Ends all timers. The signal stays as it is. */
@@ -34,6 +36,8 @@ function drop(late: unknown): void {
 export function deadline(caller: AbortSignal | undefined, options: DeadlineOptions): Deadline {
   const own = new AbortController();
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
+  let totalTimer: ReturnType<typeof setTimeout> | undefined;
+  let arrived = 0;
   let closed = false;
   // The caller's reason passes unchanged: callers tell their own cancellation from a limit by it.
   const leave = () => end(caller?.reason);
@@ -47,13 +51,20 @@ export function deadline(caller: AbortSignal | undefined, options: DeadlineOptio
     close();
     own.abort(reason);
   };
-  const touch = () => {
+  const touch = (bytes = 0) => {
+    arrived += bytes;
     if (options.idleMs === undefined || closed) return;
     clearTimeout(idleTimer);
     idleTimer = setTimeout(() => end((options.idle ?? timedOut)()), options.idleMs);
   };
-  const totalTimer =
-    options.totalMs === undefined ? undefined : setTimeout(() => end((options.total ?? timedOut)()), options.totalMs);
+  const beginTotal = () => {
+    arrived = 0;
+    totalTimer = setTimeout(() => {
+      if (options.renewBytes !== undefined && arrived >= options.renewBytes) beginTotal();
+      else end((options.total ?? timedOut)());
+    }, options.totalMs);
+  };
+  if (options.totalMs !== undefined) beginTotal();
   if (caller?.aborted) leave();
   else caller?.addEventListener('abort', leave, { once: true });
 

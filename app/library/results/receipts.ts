@@ -66,7 +66,7 @@ async function acknowledge(local: LocalResults, owner: string, seen: LocalResult
   if (!eligible) return note({ state: 'not_required', at: Date.now() }, needsReceipt);
   if (savedTaskId !== seen.taskId) throw new Error('Another film is the final one');
 
-  const row = currentRow((await local.journal(owner)).data, seen);
+  const row = currentRow((await local.snapshot(owner)).data, seen);
   const catalog = await library.snapshot(owner);
   const asset = currentAsset(catalog, row);
   const record = versionOf(asset, asset.version);
@@ -82,7 +82,7 @@ async function acknowledge(local: LocalResults, owner: string, seen: LocalResult
   // Sent inside the queue, answered outside: no trash and no other account can come between the last look and the sending.
   const { answer } = await library.exclusive(async () => {
     active();
-    const now = currentRow((await local.journal(owner)).data, row);
+    const now = currentRow((await local.snapshot(owner)).data, row);
     const asset = currentAsset(await library.snapshot(owner), now);
     if (now.assetId !== row.assetId || !isDeepStrictEqual(versionOf(asset, asset.version), record))
       throw new Error('The asset has changed');

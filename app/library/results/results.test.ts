@@ -113,6 +113,24 @@ describe('a finished film', () => {
     expect(t.asked(/content$/).length).toBe(4);
   });
 
+  it('stays saved when an earlier question about its task fails late', async () => {
+    const { body } = await t.person.post('/api/derodo/v1/videos', t.body(), { 'Idempotency-Key': 'late' });
+    const local = await t.start(async request => {
+      if (!request.url.endsWith(`/v1/videos/${body.task_id}`)) return t.person.fetch(request);
+      // A page asks, too, and its answer comes first.
+      await local.observe(request, await t.person.fetch(request), 'demo');
+      await vi.waitFor(async () => expect(await row(body.task_id)).toMatchObject({ state: 'saved' }), 20_000);
+      return new Response(null, { status: 410 });
+    });
+    const bind = { action: 'bind', projectId: 'p', taskId: body.task_id, taskNo: '3' };
+    const headers = { 'X-Workspace-Owner': 'demo' };
+    const path = `${t.origin}/api/desktop-local/project-results`;
+    await local.handle(new Request(path, { method: 'POST', headers, body: JSON.stringify(bind) }));
+    await local.drain();
+    local.close();
+    expect(await row(body.task_id)).toMatchObject({ state: 'saved', error: '' });
+  });
+
   it('is finished before an update restarts the program, and the next one waits', async () => {
     const held = cloud.arm('hold', { match: { path: /content$/ } });
     await t.order();

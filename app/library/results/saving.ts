@@ -120,8 +120,9 @@ export async function processRow(
     if (!assetId) throw new SaveError('未收到本地素材编号');
     row = await read();
     if (!row) return;
-    // A file that was once reported as saved keeps its name: other programs may hold its path.
-    const isNew = !own(catalog.assets, id) || !(row.savedAt || saved.asset.numberedFile);
+    // A film that was once reported as saved, or that the user has named, keeps its name: other programs may hold its path. One
+    // that was only stored when the program stopped still gets its number.
+    const isNew = !own(catalog.assets, id) || (!row.savedAt && saved.asset.version === 1);
     const name = numberedName(row);
     if (isNew && name) await library.renameAsset(owner, assetId, name, { taskNumberFilename: true });
 
@@ -142,7 +143,8 @@ export async function processRow(
     const { unavailable, unavailableReason, retryAfter } = objectOf(error);
     await local.mutate(owner, ({ results }) => {
       const row = own(results, id);
-      if (!row || row.state === 'discarded') return;
+      // A page may have brought the news while this question was out: its failure says nothing against the finished film.
+      if (!row || row.state === 'discarded' || (options.lookupOnly && row.completed)) return;
       const { message, ...noted } = failure;
       const attempt = row.attempts + 1;
       library.reportVideoSave({

@@ -31,3 +31,6 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
   });
   return Object.freeze(Object.fromEntries(entries) as TransferBudgets);
 }
+
+/** A transfer of many minutes goes on as long as each of its totals brings this much. */
+export const worthGoingOn = 8 * 1024 ** 2;

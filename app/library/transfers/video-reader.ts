@@ -17,6 +17,7 @@ import {
 } from '../../rules/save-failures.ts';
 import { GrowingFile, type ReadResult } from './growing-file.ts';
 import { pieces } from './pieces.ts';
+import { worthGoingOn } from './policy.ts';
 import { largestVideo } from './staged-media.ts';
 import { errorDetail, isMp4, readVideoRanges, strongQuoted } from './video-ranges.ts';
 
@@ -50,7 +51,7 @@ export interface VideoReadOptions {
 const usualLimits = {
   /** A film may take long, but not for ever: each term has to bring something. */
   termMs: 600_000,
-  leastPerTerm: 8 * 1024 ** 2,
+  leastPerTerm: worthGoingOn,
   /** Two windows in a row below this rate, in bytes a second, count as slow. */
   slowWindowMs: 15_000,
   slowRate: 65_536,
@@ -62,21 +63,6 @@ const usualLimits = {
 class FinalError extends SaveError {}
 
 const incomplete = (message: string) => new SaveError(message, { saveReason: 'incomplete' });
-
-/** Ends with the caller, or after a term that brought next to nothing. */
-function terms(caller: AbortSignal, { termMs, leastPerTerm }: typeof usualLimits) {
-  const own = new AbortController();
-  let arrived = 0;
-  const timer = setInterval(() => {
-    if (arrived < leastPerTerm) own.abort(new DOMException('The read took too long', 'TimeoutError'));
-    arrived = 0;
-  }, termMs);
-  return {
-    signal: AbortSignal.any([caller, own.signal]),
-    count: (bytes: number) => void (arrived += bytes),
-    close: () => clearInterval(timer),
-  };
-}
 
 /** Where a film's identity came from, so that the next reply is compared by the same header. */
 interface Validator {
@@ -94,7 +80,11 @@ function validatorOf({ headers }: Response): Validator | undefined {
 export async function readVideoResult(options: VideoReadOptions): Promise<ReadResult> {
   const { request, assertActive, idleMs = 30_000, maxAttempts = 3 } = options;
   const limits = { ...usualLimits, ...options.limits };
-  const overall = terms(request.signal, limits);
+  const overall = deadline(request.signal, {
+    totalMs: limits.termMs,
+    renewBytes: limits.leastPerTerm,
+    total: () => new DOMException('The read took too long', 'TimeoutError'),
+  });
   const file = new GrowingFile(options.handle, '视频文件写入中断');
   let total = 0;
   let validator: Validator | undefined;
@@ -125,7 +115,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     validator = undefined;
   };
   const append = async (chunk: Uint8Array) => {
-    overall.count(chunk.length);
+    overall.touch(chunk.length);
     active();
     if (file.size + chunk.length > largestVideo) throw new FinalError('文件超过本地保存上限');
     stage = 'write_file';
