@@ -6,7 +6,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -190,6 +190,7 @@ export async function openTrack(): Promise<Track> {
           DAVEDU_HEADLESS: headless ? '1' : '',
           // The server's certificate was made a moment ago, for this run alone.
           NODE_TLS_REJECT_UNAUTHORIZED: '0',
+          NODE_NO_WARNINGS: '1',
         },
       });
       return side(child, startedAt, join(userData, 'browser'), cloud === 'server' ? origin : 'https://');
@@ -217,7 +218,8 @@ export async function openTrack(): Promise<Track> {
     },
     async close() {
       server.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      // The browser's last processes may still write for a moment.
+      await rm(folder, { recursive: true, force: true, maxRetries: 20 }).catch(() => {});
     },
   };
 }
