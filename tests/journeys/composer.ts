@@ -5,7 +5,7 @@ import { execFileSync } from 'node:child_process';
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
-import type { Frame, Page } from 'puppeteer-core';
+import type { Frame, KeyInput, Page } from 'puppeteer-core';
 import type { Journey } from '../journey.ts';
 
 const samples = join(import.meta.dirname, '../../cloud/media');
@@ -37,6 +37,18 @@ async function drop(window: Page, page: Frame, folder: string): Promise<void> {
     await session.send('Input.dispatchDragEvent', { type, x: box.x + 40, y: box.y + 20, data });
 }
 
+interface PageState {
+  state: {
+    projectEditorScope?: { projectId: string };
+    projectEditorRestoring?: boolean;
+    projectEditorSaveTimer?: unknown;
+    projectDraftWrites?: Promise<unknown>;
+  };
+}
+interface Order {
+  input: { prompt: string; media: { name: string }[] };
+}
+
 /** What the composer holds, as the user sees it. */
 const shown = (frame: Frame) =>
   frame.evaluate(() => {
@@ -45,6 +57,7 @@ const shown = (frame: Frame) =>
       words: document.querySelector('#editor')?.textContent,
       tags: texts('#editor .ref-tag'),
       pictures: texts('#imageList figcaption'),
+      names: [...document.querySelectorAll<HTMLImageElement>('#imageList img')].map(({ alt }) => alt),
       clips: texts('#referenceMediaList .name'),
       waiting: texts('#imageList .state, #referenceMediaList .status').filter(Boolean),
     };
@@ -60,9 +73,7 @@ export default {
       const frame = await app.open(`/?project=${project}#generate`);
       await frame.waitForFunction(
         id => {
-          const { state } = window as unknown as {
-            state: { projectEditorScope?: { projectId: string }; projectEditorRestoring?: boolean };
-          };
+          const { state } = window as unknown as PageState;
           return state.projectEditorScope?.projectId === id && !state.projectEditorRestoring;
         },
         {},
@@ -72,26 +83,27 @@ export default {
     };
 
     let page = await enter('tea-house');
-    const { keyboard } = app.page;
+    const type = (text: string) => app.page.keyboard.type(text);
+    const press = (key: KeyInput) => app.page.keyboard.press(key);
     await page.waitForSelector('.model-trigger:enabled');
     await page.click('.model-trigger');
     await (await page.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
     const model = await page.$eval('.model-trigger', button => button.textContent);
 
-    // The sound and the last picture are still on their way when the project changes.
-    const late = [
-      app.cloud.arm('hold', { match: { path: '/api/upload-media' }, times: 2 }),
-      app.cloud.arm('hold', { match: { path: '/api/upload-image' } }),
-    ];
+    // One picture is still on its way when the project changes.
+    const late = app.cloud.arm('hold', { match: { path: '/api/upload-image' } });
     await drop(app.page, page, materialIn(app.home));
-    await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 2);
+    await page.waitForFunction(() => {
+      const ready = (selector: string) => document.querySelectorAll(selector).length;
+      return ready('#imageList .ok') === 2 && ready('#referenceMediaList .btn:enabled') === 1 && ready('.clip.ok') === 1;
+    });
     await page.click('#editor');
-    await keyboard.down('Control');
-    await keyboard.press('End');
-    await keyboard.up('Control');
-    await keyboard.type('@');
+    await app.page.keyboard.down('Control');
+    await press('End');
+    await app.page.keyboard.up('Control');
+    await type('@');
     await (await page.waitForSelector('#mentionPopup:not(.hidden) button'))?.click();
-    await keyboard.type('走近');
+    await type('走近');
     const first = await shown(page);
     assert.equal(first.pictures.length, 3);
     assert.deepEqual(first.clips, ['推镜.mp4', '雨夜琵琶.mp3']);
@@ -100,9 +112,9 @@ export default {
 
     page = await enter('snow');
     await page.click('#editor');
-    await keyboard.type('雪落无声');
+    await type('雪落无声');
     const other = await shown(page);
-    assert.deepEqual(other, { words: '雪落无声', tags: [], pictures: [], clips: [], waiting: [] });
+    assert.deepEqual(other, { words: '雪落无声', tags: [], pictures: [], names: [], clips: [], waiting: [] });
     tell('the other project opened empty');
 
     page = await enter('tea-house');
@@ -114,8 +126,10 @@ export default {
     await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 3);
     tell('back in the first one everything was there; the picture that was cut off went up at one click');
 
-    for (const held of late) held.release();
+    late.release();
 
+    await page.waitForFunction(() => !(window as unknown as PageState).state.projectEditorSaveTimer);
+    await page.evaluate(() => (window as unknown as PageState).state.projectDraftWrites);
     await app.quit();
     await app.start();
     page = await enter('tea-house');
@@ -131,7 +145,26 @@ export default {
     await page.click('#generateBtn');
     await page.waitForSelector('#taskList .task .badge');
     await app.until(() => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length === 1);
-    const [order] = app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
-    tell(JSON.stringify(order?.body));
+    const orders = () => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).map(({ body }) => body as Order);
+    assert.match(orders()[0]?.input.prompt ?? '', /^清晨薄雾里的临江客栈，\n檐下灯火未熄。 @\S+ 走近$/);
+    assert.deepEqual(
+      orders()[0]?.input.media.map(({ name }) => name),
+      [...first.names, ...first.clips],
+    );
+    assert.equal((await shown(page)).words, '');
+    await (await page.waitForSelector('.task-preview-button'))?.click();
+    await page.waitForFunction(() => (document.querySelector<HTMLVideoElement>('#videoModal video')?.currentTime ?? 0) > 0.1);
+    await press('Escape');
+    tell(`one order with ${orders()[0]?.input.media.length} references; the film plays, and the composer is empty again`);
+
+    await (await page.waitForSelector('.task-actions ::-p-text(修改提示词)'))?.click();
+    await page.waitForSelector('#editPromptModal[open]');
+    await type('，回头');
+    await page.click('#sendEditedPromptBtn');
+    await app.until(() => orders().length === 2);
+    const changed = orders()[1]?.input;
+    assert.match(changed?.prompt ?? '', /@图\d 走近，回头$/);
+    assert.equal(changed?.media.length, orders()[0]?.input.media.length);
+    tell('a changed prompt went out again, with the same references named by their places');
   },
 } satisfies Journey;

@@ -1,7 +1,7 @@
 // The composer's drafts on disk. A draft holds the files of its references, and the browser copies every file at every write:
-// with a clip in the composer each pause in typing would cost a hundred megabytes, and a page that closes has no time for any.
-// So a draft with large files is written whole only when its files change. Until then, and at the very end, what else has
-// changed is put beside it, into a small record of its own.
+// with a clip in the composer each pause in typing would cost a hundred megabytes, and a window that closes has no time for any.
+// So the whole record is written when its files change. Whatever else changes goes into a small record beside it, which says by
+// name, size and time which file belongs where, and is taken into the large one when there is time.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { database } from '../../kit/database.ts';
@@ -9,59 +9,66 @@ import type { ProjectEditorDraft } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 
 type Item = ReferenceImageItem | ReferenceMediaItem;
-/** An item of the small record names its file by its place among those of the large one. */
-type Placed<T> = T & { filePlace?: number };
+type Printed<T> = T & { filePrint?: string };
 
+/** Drafts with more than this in their files stay in two records until their files change. */
 const LIGHT_BYTES = 1024 * 1024;
+const IDLE_MS = 1_000;
 
 /** Open for the page's life: a window that closes has no time to open it. */
 const projectDraftStore = database<{ drafts: ProjectEditorDraft }>(databases.projectEditors, { keepOpen: true });
 
 const filesOf = ({ images, media }: ProjectEditorDraft): File[] =>
   [...images, ...media].flatMap(({ originalFile }) => (originalFile ? [originalFile] : []));
+const printOf = ({ name, size, lastModified }: File) => JSON.stringify([name, size, lastModified]);
 const wordsKey = ({ owner, projectId }: ProjectEditorDraft) => recordKeys.projectEditorWords(owner, projectId);
 
-/** The files of each draft as they lie in its large record. */
-const kept = new Map<string, File[]>();
+/** The files that each draft's large record holds. */
+const kept = new Map<string, Set<string>>();
+const remember = (key: string, files: readonly File[]) => void kept.set(key, new Set(files.map(printOf)));
+
+const withoutFiles = <T extends Item>(items: readonly T[]): Printed<T>[] =>
+  items.map(({ originalFile, ...item }) => ({ ...(item as T), ...(originalFile && { filePrint: printOf(originalFile) }) }));
+
+function withFiles<T extends Item>(items: readonly Printed<T>[], files: readonly File[]): T[] {
+  return items.map(({ filePrint, ...item }) => {
+    const originalFile = files.find(file => printOf(file) === filePrint);
+    return { ...(item as unknown as T), ...(originalFile && { originalFile }) };
+  });
+}
+
+async function put(records: ProjectEditorDraft[], outdated: string[] = []): Promise<void> {
+  try {
+    await projectDraftStore.run(['drafts'], 'readwrite', async tx => {
+      const done = [...records.map(record => tx.put('drafts', record)), ...outdated.map(key => tx.delete('drafts', key))];
+      // At once: the page may be on its way out.
+      tx.raw.commit();
+      await Promise.all(done);
+    });
+  } catch (error) {
+    throw new Failure('项目草稿暂时无法保存，请保留当前窗口后重试', { cause: error });
+  }
+}
+
+async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
+  await put([draft], [wordsKey(draft)]);
+  remember(draft.key, filesOf(draft));
+}
 
 let leaving = false;
 window.addEventListener('pagehide', () => (leaving = true), { capture: true });
 window.addEventListener('pageshow', () => (leaving = false));
-
-function withoutFiles<T extends Item>(items: readonly T[], files: readonly File[]): Placed<T>[] {
-  return items.map(({ originalFile, ...item }) => {
-    const filePlace = originalFile ? files.indexOf(originalFile) : -1;
-    return { ...(item as T), ...(filePlace >= 0 && { filePlace }) };
-  });
-}
-
-function withFiles<T extends Item>(items: readonly Placed<T>[], files: readonly File[]): T[] {
-  return items.map(({ filePlace, ...item }) => ({
-    ...(item as unknown as T),
-    ...(filePlace !== undefined && { originalFile: files[filePlace] }),
-  }));
-}
+let idle: ReturnType<typeof setTimeout> | undefined;
 
 export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {
+  clearTimeout(idle);
   const files = filesOf(draft);
-  const there = kept.get(draft.key) ?? [];
-  const heavy = files.reduce((sum, { size }) => sum + size, 0) > LIGHT_BYTES;
-  const onlyWords = leaving || (heavy && files.every(file => there.includes(file)));
-  const record = onlyWords
-    ? { ...draft, key: wordsKey(draft), images: withoutFiles(draft.images, there), media: withoutFiles(draft.media, there) }
-    : draft;
-  if (!onlyWords) kept.set(draft.key, files);
-  try {
-    await projectDraftStore.run(['drafts'], 'readwrite', async tx => {
-      const written = [tx.put('drafts', record), ...(onlyWords ? [] : [tx.delete('drafts', wordsKey(draft))])];
-      // At once: the page may be on its way out.
-      tx.raw.commit();
-      await Promise.all(written);
-    });
-  } catch (error) {
-    if (!onlyWords) kept.delete(draft.key);
-    throw new Failure('项目草稿暂时无法保存，请保留当前窗口后重试', { cause: error });
-  }
+  const there = kept.get(draft.key);
+  const unchanged = files.length > 0 && files.every(file => there?.has(printOf(file)));
+  if (!unchanged && !leaving) return writeWhole(draft);
+  await put([{ ...draft, key: wordsKey(draft), images: withoutFiles(draft.images), media: withoutFiles(draft.media) }]);
+  if (files.reduce((sum, { size }) => sum + size, 0) <= LIGHT_BYTES)
+    idle = setTimeout(() => void writeWhole(draft).catch(() => undefined), IDLE_MS);
 }
 
 export async function readDraft(owner: string, projectId: string): Promise<ProjectEditorDraft | undefined> {
@@ -71,7 +78,7 @@ export async function readDraft(owner: string, projectId: string): Promise<Proje
       Promise.all([tx.get('drafts', key), tx.get('drafts', recordKeys.projectEditorWords(owner, projectId))]),
     );
     const files = whole ? filesOf(whole) : [];
-    kept.set(key, files);
+    remember(key, files);
     const draft = words ? { ...words, key, images: withFiles(words.images, files), media: withFiles(words.media, files) } : whole;
     // A draft is restored only where it belongs.
     return draft?.owner === owner && draft.projectId === projectId ? draft : undefined;

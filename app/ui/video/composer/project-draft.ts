@@ -161,7 +161,8 @@ export function choose(choices: Controls): void {
   }
   setAdvancedOptions(choices.options);
   const isComing = !state.modelCatalogEntries?.length || own(state.modelCapabilities, choices.model)?.catalogStatus === 'loading';
-  wanted = isComing ? choices : null;
+  const { ratio, model: id, resolution, duration, count, options } = choices;
+  wanted = isComing ? { ratio, model: id, resolution, duration, count, options } : null;
 }
 
 function showText(prompt: string): void {

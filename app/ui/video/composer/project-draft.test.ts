@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { pageEvent } from '../../../rules/events.ts';
+import type { DaveduProjects } from '../../kit/contracts.ts';
+import { authState, type ProjectEditorDraft, state } from '../state.ts';
+import type { ReferenceImageItem } from '../tasks/record.ts';
+import { readDraft, writeDraft } from './draft-store.ts';
+import { bindEditor, exportPrompt, forgetEdits } from './editor.ts';
+import { appendPlainTextWithBreaks } from './helpers.ts';
+import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
+
+let project = '';
+window.DaveduProjects = {
+  enabled: true,
+  id: () => project,
+  requireCurrent: () => ({ id: project }),
+} as unknown as DaveduProjects;
+Object.assign(authState, { authenticated: true, user: { username: 'linxi', role: 'user' } });
+document.body.innerHTML =
+  '<div id="editor" contenteditable></div><textarea id="fixedPromptInput"></textarea><p id="statusLine"></p>';
+bindEditor();
+
+const image = (name: string, more: Partial<ReferenceImageItem> = {}): ReferenceImageItem => ({
+  id: `${name}-${more.url ?? ''}`,
+  name,
+  status: 'ok',
+  url: '/api/uploaded-image/a.png',
+  ...more,
+});
+const draft = (projectId: string, prompt: string, images: ReferenceImageItem[] = []): ProjectEditorDraft => ({
+  key: JSON.stringify(['linxi', projectId]),
+  owner: 'linxi',
+  projectId,
+  prompt,
+  fixedPrompt: '',
+  images,
+  media: [],
+  ratio: '9:16',
+  model: '',
+  resolution: '',
+  duration: '',
+  count: '2',
+  options: {},
+  updatedAt: 1,
+});
+const enter = (id: string) => {
+  project = id;
+  return switchProjectEditor();
+};
+const write = (text: string) => appendPlainTextWithBreaks(text);
+const stored = async (id: string) => (await readDraft('linxi', id))?.prompt;
+const status = () => document.querySelector('#statusLine')?.textContent;
+/** The database fails until the returned function is called. */
+function breakDatabase(): () => void {
+  const broken = vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
+    throw new DOMException('broken', 'UnknownError');
+  });
+  return () => broken.mockRestore();
+}
+
+beforeEach(async () => {
+  await enter('');
+  state.projectEditorDrafts?.clear();
+});
+
+test('what can’t be read is never written over, and what was entered meanwhile comes after it', async () => {
+  await writeDraft(draft('a', '旧稿 @猫', [image('猫', { url: '/old.png' })]));
+  const mend = breakDatabase();
+  await enter('a');
+  expect([exportPrompt(), status()]).toEqual(['', '项目草稿读取失败']);
+  state.images.push(image('猫', { url: '/new.png' }));
+  write('新稿 @猫');
+  await vi.waitFor(() => expect(status()).toBe('项目草稿暂时无法保存，请保留当前窗口后重试'));
+  mend();
+  expect(await stored('a')).toBe('旧稿 @猫');
+
+  write('。');
+  await vi.waitFor(() => expect(exportPrompt()).toBe('旧稿 @猫\n新稿 @猫_2。'));
+  expect(state.images.map(({ name, url }) => [name, url])).toEqual([
+    ['猫', '/old.png'],
+    ['猫_2', '/new.png'],
+  ]);
+  expect(state.selectedRatio).toBe('9:16');
+  await vi.waitFor(async () => expect(await stored('a')).toBe('旧稿 @猫\n新稿 @猫_2。'));
+});
+
+test('a project that is left before its draft could be read keeps both', async () => {
+  await writeDraft(draft('b', '旧稿'));
+  const mend = breakDatabase();
+  await enter('b');
+  write('新稿');
+  await enter('c');
+  write('别处');
+  mend();
+  await enter('b');
+  expect(exportPrompt()).toBe('旧稿\n新稿');
+  await enter('c');
+  expect(exportPrompt()).toBe('别处');
+});
+
+test('of two changes in a row only the second one fills the composer', async () => {
+  await writeDraft(draft('d', '第一'));
+  await writeDraft(draft('e', '第二'));
+  await Promise.all([enter('d'), enter('e')]);
+  expect([exportPrompt(), state.projectEditorRestoring]).toEqual(['第二', false]);
+});
+
+test('an upload that was cut off comes back as failed, with its file', async () => {
+  const file = new File(['x'], 'cat.png', { type: 'image/png' });
+  await enter('f');
+  state.images.push(image('cat', { url: 'blob:gone', preview: 'blob:gone', originalFile: file, status: 'uploading' }));
+  await enter('g');
+  expect(state.images).toEqual([]);
+  await enter('f');
+  const [back] = state.images;
+  expect([back?.status, back?.url, back?.originalFile]).toEqual(['failed', '', file]);
+  expect(back?.preview).toMatch(/^blob:(?!gone)/);
+});
+
+test('another account leaves nothing behind, and the same one finds its draft again', async () => {
+  followProjectChanges();
+  state.projectEditorInitialized = true;
+  await enter('h');
+  write('雨夜');
+  await vi.waitFor(async () => expect(await stored('h')).toBe('雨夜'));
+  authState.authenticated = false;
+  window.dispatchEvent(pageEvent('rozudovu:account-updated'));
+  expect([exportPrompt(), captureProjectEditorDraft()]).toEqual(['', null]);
+  authState.authenticated = true;
+  window.dispatchEvent(pageEvent('rozudovu:account-updated'));
+  await vi.waitFor(() => expect(exportPrompt()).toBe('雨夜'));
+  forgetEdits();
+});
+
+test('joined drafts keep their pictures apart', () => {
+  const joined = joinDrafts(
+    draft('i', '@猫', [image('猫'), image('狗')]),
+    draft('i', '看@图1，@猫 和 @鸟', [image('猫'), image('鸟')]),
+  );
+  expect(joined.prompt).toBe('@猫\n看@猫_2，@猫_2 和 @鸟');
+  expect(joined.images.map(({ name }) => name)).toEqual(['猫', '狗', '猫_2', '鸟']);
+});
