@@ -9,35 +9,18 @@ import { element } from './elements.ts';
 import { installExitDialog } from './exit-dialog.ts';
 import { installMenu } from './menu.ts';
 
-/** A colour of the design as numbers: red, green, blue and how much of it covers what is below. */
-function colourOf(token: string): number[] {
-  const probe = element('i', { style: `color: var(${token})` });
-  document.body.append(probe);
-  const [red = 0, green = 0, blue = 0, cover = 1] =
-    getComputedStyle(probe)
-      .color.match(/[\d.]+/g)
-      ?.map(Number) ?? [];
-  probe.remove();
-  return [red, green, blue, cover];
-}
-
 /**
- * The system's buttons stand on a ground of their own, which takes its colour from this mark. It follows the theme, and darkens
- * with the rest of the window while a dialog is open.
+ * The system's buttons stand on a ground of their own, which takes its colour from this mark. Only the theme changes it: after every
+ * change the browser shows the cloud's name beside its buttons for some seconds, and the title bar has to make room.
  */
 function followTheme(): void {
   const mark = element('meta', { name: 'theme-color' });
   document.head.append(mark);
   const apply = () => {
-    const ground = colourOf('--window');
-    const shade = document.querySelector('dialog:modal') ? colourOf('--scrim') : [0, 0, 0, 0];
-    const [, , , cover = 0] = shade;
-    const mixed = ground.slice(0, 3).map((value, channel) => Math.round(value * (1 - cover) + (shade[channel] ?? 0) * cover));
-    mark.content = `rgb(${mixed.join(', ')})`;
+    mark.content = getComputedStyle(document.documentElement).getPropertyValue('--window');
   };
   apply();
   new MutationObserver(apply).observe(document.documentElement, { attributeFilter: ['data-theme'] });
-  new MutationObserver(apply).observe(document.body, { attributeFilter: ['open'], subtree: true });
   addEventListener('load', apply, { once: true });
 }
 
