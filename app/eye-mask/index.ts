@@ -46,9 +46,10 @@ async function modelOfPictures(request: Request): Promise<string | undefined> {
 }
 
 /** Undefined lets the request pass as it is. */
-export function createLocalEyeMask({ origin, networkFetch }: LocalEyeMaskOptions) {
+export function createLocalEyeMask({ origin, networkFetch, getRevision = () => 0 }: LocalEyeMaskOptions) {
   return async (request: Request): Promise<Response | undefined> => {
     if (new URL(request.url).origin !== origin || !inClass(request, 'paidSubmission')) return undefined;
+    const revision = getRevision();
     const model = await modelOfPictures(request);
     if (model === undefined) return undefined;
 
@@ -57,8 +58,10 @@ export function createLocalEyeMask({ origin, networkFetch }: LocalEyeMaskOptions
     let label = '读取模型挡眼设置';
     try {
       const headers = new Headers({ 'X-Davedu-Client': 'desktop' });
-      const owner = request.headers.get('X-Workspace-Owner');
-      if (owner !== null) headers.set('X-Workspace-Owner', owner);
+      for (const name of ['Authorization', 'X-Workspace-Owner']) {
+        const value = request.headers.get(name);
+        if (value !== null) headers.set(name, value);
+      }
       const list = await cloudJson<{ data?: unknown }>(
         networkFetch,
         new Request(`${origin}/api/derodo/pricing`, { headers, signal: request.signal }),
@@ -68,6 +71,7 @@ export function createLocalEyeMask({ origin, networkFetch }: LocalEyeMaskOptions
             new Failure([401, 403].includes(reply.status) ? '登录已失效，请重新登录' : '无法读取模型挡眼设置，请稍后重试'),
         },
       );
+      if (getRevision() !== revision) throw new Failure('登录账号已切换，请重新提交');
       if (!Array.isArray(list.data)) throw new Failure('模型挡眼设置返回格式异常');
       const found = list.data.find((entry: { id?: unknown } | null) => entry?.id === model) as
         | { referenceProcessing?: Policy }

@@ -5,7 +5,7 @@
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { networkInterfaces } from 'node:os';
+import { hostname, networkInterfaces } from 'node:os';
 import { promisify } from 'node:util';
 import { headerNames } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
@@ -17,12 +17,12 @@ const salt = 'davedu-desktop-machine-1:';
 const run = async (file: string, args: string[]) =>
   (await promisify(execFile)(file, args, { encoding: 'utf8', windowsHide: true, timeout: 5000 })).stdout;
 
-/** Containers and half-installed systems have an empty file or none; there the network hardware tells machines apart. */
+/** Containers and half-installed systems have an empty file or none; there their name and network hardware tell machines apart. */
 async function linuxIdentifier(): Promise<string> {
   const own = await readFile('/etc/machine-id', 'utf8').catch(() => '');
   if (own.trim()) return own;
   const cards = Object.values(networkInterfaces()).flatMap(list => list?.filter(card => !card.internal) ?? []);
-  return [...new Set(cards.map(card => card.mac))].sort().join();
+  return [hostname(), ...new Set(cards.map(card => card.mac).sort())].join();
 }
 
 interface Source {

@@ -7,7 +7,7 @@ import { randomUUID } from 'node:crypto';
 import { preparationFailure } from '../library/submission.ts';
 import { readState, writeRecord } from '../library/record-file.ts';
 import { deadline } from '../rules/deadline.ts';
-import { serial } from '../rules/queue.ts';
+import { newest, serial } from '../rules/queue.ts';
 import type { ConnectionModeState } from './connection-mode.ts';
 import type { Fetch } from './fetch.ts';
 import { type ConnectionDiagnostic, networkFailure } from './network-failure.ts';
@@ -68,12 +68,14 @@ export interface ConnectionDiagnostics {
 const now = () => new Date().toISOString();
 
 export function createConnectionDiagnostics(options: ConnectionDiagnosticsOptions): ConnectionDiagnostics {
-  const { file, origin, networkFetch, clientVersion = '' } = options;
+  const { origin, networkFetch, clientVersion = '' } = options;
   const inTurn = serial();
+  // When the cloud is gone, failures come by the dozen: the disk gets the list as it is once the write before has ended.
+  const file = newest((list: unknown[]) => writeRecord(options.file, list, { verify: false }));
   let failures: unknown[] | undefined;
 
   const stored = async (): Promise<unknown[]> => {
-    const list = await readState<unknown>(file, []);
+    const list = await readState<unknown>(options.file, []);
     return Array.isArray(list) ? list : [];
   };
 
@@ -82,10 +84,10 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
     inTurn(async () => {
       failures ??= await stored();
       failures = [...failures, entry].slice(-keptFailures);
-      await writeRecord(file, failures, { verify: false });
+      file.put(failures).catch(() => {});
     }).catch(() => {});
   };
-  const flush = () => inTurn(async () => {});
+  const flush = () => inTurn(() => file.flush().catch(() => {}));
 
   const fetch: Fetch = async request => {
     const details = safeRequestDetails(request, origin);

@@ -110,13 +110,22 @@ describe('the road', () => {
     expect(results.observe.mock.calls.map(call => (call as unknown[])[2])).toContain('anna');
   });
 
-  it('finds out who is signed in after a mistyped password, however often that fails', async () => {
+  it.each([
+    ['a mistyped password', 400, () => Response.json({ ok: false, error: '当前密码错误' }, { status: 400 })],
+    [
+      'a lost reply',
+      503,
+      () => {
+        throw new Error('ERR_CONNECTION_RESET');
+      },
+    ],
+  ])('finds out who is signed in after %s, however often that fails', async (_, status, change) => {
     let failures = 2;
     const { asked, accountOwner, results, send } = setUp(request => {
-      if (!request.url.endsWith('/auth/me')) return Response.json({ ok: false, error: '当前密码错误' }, { status: 400 });
+      if (!request.url.endsWith('/auth/me')) return change();
       return failures-- > 0 ? new Response('busy', { status: 503 }) : me();
     });
-    expect((await send('POST', '/auth/change-password')).status).toBe(400);
+    expect((await send('POST', '/auth/change-password')).status).toBe(status);
     expect(accountOwner.getOwner()).toBe('');
     await vi.waitFor(() => expect(accountOwner.getOwner()).toBe('anna'));
     expect(results.recover).toHaveBeenLastCalledWith('anna');

@@ -70,18 +70,21 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
 
   /** The last layers above the network. Every session check, whoever asks, lets saving go on for the account it finds. */
   const forward: Fetch = async request => {
-    const reply = await accountOwner.fetch(request, networkFetch);
-    if (library && new URL(request.url).pathname === '/auth/me') {
-      library.results.recover(accountOwner.getOwner()).catch(warn('project_video_recovery_failed'));
+    try {
+      const reply = await accountOwner.fetch(request, networkFetch);
+      if (library && new URL(request.url).pathname === '/auth/me') {
+        library.results.recover(accountOwner.getOwner()).catch(warn('project_video_recovery_failed'));
+      }
+      return reply;
+    } finally {
+      if (accountOwner.isUnsettled()) void recheckAccount();
     }
-    if (accountOwner.isUnsettled()) void recheckAccount();
-    return reply;
   };
 
   let rechecking = 0;
   /**
-   * A mistyped password ends a change of account without naming anybody, though the session goes on. Without an answer the user
-   * would count as signed out: files would refuse, and finished videos would not be saved.
+   * A mistyped password or a lost reply ends a change of account without naming anybody, though the session goes on. Without an
+   * answer the user would count as signed out: files would refuse, and finished videos would not be saved.
    */
   const recheckAccount = async () => {
     const revision = accountOwner.getRevision();

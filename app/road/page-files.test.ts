@@ -94,6 +94,13 @@ describe('the way on', () => {
     expect(forwarded.slice(-2).map(request => request.headers.get('x-davedu-client'))).toEqual(['desktop', null]);
   });
 
+  it("never lets the window's cache answer for the cloud", async () => {
+    cloud = async () => new Response('private', { headers: { 'Cache-Control': 'private, max-age=600' } });
+    const kept = async (address: string) => (await ask(address)).headers.get('cache-control');
+    expect(await kept('/api/user/tasks')).toBe('no-cache');
+    expect(await kept('https://pictures.test/1.png')).toBe('private, max-age=600');
+  });
+
   it('explains a failure under its number, unless the page has gone', async () => {
     const connectionDiagnostic = { id: 'N1', code: 'ERR_TIMED_OUT', category: 'timeout', reason: '云端连接超时' };
     cloud = async () => Promise.reject(Object.assign(new Error('lost'), { connectionDiagnostic }));

@@ -88,6 +88,17 @@ function unreachable(error: unknown): Response {
   });
 }
 
+/**
+ * The window's own cache stands above this road. What it may keep without asking, the next account would get, too, and a page would
+ * take an old answer for a fresh one.
+ */
+function askedEachTime(reply: Response): Response {
+  if (/no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '')) return reply;
+  const headers = new Headers(reply.headers);
+  headers.set('Cache-Control', 'no-cache');
+  return new Response(reply.body, { status: reply.status, statusText: reply.statusText, headers });
+}
+
 export function createAssetHandler({ root, origin, networkFetch, live = false }: AssetHandlerOptions): Fetch {
   let known: Promise<Map<string, string>> | undefined;
   const files = () => {
@@ -127,7 +138,9 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
       const headers: Record<string, string> = removed.noStore ? { 'Cache-Control': 'no-store' } : {};
       return Response.json({ ok: false, error: removed.error }, { status: 410, headers });
     }
-    if (isCloudRoute(url.pathname)) return forward(stamp(request, { [headerNames.client]: 'desktop' }));
+    if (isCloudRoute(url.pathname)) {
+      return askedEachTime(await forward(stamp(request, { [headerNames.client]: 'desktop' })));
+    }
 
     const { method, headers } = request;
     if (method !== 'GET' && method !== 'HEAD') return empty(405, { Allow: 'GET, HEAD' });

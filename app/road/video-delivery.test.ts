@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import type { Fetch } from './fetch.ts';
 import { allowedSource, createVideoDelivery } from './video-delivery.ts';
 import { kvzmBucket, sourceHosts } from './video-sources.ts';
@@ -102,6 +102,13 @@ describe('video delivery', () => {
     const { toCloud, toSource, read } = setUp(first);
     expect(await (await read()).text()).toBe('proxied');
     expect([toCloud.length, toSource.length]).toEqual([2, 0]);
+  });
+
+  it('lets go of an address that never comes', async () => {
+    const left = vi.fn();
+    const { read } = setUp(() => new Response(new ReadableStream({ cancel: left }), { headers: source('').headers }));
+    expect(await (await read()).text()).toBe('proxied');
+    expect(left).toHaveBeenCalled();
   });
 
   it.each([

@@ -53,11 +53,12 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
   const readDescriptor = async (reply: Response, caller: AbortSignal): Promise<string> => {
     const limit = deadline(caller, { totalMs: descriptorTimeoutMs, total: () => new Error('Video descriptor timed out') });
     try {
-      const { body } = reply;
-      if (!body) throw new Error('Empty video descriptor');
+      if (!reply.body) throw new Error('Empty video descriptor');
       const tooLarge = () => new Error('Invalid video descriptor');
       if (Number(reply.headers.get('content-length')) > descriptorBytes) throw tooLarge();
-      const bytes = await limit.wait(() => readBounded(body, descriptorBytes, tooLarge));
+      // The limit also ends the body: left open, it would keep the place that the cloud's own bytes need next.
+      const body = reply.body.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal: limit.signal });
+      const bytes = await readBounded(body, descriptorBytes, tooLarge);
       const data: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
       const { url } = (data ?? {}) as { url?: unknown };
       if (typeof url !== 'string' || Object.keys(data as object).length !== 1 || !allowedSource(url)) {

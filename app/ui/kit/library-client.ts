@@ -185,13 +185,10 @@ export function createLibraryClient(): RozudovuLibrary {
 
   /** What is sent of an asset. Only text can travel, and a file that the library has already isn't sent again. */
   function payloadOf(asset: Partial<LibraryAsset>, existing: boolean): LibraryAsset {
-    const payload: LibraryAsset = {
-      ...asset,
-      id: asset.id || crypto.randomUUID(),
-      name: asset.name ?? '',
-      projectId: asset.projectId ?? currentProject(),
-      cloudSaved: existing,
-    };
+    const id = asset.id || crypto.randomUUID();
+    const projectId = asset.projectId ?? currentProject();
+    // What a change doesn't mention stays as it is, the name too.
+    const payload = { ...asset, id, projectId, cloudSaved: existing } as LibraryAsset;
     for (const field of ['blob', 'previewUrl', 'originalFile', 'uploading', 'saveError']) delete payload[field];
     // An explicit save brings a file back that was taken out of the library.
     if (localMode()) Object.assign(payload, { inLibrary: true, reviewState: 'kept' });

@@ -142,6 +142,7 @@ export class ProjectContext {
     const current = () => revision === this.revision;
     try {
       const reply = await this.readList();
+      if (!current()) return [];
       const library = window.rozudovuLibrary;
       const projects = (reply.projects ?? []).filter(project => !library?.isInternalProject(project));
       // An unchanged list stays the same object, and what is drawn from it stays as it is.
