@@ -3,13 +3,18 @@
 import { deadline } from '../../rules/deadline.ts';
 import { Failure } from '../../rules/failure.ts';
 
-/** Lets go of the element's source: pause, no source, load the nothing, and revoke an address that the page made. */
-export function release(element: HTMLMediaElement): void {
-  const address = element.currentSrc || element.src;
+/** Lets go of the element's source: pause, no source, load the nothing. Others may still use its address. */
+export function unload(element: HTMLMediaElement): void {
   element.pause();
   element.removeAttribute('src');
   element.srcObject = null;
   element.load();
+}
+
+/** The same for the only user of an address that the page made in memory: the bytes behind it go too. */
+export function release(element: HTMLMediaElement): void {
+  const address = element.currentSrc || element.src;
+  unload(element);
   if (address.startsWith('blob:')) URL.revokeObjectURL(address);
 }
 
@@ -54,7 +59,8 @@ export async function withMedia<T, Kind extends 'video' | 'audio'>(
     return await limit.wait(() => use(element));
   } finally {
     limit.close();
-    release(element);
+    if (typeof source === 'string') unload(element);
+    else release(element);
   }
 }
 

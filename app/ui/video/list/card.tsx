@@ -8,7 +8,7 @@ import { taskStatus } from './status.ts';
 
 export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted'> {
   isResubmitted(task: VideoTaskRecord): boolean;
-  /** Filled at once, so that the first picture of the list is whole. */
+  /** Filled at once, so that a list is whole when it appears. */
   first: boolean;
   hidden: boolean;
   selected: boolean;
@@ -71,7 +71,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
   }
 
   override componentDidUpdate(): void {
-    if (this.state.near) this.decorate();
+    if (this.body) this.decorate();
   }
 
   override componentWillUnmount(): void {
@@ -79,7 +79,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
   }
 
   override shouldComponentUpdate(next: CardProps, state: { near: boolean }): boolean {
-    const changed = state.near && this.refresh(next);
+    const changed = (state.near || (next.first && !this.body)) && this.refresh(next);
     return changed || next.hidden !== this.props.hidden || next.selected !== this.props.selected;
   }
 

@@ -45,7 +45,8 @@ function Preview({ task, number, around, address }: FilmProps & { address: strin
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => taskVideoHover.bind(button.current, task), []);
   const saved = savedVideoUrl(task, around.services);
-  const cover = !saved && !around.services.upscale?.primary?.(task) && safeCoverImageUrl(task);
+  const cover = safeCoverImageUrl(task);
+  const hasOwnFilm = saved || around.services.upscale?.primary?.(task);
   // A film that is still being saved isn't read a second time for its picture.
   const source = savesItself(task, around) && !saved ? '' : address;
   return (
@@ -56,12 +57,13 @@ function Preview({ task, number, around, address }: FilmProps & { address: strin
       aria-label={`预览任务 #${number} 视频`}
       onClick={() => openVideoPreview(address, number, offlineCopy(task, around))}
     >
-      {cover ? (
+      {cover && !hasOwnFilm ? (
         <Cover task={task} number={number} />
       ) : (
-        <video key={source} muted playsInline preload="none" data-thumbnail-src={source} ref={prime} />
+        // The cover holds the place until the film's own picture is there.
+        <video key={source} muted playsInline preload="none" poster={cover} data-thumbnail-src={source} ref={prime} />
       )}
-      <span class="task-thumb-fallback">{cover ? '加载封面' : source ? '加载缩略图' : '点击预览'}</span>
+      <span class="task-thumb-fallback">{cover && !hasOwnFilm ? '加载封面' : source ? '加载缩略图' : '点击预览'}</span>
       <Icon name="play" />
     </button>
   );

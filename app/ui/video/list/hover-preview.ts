@@ -4,7 +4,7 @@ import './hover-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
-import { release } from '../../kit/media.ts';
+import { unload } from '../../kit/media.ts';
 import { taskManualDownloadRecord } from '../later.ts';
 import { authState } from '../state.ts';
 import { taskInCurrentProject } from '../tasks/order.ts';
@@ -101,7 +101,7 @@ class Preview {
   }
 
   private show({ src, message }: HoverState): void {
-    if (this.src) release(this.video);
+    if (this.src) unload(this.video);
     this.src = src;
     this.say(src ? '正在加载预览…' : message || '点击打开大视频');
     if (!src) return;
@@ -117,7 +117,7 @@ class Preview {
     clearTimeout(this.slow);
     this.changes.disconnect();
     this.src = '';
-    release(this.video);
+    unload(this.video);
     this.panel.remove();
   }
 }

@@ -158,6 +158,7 @@ function draw(): void {
 
   const isResubmitted = pendingResubmissions();
   const today = dayOf(Date.now());
+  const first = new Set([...shown].slice(0, FIRST));
   const cards = tasks.map((task, index) => (
     <Card
       key={cardKey(task)}
@@ -166,7 +167,7 @@ function draw(): void {
       around={around}
       isResubmitted={isResubmitted}
       today={today}
-      first={index < FIRST}
+      first={first.has(task)}
       hidden={!shown.has(task)}
       selected={state.selectedTaskKeys.has(taskSelectionKey(task))}
       toggle={toggle}

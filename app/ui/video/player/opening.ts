@@ -2,6 +2,7 @@
 // a form that this browser can't decode. So the player's silence is watched; when it lasts, or the player gives up, the film is
 // read once as a whole and converted if need be, and when that fails too, the computer's own copy has its turn.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
+import { unload } from '../../kit/media.ts';
 import { prepare } from '../../kit/media-compat.ts';
 import { downloadErrorNotice, isPendingVideo } from '../later.ts';
 import { state } from '../state.ts';
@@ -89,7 +90,7 @@ export class Opening {
     this.over.abort();
     clearTimeout(this.watchdog);
     clearInterval(this.ticker);
-    this.stop();
+    unload(this.options.player);
     URL.revokeObjectURL(this.converted);
   }
 
@@ -98,14 +99,6 @@ export class Opening {
     player.src = address;
     // Playing without a click may be refused; the controls are there.
     player.play()?.catch(() => undefined);
-  }
-
-  /** Lets go of the film. Its address may be one in memory that the composer still needs, so it isn't revoked here. */
-  private stop(): void {
-    const { player } = this.options;
-    player.pause();
-    player.removeAttribute('src');
-    player.load();
   }
 
   private hasFrame(): boolean {
@@ -161,7 +154,7 @@ export class Opening {
   private giveUp(text: string, kind: NoticeKind, retry = true): void {
     clearTimeout(this.watchdog);
     clearInterval(this.ticker);
-    this.stop();
+    unload(this.options.player);
     this.options.notice(text, kind, retry ? this.options.again : undefined);
   }
 
@@ -182,7 +175,7 @@ export class Opening {
     this.recovering = this.recovered = true;
     clearTimeout(this.watchdog);
     // Two reads of one large film would only slow each other.
-    this.stop();
+    unload(this.options.player);
     const onStatus = (text: string) => !signal.aborted && this.options.notice(text, 'loading');
     try {
       const film = await prepare(this.active, { preview: true, preferProxy, signal, onStatus });
