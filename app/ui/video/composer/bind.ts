@@ -31,6 +31,21 @@ function bindShelf(): void {
   });
   for (const target of [shelf, list]) target.addEventListener('drop', event => void handleImageUploadDrop(event));
   element('studioUploadPrompt')?.addEventListener('click', () => element('fileInput')?.click());
+  scrollSideways(list.parentElement);
+}
+
+/** A wheel that only turns up and down reaches the last picture as well. */
+function scrollSideways(row: HTMLElement | null | undefined): void {
+  row?.addEventListener(
+    'wheel',
+    event => {
+      const before = row.scrollLeft;
+      if (event.deltaX || event.ctrlKey) return;
+      row.scrollLeft += event.deltaY;
+      if (row.scrollLeft !== before) event.preventDefault();
+    },
+    { passive: false },
+  );
 }
 
 export function bindComposerUi(): void {
