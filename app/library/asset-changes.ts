@@ -181,30 +181,50 @@ export async function trashAssets(
     }
 
     const outcome: TrashOutcome = { ok: true, deleted: [], failed: [], recycled: true };
+    const fail = (id: string, error: unknown) => {
+      library.assertOwner(owner);
+      const { status } = objectOf(error);
+      outcome.failed.push({
+        id,
+        error: status ? messageOf(error) : '无法移入回收站，请关闭占用文件的程序后重试',
+        ...(error instanceof AssetInUse && { code: error.code, projects: error.projects }),
+      });
+    };
+    /** Their files are gone, and the catalog doesn't say so yet. */
+    let moved: string[] = [];
+    const record = async () => {
+      const ids = moved;
+      moved = [];
+      const assets = { ...catalog.assets };
+      for (const id of ids) delete assets[id];
+      const next = { ...catalog, assets, removed: [...new Set([...(catalog.removed ?? []), ...ids])] };
+      try {
+        await library.writeCatalog(owner, next);
+        catalog = next;
+        outcome.deleted.push(...ids);
+      } catch (error) {
+        for (const id of ids) fail(id, error);
+      }
+    };
+    // A large catalog takes its time, and whoever waits for the queue waits for it: no more than half of the time is spent on it.
+    let recordFrom = 0;
     for (const id of chosen) {
       try {
         library.assertOwner(owner);
         if (!options.confirmReferenced) assertUnused(usesOf(id));
         const asset = own(catalog.assets, id);
         if (!asset && !catalog.removed?.includes(id)) throw refused('本地素材已变化，请刷新后重试', 404);
-        if (asset) {
-          await trashFiles(library, owner, asset);
-          const { [id]: _gone, ...assets } = catalog.assets;
-          const next = { ...catalog, assets, removed: [...new Set(catalog.removed).add(id)] };
-          await library.writeCatalog(owner, next);
-          catalog = next;
-        }
-        outcome.deleted.push(id);
+        if (asset) await trashFiles(library, owner, asset);
+        moved.push(id);
       } catch (error) {
-        library.assertOwner(owner);
-        const { status } = objectOf(error);
-        outcome.failed.push({
-          id,
-          error: status ? messageOf(error) : '无法移入回收站，请关闭占用文件的程序后重试',
-          ...(error instanceof AssetInUse && { code: error.code, projects: error.projects }),
-        });
+        fail(id, error);
       }
+      const began = performance.now();
+      if (began < recordFrom || !moved.length) continue;
+      await record();
+      recordFrom = 2 * performance.now() - began;
     }
+    if (moved.length) await record();
     return outcome;
   });
 }
