@@ -1,6 +1,6 @@
 // Starts the real built program, without a screen, against a simulated cloud that this process holds. See README.md.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -242,7 +242,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     async reattach() {
       await browser?.disconnect();
       await app.until(async () => {
-        await attach().catch(() => {});
+        // A page whose process has just ended may never answer.
+        await Promise.race([attach().catch(() => {}), pause(3000)]);
         const ready = page?.evaluate(() => document.readyState === 'complete').catch(() => false) ?? false;
         return Promise.race([ready, pause(1000, false)]);
       });
@@ -255,8 +256,12 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       await ended(child);
     },
     async kill() {
-      await browser?.disconnect();
       child.kill('SIGKILL');
+      // By itself the browser would still bring everything to the disk.
+      const lock = join(userData, 'browser/SingletonLock');
+      const id = Number(readlinkSync(lock, { encoding: 'utf8' }).split('-').at(-1));
+      process.kill(-id, 'SIGKILL');
+      await browser?.disconnect();
       await ended(child);
     },
     async start({ open = true } = {}) {

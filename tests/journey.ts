@@ -38,22 +38,24 @@ async function run(name: string, times: number | undefined): Promise<boolean> {
     // A file without one has made its journey while it was loaded.
     const journey = module.default ?? { title: name, run: async () => {} };
     title = journey.title;
-    const late = setTimeout(() => {
-      for (const app of apps) app.process.kill('SIGKILL');
-    }, limitMs + 10_000 * (times ?? 0));
-    try {
-      await journey.run({
-        times: times ?? journey.rounds ?? 1,
-        tell: text => lines.push(text),
-        async start(options) {
-          const app = await startApp(options);
-          apps.push(app);
-          return app;
-        },
-      });
-    } finally {
-      clearTimeout(late);
-    }
+    const limit = limitMs + 10_000 * (times ?? 0);
+    let late: ReturnType<typeof setTimeout> | undefined;
+    const tooLong = new Promise<never>((_resolve, reject) => {
+      late = setTimeout(() => {
+        for (const app of apps) app.process.kill('SIGKILL');
+        reject(new Error(`The journey has not ended within ${limit / 1000} s.`));
+      }, limit);
+    });
+    const travel = journey.run({
+      times: times ?? journey.rounds ?? 1,
+      tell: text => lines.push(text),
+      async start(options) {
+        const app = await startApp(options);
+        apps.push(app);
+        return app;
+      },
+    });
+    await Promise.race([travel, tooLong]).finally(() => clearTimeout(late));
   } catch (error) {
     failure = error;
   }

@@ -16,6 +16,8 @@ export interface Entrance {
   readonly credential: { username: string; password: string };
   /** Keeps new connections waiting: the browser must not ask its user for the credential before somebody can answer. */
   hold(): void;
+  /** Drops new connections at once. */
+  refuse(): void;
   /** Drops those that wait; the browser makes them anew and can now be answered. */
   release(): void;
   close(): void;
@@ -23,8 +25,8 @@ export interface Entrance {
 
 export interface EntranceOptions {
   answer(incoming: Http2ServerRequest, outgoing: Http2ServerResponse): void;
-  /** The window connects to `host` without the credential it already had: its network process is a new one. */
-  onForgotten(host: string): void;
+  /** The window connects without the credential it already had: its network process is a new one. */
+  onForgotten(): void;
 }
 
 export async function openEntrance({ answer, onForgotten }: EntranceOptions): Promise<Entrance> {
@@ -42,10 +44,15 @@ export async function openEntrance({ answer, onForgotten }: EntranceOptions): Pr
   const door = createServer((_incoming, outgoing) => outgoing.writeHead(403).end());
   const inside = new Set<Socket>();
   let waiting: Set<Socket> | null = null;
+  let refusing = false;
   let known = false;
 
   door.on('connect', (request: IncomingMessage, socket: Socket) => {
     socket.on('error', () => {});
+    if (refusing) {
+      socket.destroy();
+      return;
+    }
     if (waiting) {
       waiting.add(socket);
       return;
@@ -60,7 +67,12 @@ export async function openEntrance({ answer, onForgotten }: EntranceOptions): Pr
       secure.emit('connection', socket);
       return;
     }
-    if (known && !header) onForgotten(request.url ?? '');
+    if (known && !header) {
+      // Nobody can answer for the credential now: the browser would ask its user.
+      socket.destroy();
+      onForgotten();
+      return;
+    }
     socket.end(
       'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n',
     );
@@ -76,7 +88,12 @@ export async function openEntrance({ answer, onForgotten }: EntranceOptions): Pr
       waiting ??= new Set();
       known = false;
     },
+    refuse() {
+      refusing = true;
+      known = false;
+    },
     release() {
+      refusing = false;
       for (const socket of waiting ?? []) socket.destroy();
       waiting = null;
     },

@@ -124,9 +124,7 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
   let window: MainWindow | null = null;
   const entrance = await openEntrance({
     answer: serve(session.answer),
-    onForgotten: host => {
-      if (host.startsWith(`${new URL(origin).hostname}:`)) window?.introduceAgain();
-    },
+    onForgotten: () => window?.introduceAgain(),
   });
   const start = {
     path: findBrowser(),

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Browser } from './browser.ts';
 import type { Entrance } from './entrance.ts';
 import type { PageProtocol } from './protocol.ts';
@@ -38,7 +39,7 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
     ...page,
     targetId,
     async firstLoad(url) {
-      await introduce(page, entrance, async () => {
+      await introduce(page, entrance, [{ urlPattern: 'https://*', resourceType: 'Document' }], async () => {
         const started = new Promise<void>(resolve => {
           const stop = page.on('Page.frameStartedNavigating', () => {
             stop();
@@ -60,7 +61,12 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
  * Answers for the credential while `work` makes a request. The browser then remembers it. The domain is off at all other
  * times: each request of the page would pay for it.
  */
-export async function introduce(page: PageProtocol, { credential }: Entrance, work: () => Promise<unknown>): Promise<void> {
+export async function introduce(
+  page: PageProtocol,
+  { credential }: Entrance,
+  patterns: Protocol.Fetch.RequestPattern[],
+  work: () => Promise<unknown>,
+): Promise<void> {
   const stops = [
     page.on('Fetch.authRequired', ({ requestId }) => {
       const authChallengeResponse = { response: 'ProvideCredentials' as const, ...credential };
@@ -68,8 +74,9 @@ export async function introduce(page: PageProtocol, { credential }: Entrance, wo
     }),
     page.on('Fetch.requestPaused', ({ requestId }) => void page.send('Fetch.continueRequest', { requestId }).catch(() => {})),
   ];
-  await page.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ urlPattern: 'https://*' }] });
   try {
+    // Not waited for: calls arrive in their order, and the window is waiting.
+    page.send('Fetch.enable', { handleAuthRequests: true, patterns }).catch(() => {});
     await work();
   } finally {
     await page.send('Fetch.disable').catch(() => {});

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import { type Browser, killBrowser } from './browser.ts';
 import type { Entrance } from './entrance.ts';
-import { bindingName, type FromPage, isolatedWorld, type ToPage } from './messages.ts';
+import { bindingName, type FromPage, isolatedWorld, privatePaths, type ToPage } from './messages.ts';
 import { firstPage, introduce, LoadError, type Page } from './page.ts';
 import { Signals } from './signals.ts';
 import type { DesktopChannel, DesktopWindow, Unsubscribe, WindowEvents } from './types.ts';
@@ -40,10 +40,14 @@ interface Connection {
   worlds: Map<number, { frameId: string; origin: string }>;
   loaded: boolean;
   gone: boolean;
+  /** The credential is being handed over anew. */
+  introducing: boolean;
 }
 
 /** A page that hangs doesn't answer: what only prepares a step waits no longer than this. */
 const politeMs = 1000;
+/** By then the requests of a network process that ended have failed. */
+const forgetfulMs = 300;
 /** Longest wait for a window. */
 const openMs = 20_000;
 
@@ -65,7 +69,7 @@ export class MainWindow implements DesktopWindow {
   async open(): Promise<void> {
     const { scripts } = this.options;
     const { browser, page } = await this.#launch();
-    const connection: Connection = { browser, page, worlds: new Map(), loaded: false, gone: false };
+    const connection: Connection = { browser, page, worlds: new Map(), loaded: false, gone: false, introducing: false };
     this.#listen(connection);
     await Promise.all([
       page.send('Page.enable'),
@@ -346,11 +350,27 @@ export class MainWindow implements DesktopWindow {
   /** The browser's network process began anew and has forgotten the credential; requests in flight are lost. */
   async introduceAgain(): Promise<void> {
     const connection = this.#connection;
-    if (!connection?.loaded) return;
-    const expression = `fetch('/', { method: 'HEAD' }).then(() => {}, () => {})`;
-    await introduce(connection.page, this.options.entrance, () =>
-      connection.page.send('Runtime.evaluate', { expression, awaitPromise: true }),
-    ).catch(() => {});
+    if (!connection?.loaded || connection.introducing) return;
+    connection.introducing = true;
+    const { page } = connection;
+    const { entrance } = this.options;
+    const reach = async (): Promise<boolean> => {
+      const expression = `fetch('${privatePaths.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
+      return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
+    };
+    // Any program on this machine can knock without a credential; only a page that gets through no more has lost it.
+    if (!(await reach().catch(() => true))) {
+      entrance.refuse();
+      await introduce(page, entrance, [{ urlPattern: 'https://*' }], async () => {
+        await page.send('Runtime.evaluate', { expression: '0' });
+        // Requests from before can't be answered for; they have to fail first, or the browser would ask its user.
+        await pause(forgetfulMs);
+        entrance.release();
+        await reach();
+      }).catch(() => {});
+      entrance.release();
+    }
+    connection.introducing = false;
   }
 }
 

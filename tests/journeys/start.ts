@@ -42,7 +42,7 @@ async function signsIn(app: App, { tell }: Traveller) {
 
 /** Another local program finds the entrance, and is not let in; the session on disk is sealed. */
 async function strangersStayOutside(app: App, { tell }: Traveller) {
-  const port = browserArguments(app).match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1];
+  const port = browserProcesses(app, '--proxy-server')[0]?.line.match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1];
   const knock = (header = '') =>
     new Promise<string>((resolve, reject) => {
       const socket = connect(Number(port), '127.0.0.1', () =>
@@ -52,29 +52,32 @@ async function strangersStayOutside(app: App, { tell }: Traveller) {
         resolve(String(data).split('\r\n')[0] ?? '');
         socket.destroy();
       });
+      socket.once('close', () => resolve('closed'));
       socket.once('error', reject);
     });
-  assert.match(await knock(), /407/);
+  for (let times = 0; times < 5; times++) assert.equal(await knock(), 'closed');
   assert.match(await knock(`Proxy-Authorization: Basic ${Buffer.from('desktop:guess').toString('base64')}\r\n`), /407/);
+
+  assert.equal((await app.request('GET', '/auth/me')).status, 200);
 
   const files = readdirSync(app.userData, { withFileTypes: true }).filter(file => file.isFile());
   const session = files.find(file => file.name === 'session');
   assert.ok(session, 'the session is written as soon as somebody has signed in');
   assert.equal(statSync(join(app.userData, 'session')).mode & 0o077, 0);
   assert.doesNotMatch(readFileSync(join(app.userData, 'session'), 'utf8'), /cookie|demo|session/i);
-  tell('a stranger at the entrance gets 407; the stored session is sealed and ours alone');
+  tell('a stranger finds the entrance shut and disturbs nobody; the stored session is sealed and ours alone');
 }
 
-function browserArguments(app: App): string {
-  for (const id of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
+/** The browser's processes whose command line holds a text. */
+function browserProcesses(app: App, holds: string): { id: number; line: string }[] {
+  return readdirSync('/proc').flatMap(name => {
     try {
-      const line = readFileSync(`/proc/${id}/cmdline`, 'utf8');
-      if (line.includes(`--user-data-dir=${app.userData}/browser`) && line.includes('--proxy-server')) return line;
+      const line = /^\d+$/.test(name) ? readFileSync(`/proc/${name}/cmdline`, 'utf8') : '';
+      return line.includes(`--user-data-dir=${app.userData}/browser`) && line.includes(holds) ? [{ id: Number(name), line }] : [];
     } catch {
-      // Ended meanwhile.
+      return []; // ended meanwhile
     }
-  }
-  throw new Error('The browser is not running');
+  });
 }
 
 async function secondStart(app: App, { tell }: Traveller) {
@@ -99,6 +102,18 @@ async function survivesTheCrash(app: App, { tell }: Traveller) {
   await app.reattach();
   assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
   tell('the page crashed and came back by itself');
+
+  // A new network process knows nothing of the way in; it is told again.
+  const [network] = browserProcesses(app, 'network.mojom.NetworkService');
+  assert.ok(network);
+  process.kill(network.id, 'SIGKILL');
+  await app.until(() =>
+    app.request('GET', '/auth/me').then(
+      ({ status }) => status < 500,
+      () => false,
+    ),
+  );
+  tell("the browser's network process was killed, and requests went on");
 }
 
 /** A page that hangs can't ask, so the system does. */
@@ -147,7 +162,9 @@ async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
   assert.ok(report.includes(reply.body.diagnosticId));
   assert.doesNotMatch(report, /secret-of-the-query|davedu-demo|cookie/i);
   app.unreachable = false;
-  tell(`without the cloud the page got 503 with the number ${reply.body.diagnosticId}; the exported report knows it and no secret`);
+  tell(
+    `without the cloud the page got 503 with the number ${reply.body.diagnosticId}; the exported report knows it and no secret`,
+  );
 }
 
 async function refusesWrongOrigins({ start, tell }: Traveller) {
@@ -156,7 +173,7 @@ async function refusesWrongOrigins({ start, tell }: Traveller) {
     await app.ended();
     assert.match(app.output, /云端配置必须是 HTTPS origin/);
     assert.equal(app.desktop.asked()[0]?.title, '桌面版启动失败');
-    assert.throws(() => browserArguments(app));
+    assert.deepEqual(browserProcesses(app, ''), []);
   }
   tell('three wrong cloud origins: "云端配置必须是 HTTPS origin", and no window');
 }

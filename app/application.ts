@@ -1,0 +1,50 @@
+/** Who this program is, where it keeps things, and the state that all of the main process shares. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInvitationLinks } from './payments/index.ts';
+import { createWorkspaceLoader } from './road/workspace-loader.ts';
+import { nativeDialogs } from './shell/dialogs.ts';
+import { namesOf, readStart } from './shell/flavour.ts';
+import { createApp } from './shell/index.ts';
+import { createLeaving } from './shell/leaving.ts';
+import type { MainWindow } from './shell/window.ts';
+
+export const resources = import.meta.dirname;
+export const readJson = (file: string) => JSON.parse(readFileSync(join(resources, file), 'utf8')) as Record<string, unknown>;
+
+export const given = readStart(process.argv, process.env);
+export const demo = given.flavour === 'demo';
+export const development = given.flavour !== 'release';
+export const names = namesOf(given.flavour);
+export const withLibrary = !demo || given.localFirstDemo;
+export const dialogs = nativeDialogs();
+
+export const app = createApp({
+  name: names.application,
+  version: String(readJson('package.json')['version']),
+  packaged: given.packaged,
+  resources,
+  userData: given.userData,
+});
+export const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
+/** The demonstration always runs on a cloud of its own. */
+export const simulated = given.cloud || (demo ? inUserData('experience') : '');
+/** What a simulated cloud made doesn't mix with real works. */
+export const places = simulated ? namesOf('demo') : names;
+
+export const leaving = createLeaving();
+let mainWindow: MainWindow | null = null;
+/** The one window; null before it exists and after it has closed. */
+export const getWindow = () => mainWindow;
+export const setWindow = (window: MainWindow | null) => {
+  mainWindow = window;
+};
+
+/** An end that nobody has to be asked about any more. */
+export const leave = () => {
+  leaving.exiting = true;
+  app.quit();
+};
+
+export const invitations = createInvitationLinks();
+export const loadWorkspace = createWorkspaceLoader({ getWindow, showError: (_window, box) => dialogs.message(box) });

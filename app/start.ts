@@ -1,0 +1,278 @@
+/** Start-up, from the session to the first page. Each step may rely on those above it. */
+import { join } from 'node:path';
+import {
+  app,
+  demo,
+  development,
+  dialogs,
+  getWindow,
+  given,
+  inUserData,
+  invitations,
+  leave,
+  leaving,
+  loadWorkspace,
+  names,
+  places,
+  resources,
+  setWindow,
+  simulated,
+  withLibrary,
+} from './application.ts';
+import { createChannels } from './bridges/channel.ts';
+import { createLocalFiles } from './bridges/local-files.ts';
+import { startDemo, watchPages } from './bridges/preview.ts';
+import { createDocumentReader } from './bridges/project-documents.ts';
+import { registerRelease } from './bridges/release.ts';
+import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
+import { registerJianying, repairDialog } from './jianying/index.ts';
+import { registerDownloadPreferences } from './library/downloads/index.ts';
+import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
+import { registerPaymentCheckout } from './payments/index.ts';
+import { createAuthOwner } from './road/account-owner.ts';
+import { connectionModeMenu, createConnectionMode } from './road/connection-mode.ts';
+import { CookieJar } from './road/cookies.ts';
+import { createConnectionDiagnostics } from './road/diagnostics.ts';
+import { createDispatcher, createNetworkFetch } from './road/dispatcher.ts';
+import type { Fetch } from './road/fetch.ts';
+import { createCloudNetworkFetch } from './road/layers.ts';
+import { createNetwork, type Network, simulatedNetwork } from './road/network.ts';
+import { createAssetHandler } from './road/page-files.ts';
+import { createRuntimeDiagnostics } from './road/runtime-health.ts';
+import { createSessionNetworkFetch, installSessionPersistence } from './road/session-fetch.ts';
+import { createVideoDelivery } from './road/video-delivery.ts';
+import { isTrusted } from './shell/addresses.ts';
+import { keepAwake } from './shell/awake.ts';
+import { installGuards } from './shell/guards.ts';
+import type { Shell } from './shell/index.ts';
+import { createQuestions, installMenu } from './shell/menu.ts';
+import { shellOperations } from './shell/operations.ts';
+import { openProtection } from './shell/protection.ts';
+import { registerSpeech } from './speech/index.ts';
+import { AppUpdates, createUiUpdateService, createUpdateRestart, handoffInstaller } from './updates/index.ts';
+import { createRestartAction } from './updates/restart-action.ts';
+
+/** Told to whoever started us from a terminal or a test. */
+const news: Record<string, unknown> = {};
+
+/** The network, or in builds that no user gets a simulated cloud in its place. */
+async function openNetwork(): Promise<Network> {
+  if (process.env.DAVEDU_PACKAGED !== '1' && simulated) {
+    if (simulated.startsWith('http://127.0.0.1:')) {
+      const { remoteCloud } = await import('../cloud/remote.ts');
+      return simulatedNetwork(remoteCloud(simulated));
+    }
+    const [{ createCloud }, sample] = await Promise.all([import('../cloud/index.ts'), import('../cloud/sample.ts')]);
+    Object.assign(news, { accounts: sample.sampleAccounts, password: sample.samplePassword });
+    return simulatedNetwork(createCloud({ folder: simulated, sampleWorks: true }).fetch);
+  }
+  return createNetwork();
+}
+
+/** Builds the services in their order; `opening` is the window that the browser is making meanwhile. */
+export async function start(origin: string, opening: Promise<Shell>): Promise<void> {
+  // The session and its way to the cloud.
+  const network = await openNetwork();
+  const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
+  const protection = await openProtection(names.application, app.folder('userData'));
+  const session = { cookies: await CookieJar.open({ file: inUserData('session'), origin, protection }) };
+  const persistence = installSessionPersistence({ app, session, origin });
+  const accountOwner = createAuthOwner(origin);
+  const sessionFetch = createSessionNetworkFetch(session, network.exchange);
+  const diagnostics = createConnectionDiagnostics({
+    file: inUserData('diagnostics/connection-errors.json'),
+    origin,
+    clientVersion: app.version,
+    networkFetch: createCloudNetworkFetch({ origin, fetch: request => persistence.fetch(request, sessionFetch) }),
+    resolveProxy: network.resolveProxy,
+    resolveHost: network.resolveHost,
+    connectionMode: connectionMode.state,
+  });
+  const networkFetch = createNetworkFetch({
+    origin,
+    demo,
+    upstreamNetworkFetch: createVideoDelivery({
+      origin,
+      networkFetch: diagnostics.fetch,
+      ...(simulated && { directFetch: network.exchange }),
+    }),
+  });
+
+  // What is answered on this computer.
+  const eyeMaskPreferences = createEyeMaskPreferences({
+    file: inUserData('eye-mask-preferences.json'),
+    origin,
+    getOwner: accountOwner.getOwner,
+  });
+  const localEyeMask = createLocalEyeMask({ origin, networkFetch, getRevision: accountOwner.getRevision });
+  const localFiles = createLocalFiles({
+    dialogs,
+    operations: shellOperations,
+    getOwner: accountOwner.getOwner,
+    getLibrary: () => library?.library ?? null,
+    repairEditorPaths: () => repairDialog(),
+  });
+  const library: LocalFirst | null = withLibrary
+    ? createLocalFirst({
+        root: given.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
+        legacyRoot: join(app.folder('documents'), places.oldLibraryFolder),
+        configFile: inUserData('local-media-settings.json'),
+        origin,
+        networkFetch,
+        ...(simulated && { directFetch: network.exchange }),
+        getOwner: accountOwner.getOwner,
+        allowReceipts: given.flavour !== 'development',
+        trashItem: shellOperations.trash,
+        showItemInFolder: shellOperations.showInFolder,
+        recordVideoSave: diagnostics.recordVideoSave,
+        resolveProjectLocation: localFiles.resolveProjectLocation,
+        getProjectReferenceDocuments: createDocumentReader({ getWindow, getOwner: accountOwner.getOwner, origin }),
+      })
+    : null;
+  await library?.init();
+
+  // The pages, and the road of their requests.
+  const pageUpdates = await createUiUpdateService({ bundledRoot: join(resources, 'ui') });
+  const root = pageUpdates.root();
+  let assetHandler: Fetch = async () => new Response(null, { status: 503 });
+  const gate = createUpdateRestart();
+  const appUpdates = new AppUpdates({
+    directory: inUserData('app-updates'),
+    origin,
+    currentVersion: app.version,
+    pageUpdates,
+    isBusy: () => {
+      const { resultTransfers, imageTransfers, assetTransfers } = library?.library ?? {};
+      return [resultTransfers, imageTransfers, assetTransfers].some(transfers => transfers !== undefined && transfers.size > 0);
+    },
+    restart: createRestartAction({
+      app,
+      leaving,
+      getWindow,
+      gate,
+      handoff: ({ file, release }) => handoffInstaller({ directory: inUserData('app-updates'), file, release }),
+    }),
+  });
+  await appUpdates.init().catch(() => {
+    appUpdates.status = 'failed';
+    appUpdates.error = '更新缓存暂时不可用，请稍后重试。';
+  });
+  const { dispatchRequest, assetNetworkFetch } = createDispatcher({
+    origin,
+    demo,
+    networkFetch,
+    accountOwner,
+    diagnostics,
+    invitations,
+    eyeMaskPreview: request => localEyeMaskPreview(request, origin),
+    eyeMaskSettings: eyeMaskPreferences.handle,
+    localEyeMask,
+    ...(library && { library }),
+    videoDownloads: { handle: (_request, reply) => reply },
+    updates: appUpdates,
+    getAssetHandler: () => assetHandler,
+  });
+  assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
+
+  // The window.
+  const shell = await opening;
+  shell.session.handle(request => {
+    // The demonstration speaks with nobody outside.
+    if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
+    return gate.handle(request, dispatchRequest);
+  });
+  const window = shell.window;
+  setWindow(window);
+  const health = createRuntimeDiagnostics({ app, file: inUserData('diagnostics/runtime-health.json') });
+  health.watch(window);
+
+  // What the pages may ask of the desktop.
+  const channels = createChannels(getWindow, shell.session);
+  channels.attach(window);
+  const { confirmRefresh, openExternal } = createQuestions({
+    getWindow,
+    origin,
+    leaving,
+    dialogs,
+    operations: shellOperations,
+    demo,
+  });
+  registerJianying({ channels });
+  localFiles.register(channels);
+  const downloads = await registerDownloadPreferences({
+    app,
+    session: shell.session,
+    channels,
+    dialogs,
+    operations: shellOperations,
+    origin,
+    getOwner: accountOwner.getOwner,
+  });
+  registerPaymentCheckout({ channels });
+  registerSpeech({ channels, root: resources });
+  registerRelease({
+    channels,
+    app,
+    development,
+    demo,
+    pageUpdates,
+    appUpdates,
+    invitations,
+    protectedTexts: protection,
+    getRoot: () => root,
+    openExternal,
+  });
+  if (development) {
+    watchPages(root, window, channels);
+    channels.listen('desktop:refresh-preview', confirmRefresh);
+    if (!demo) channels.listen('desktop:demo', startDemo);
+  }
+
+  const sleepAgain = keepAwake('正在生成和保存作品');
+  window.on('closed', () => {
+    appUpdates.close();
+    library?.close();
+    pageUpdates.close();
+    health.close();
+    sleepAgain();
+    setWindow(null);
+  });
+
+  // Guards, menu, first page.
+  let popUpMenu = () => {};
+  const requestClose = installGuards({
+    window,
+    origin,
+    leaving,
+    channels,
+    dialogs,
+    loadWorkspace,
+    openExternal,
+    confirmRefresh,
+    popUpMenu: () => popUpMenu(),
+    download: shell.session.download,
+    quit: leave,
+  });
+  const { template: connectionMenu } = connectionModeMenu({
+    connectionMode,
+    notify: async notice => getWindow() && dialogs.message(notice),
+  });
+  popUpMenu = installMenu({
+    app,
+    window,
+    channels,
+    dialogs,
+    diagnostics,
+    connectionMenu,
+    demo,
+    development,
+    openDownloadFolder: downloads.open,
+    requestClose,
+    confirmRefresh,
+    previewSite: () => loadWorkspace(`${origin}/home.html`),
+  });
+  pageUpdates.start();
+  await loadWorkspace(`${origin}/`);
+  appUpdates.start();
+  process.send?.({ ...news, state: 'open', origin, library: library?.library.root });
+}
