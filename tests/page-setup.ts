@@ -9,6 +9,12 @@ const read = (blob: Blob): Promise<ArrayBuffer> =>
     reader.onerror = () => reject(reader.error);
     reader.readAsArrayBuffer(blob);
   });
+HTMLDialogElement.prototype.showModal ??= function (this: HTMLDialogElement) {
+  this.open = true;
+};
+HTMLDialogElement.prototype.close ??= function (this: HTMLDialogElement) {
+  this.open = false;
+};
 Blob.prototype.arrayBuffer ??= function (this: Blob) {
   return read(this);
 };

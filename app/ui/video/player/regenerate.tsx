@@ -12,6 +12,7 @@ import {
   keepHistory,
   keepsCaret,
   markDragOver,
+  moveTagsByDrag,
   placeCaretAtEnd,
   removeTags,
   restorePromptHtmlInto,
@@ -291,6 +292,7 @@ export function bindEditPromptUi(): void {
   whenModalCloses(DIALOG, disposeEditReferenceMedia);
   edits = keepHistory(editor);
   keepTagsInClipboard(editor);
+  moveTagsByDrag(editor);
   editor.addEventListener('paste', event => handlePromptPasteEvent(event, editor, 'edit'));
 
   element('editUploadBtn')?.addEventListener('click', () => picker.click());

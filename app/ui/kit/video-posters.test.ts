@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { VideoThumbnails } from './video-posters.ts';
+
+const films: { add(film: Element): void; see(film: Element, seen: boolean): void } = { add: () => {}, see: () => {} };
+let asked: { id: string; answer(reply: Response): void; signal: AbortSignal }[];
+let owner = 'demo';
+let posters: VideoThumbnails;
+let account = 0;
+
+const picture = () => new Response(new Uint8Array([1, 2]), { headers: { 'Content-Type': 'image/jpeg' } });
+/** Time stands still, but the database works. */
+const settle = async () => {
+  for (let turn = 0; turn < 30; turn++) {
+    await vi.advanceTimersByTimeAsync(1);
+    await new Promise(setImmediate);
+  }
+};
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  asked = [];
+  owner = `demo${++account}`;
+  vi.stubGlobal('RozudovuLocalFiles', { runtimeReady: true });
+  vi.stubGlobal(
+    'fetch',
+    (url: URL, { signal }: RequestInit) =>
+      new Promise((answer, fail) => {
+        signal?.addEventListener('abort', () => fail(signal.reason));
+        asked.push({ id: url.pathname.split('/')[4] ?? '', answer, signal: signal as AbortSignal });
+      }),
+  );
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(heard: (seen: object[]) => void) {
+        films.see = (target, isIntersecting) => heard([{ target, isIntersecting }]);
+      }
+      observe() {}
+      unobserve() {}
+    },
+  );
+  posters = new VideoThumbnails(() => owner);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const add = (id: string, isSeen = true) => {
+  const film = document.body.appendChild(document.createElement('video'));
+  const result = vi.fn();
+  posters.add(film, `/api/library/assets/${id}/content?version=1`, result);
+  if (isSeen) films.see(film, true);
+  return { film, result };
+};
+
+test('two films at a time get their picture, only while they are in view, and never twice', async () => {
+  const [a, b, c] = [add('a'), add('b'), add('c')];
+  add('far', false);
+  await settle();
+  expect(asked.map(({ id }) => id)).toEqual(['a', 'b']);
+  films.see(a.film, false);
+  await settle();
+  expect(asked.map(({ id, signal }) => [id, signal.aborted])).toEqual([
+    ['a', true],
+    ['b', false],
+    ['c', false],
+  ]);
+  asked[1]?.answer(picture());
+  films.see(a.film, true);
+  await settle();
+  expect([b.film.poster, b.result.mock.calls]).toEqual(['data:image/jpeg;base64,AQI=', [[true]]]);
+  expect(asked.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'a']);
+  const again = add('b');
+  await settle();
+  expect([again.result.mock.calls, asked.length]).toEqual([[[true]], 4]);
+  owner = 'somebody else';
+  asked[2]?.answer(picture());
+  await settle();
+  expect([c.result.mock.calls, c.film.poster]).toEqual([[], '']);
+});
+
+test('a failure that may pass is tried once more; the film then rests for half a minute', async () => {
+  const { result } = add('slow');
+  await settle();
+  asked[0]?.answer(new Response('', { status: 503 }));
+  await settle();
+  expect(result).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(500);
+  asked[1]?.answer(new Response('', { status: 503 }));
+  await settle();
+  const second = add('slow');
+  await settle();
+  expect([result.mock.calls, second.result.mock.calls, asked.length]).toEqual([[[false]], [[false]], 2]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  add('slow');
+  const gone = add('gone');
+  await settle();
+  asked.find(({ id }) => id === 'gone')?.answer(new Response('', { status: 404 }));
+  await settle();
+  expect([asked.length, gone.result.mock.calls]).toEqual([4, [[false]]]);
+});

@@ -1,0 +1,104 @@
+import { render } from 'preact';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { renderTasks } from '../drawing.ts';
+import { element } from '../elements.ts';
+import { state } from '../state.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { setTaskListFilter } from '../tasks/selection.ts';
+import { bindTaskListUi, TaskPanel } from './list.tsx';
+
+const task = (id: string, more: object = {}): VideoTaskRecord =>
+  ({
+    ...{ localId: id, parentTaskId: `task-${id}`, id, taskNoLabel: id, time: 1, prompt: '雨夜长街', projectId: 'p' },
+    ...{ status: 'succeed', channel: 'derodo', videoUrl: '/film', images: [], media: [], options: {}, ...more },
+  }) as unknown as VideoTaskRecord;
+
+const texts = (selector: string) => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent);
+const cards = () => texts('#taskList > .task:not([hidden]) header b');
+
+beforeEach(() => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  vi.stubGlobal('DaveduProjects', { enabled: true, id: () => 'p' });
+  vi.stubGlobal('RozudovuLocalFiles', { enabled: true, runtimeReady: true });
+  vi.stubGlobal('DaveduLocalResults', { open: vi.fn() });
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      unobserve() {}
+    },
+  );
+  document.body.innerHTML = '<main></main>';
+  render(<TaskPanel />, document.querySelector('main') as HTMLElement);
+  bindTaskListUi();
+  state.taskListFilter = 'all';
+  state.selectedTaskKeys.clear();
+});
+
+const saved = (state: string) => ({ localResult: { state, taskId: 'task-1', projectId: 'p', localVideoUrl: '/saved' } });
+test.each<[what: string, task: object, next: string, notes: string[], actions: string]>([
+  ['being saved', {}, '视频正在自动保存，点击查看作品中心', [], '修改提示词 使用提示词 重抽'],
+  ['saved', saved('saved'), '视频已自动保存到上方作品中心，点击查看', [], '修改提示词 使用提示词 重抽'],
+  ['not saved', saved('error'), '视频保存未完成，请重试保存；点击查看作品中心', [], '修改提示词 使用提示词 重抽'],
+  [
+    'out of reach',
+    { status: 'processing', pollFailureCount: 2, error: '查询失败' },
+    '进度暂时查询失败，系统会继续核对原任务，请勿重复生成。',
+    ['暂时无法读取任务状态，正在自动重试；请勿重复生成。'],
+    '修改提示词 使用提示词 重新查询',
+  ],
+  [
+    'failed, paid back and archived',
+    { status: 'failed', error: '人物数量不一致', historyArchived: true, billing: { status: 'refunded', refunded: 3 } },
+    '退款已记入余额，可修改原提示词和素材后重新生成。',
+    ['人物数量不一致', '已退回 3 积分。'],
+    '修改提示词 使用提示词 重新提交',
+  ],
+])('a task that is %s says what comes next', (_what, more, next, notes, actions) => {
+  state.tasks = [task('1', more)];
+  renderTasks();
+  expect(texts('.next > :first-child')).toEqual([next]);
+  expect(texts('.words > :is(.error, .note)')).toEqual(notes);
+  expect(texts('.task-actions button').join(' ')).toBe(actions);
+});
+
+test('a redraw touches what has changed and nothing else', async () => {
+  state.tasks = [task('3'), task('2', { options: { duration_ms: 5500 } }), task('1'), task('copy', { parentTaskId: 'task-1' })];
+  renderTasks();
+  expect([cards(), texts('.facts')[1]]).toEqual([['#3', '#2', '#1'], '本站视频模型5.5s']);
+  const before = [...(element('taskList')?.children ?? [])];
+  const changes: Node[] = [];
+  const watch = new MutationObserver(records => changes.push(...records.map(({ target }) => target)));
+  watch.observe(element('taskList') as Node, { childList: true, subtree: true, attributes: true, characterData: true });
+  for (let turn = 0; turn < 3; turn++) renderTasks();
+  await null;
+  expect(changes).toEqual([]);
+
+  Object.assign(state.tasks[1] ?? {}, { status: 'failed', error: '生成失败' });
+  state.tasks = [task('4'), ...state.tasks];
+  renderTasks();
+  await null;
+  const [, ...others] = element('taskList')?.children ?? [];
+  expect(others).toEqual(before);
+  const touched = (card: Element | undefined) => changes.some(node => card?.contains(node));
+  expect(before.map(touched)).toEqual([false, true, false]);
+});
+
+test('filter and selection belong together', () => {
+  state.tasks = [task('3', { status: 'processing' }), task('2', { status: 'reconciliation_required' }), task('1')];
+  renderTasks();
+  document.querySelector<HTMLElement>('#taskList > .task')?.click();
+  document.querySelector<HTMLElement>('#taskList .task-id summary')?.click();
+  expect([...state.selectedTaskKeys]).toEqual(['3']);
+  setTaskListFilter('failed');
+  expect([cards(), state.selectedTaskKeys.size, texts('#studioTaskCount')]).toEqual([['#2'], 0, ['1 / 3']]);
+  element('selectAllTasksBtn')?.click();
+  expect([[...state.selectedTaskKeys], texts('#selectAllTasksBtn')]).toEqual([['2'], ['取消全选']]);
+  Object.assign(state.tasks[1] ?? {}, { status: 'succeed' });
+  renderTasks();
+  expect([state.selectedTaskKeys.size, element('studioTaskFilterEmpty')?.hidden]).toEqual([0, false]);
+  state.tasks = [];
+  renderTasks();
+  expect([texts('#studioTaskCount'), element('studioTaskFilterEmpty')?.hidden]).toEqual([['0'], true]);
+  expect(texts('#taskList h3')).toEqual(['让想象，成为电影']);
+});
