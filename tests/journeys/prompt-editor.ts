@@ -138,6 +138,9 @@ export default {
       assert.equal(await prompt(), '甲 乙丙丁@斗笠客');
       await withControl('z');
       assert.equal(await prompt(), '甲@斗笠客 乙丙丁');
+      await write('甲@斗笠客 乙@红灯笼 丙');
+      await drag('.ref-tag', '@红灯笼');
+      assert.equal(await prompt(), '甲 乙@红灯笼@斗笠客  丙');
       tell('a reference was dragged to another place, onto itself, and back by undo');
     } finally {
       await close();

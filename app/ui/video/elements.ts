@@ -47,6 +47,8 @@ export const elementTypes = {
   // Composer: what is paid
   derodoModel: HTMLSelectElement,
   refreshDerodoModelsBtn: HTMLButtonElement,
+  modelResolutionValue: HTMLElement,
+  selectedModelPrice: HTMLOutputElement,
   modelResolutionSelect: HTMLSelectElement,
   ratioGroup: HTMLSelectElement,
   duration: HTMLSelectElement,

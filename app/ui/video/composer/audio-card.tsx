@@ -46,7 +46,7 @@ function sourceOf(card: ReferenceAudioCard): string {
     return card.address;
   }
   const address = referenceLibraryPreviewUrl(item, 'audio') || item.url || item.preview || '';
-  const url = URL.canParse(address) ? new URL(address) : null;
+  const url = address && URL.canParse(address, location.href) ? new URL(address, location.href) : null;
   return url && PLAYABLE.test(url.protocol) ? url.href : '';
 }
 

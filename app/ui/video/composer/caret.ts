@@ -2,8 +2,17 @@
 // may be asked for while an input method is composing.
 import { captureEditorRange } from './helpers.ts';
 
-/** An input method loses its place between two nodes, so the caret stands in the text before it wherever there is one. */
+/**
+ * A caret is never inside a reference, where a drop may point. And an input method loses its place between two nodes, so it stands
+ * in the text before it wherever there is one.
+ */
 export function setSelectionRange(range: Range): void {
+  const { startContainer: node } = range;
+  const tag = range.collapsed && (node instanceof Element ? node : node.parentElement)?.closest('.ref-tag');
+  if (tag) {
+    range.setStartAfter(tag);
+    range.collapse(true);
+  }
   const before = range.collapsed && range.startContainer.childNodes[range.startOffset - 1];
   if (before instanceof Text) {
     range.setStart(before, before.length);

@@ -24,11 +24,6 @@ export { createRefTag, mediaIcon, removeTags, tagsIn } from './tags.ts';
 
 // ---- Putting references in
 
-/** Right behind one of these an "@" belongs to a word, as in an address. */
-const IN_WORD = /[A-Za-z0-9._%+-]/;
-
-const space = () => document.createTextNode(' ');
-
 /** The "@" that called for a reference gives way to it. */
 function replaceAtBeforeCaret(root: Node): void {
   const before = characterBeforeCaret(root);
@@ -36,21 +31,18 @@ function replaceAtBeforeCaret(root: Node): void {
 }
 
 function insertTag(root: HTMLElement, tag: HTMLElement): void {
-  tag.remove();
   const parts = document.createDocumentFragment();
-  if (IN_WORD.test(characterBeforeCaret(root)?.character ?? '')) parts.append(space());
-  parts.append(tag, space());
+  parts.append(tag, ' ');
   insertNodeAtCaretIn(root, parts);
 }
+
+const isOn = (tag: HTMLElement, { startContainer: node, startOffset }: Range) =>
+  tag.contains(node) || node.childNodes[startOffset] === tag;
 
 /** Into the composer's editor, at the caret or at a range; with `existing`, that tag moves there. */
 export function insertImageRef(item: Referable, range?: Range | null, existing?: HTMLElement | null): void {
   const root = editor();
-  if (!root) return;
-  if (range && existing) {
-    const { startContainer: node, startOffset } = range;
-    if (existing.contains(node) || node.childNodes[startOffset] === existing) return;
-  }
+  if (!root || (range && existing && isOn(existing, range))) return;
   focusEditor(root, range ?? lastRange(root));
   if (!range && !existing) replaceAtBeforeCaret(root);
   insertTag(root, existing ?? createRefTag(item));
@@ -144,6 +136,18 @@ async function dropInEditor(event: DragEvent): Promise<void> {
     if (image) insertImageRef(image, range);
     state.dragImageId = null;
   }
+}
+
+/** Lets the tags of any other editor be dragged to another place in it. */
+export function moveTagsByDrag(root: HTMLElement): void {
+  root.addEventListener('drop', event => {
+    const { dragRefEl: tag } = state;
+    event.preventDefault();
+    const range = caretRangeFromPoint(event.clientX, event.clientY);
+    if (!tag || !root.contains(tag) || !isInside(root, range) || isOn(tag, range)) return;
+    focusEditor(root, range);
+    insertTag(root, tag);
+  });
 }
 
 /** Highlights a target while something is dragged over it. */

@@ -35,6 +35,15 @@ test('a request names captured pictures and clips by their places', () => {
   expect(exportPromptFromEditor(root, captured)).toBe('@图2 @cat @take.mp3');
 });
 
+test('references that touch a word or each other are found again', () => {
+  restorePromptHtmlInto(root, '@cat @斗笠客', images, [sound]);
+  const [cat, hat] = tagsIn(root);
+  root.replaceChildren('see', hat ?? '', cat ?? '');
+  expect(exportPromptFromEditor(root)).toBe('see @斗笠客@cat');
+  restorePromptHtmlInto(root, exportPromptFromEditor(root), images, [sound]);
+  expect(names()).toEqual(['斗笠客', 'cat']);
+});
+
 test.each([
   ['主体：CAT=@，斗笠客 = @', ['cat', '斗笠客'], []],
   ['主体 cat=@、狗=@ 提示词：斗笠客=@', ['cat'], ['狗']],

@@ -31,6 +31,9 @@ function textAfter(node: Node): string {
   return next?.textContent ?? '';
 }
 
+/** Right behind one of these an "@" belongs to an address, and the reference would be lost. */
+const IN_WORD = /[A-Za-z0-9._%+-]$/;
+
 /** As it stands, with the white space around it. */
 export function textOf(root: Node, captured?: CapturedReferences): string {
   let text = '';
@@ -38,7 +41,7 @@ export function textOf(root: Node, captured?: CapturedReferences): string {
     if (node instanceof Text) text += node.data;
     else if (isTag(node)) {
       const [next = ''] = textAfter(node);
-      text += nameOfTag(node, captured) + (next && !isDelimiter(next) ? ' ' : '');
+      text += `${IN_WORD.test(text) ? ' ' : ''}${nameOfTag(node, captured)}${next && !isDelimiter(next) ? ' ' : ''}`;
     } else if (node instanceof HTMLBRElement) text += '\n';
     else if (node instanceof Element) text += textOf(node, captured) + (BLOCKS.has(node.localName) ? '\n' : '');
   }

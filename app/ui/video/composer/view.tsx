@@ -106,6 +106,10 @@ function Payment(): VNode {
       <div class="model">
         <div class="field">
           <label for="derodoModel">选择模型</label>
+          {/* The picker and the calculation below show the same to the eye. */}
+          <span class="only-read">
+            当前规格：<span id="modelResolutionValue">未选择</span> 价格 <output id="selectedModelPrice">未选择</output>
+          </span>
           <select class="input" id="derodoModel" disabled>
             <option value="">暂无可用模型</option>
           </select>

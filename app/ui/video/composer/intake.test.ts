@@ -1,0 +1,77 @@
+import { expect, test, vi } from 'vitest';
+import { state } from '../state.ts';
+import { placeCaretAtEnd } from './caret.ts';
+import { exportPromptFromEditor } from './prompt-text.ts';
+import { allocateImageNamesForList } from './images.tsx';
+import { collectDataTransferFiles, handlePromptPasteEvent } from './intake.ts';
+import { uploadReferenceMedia } from './media.tsx';
+
+document.body.innerHTML = '<div id="editor" contenteditable></div><select id="derodoModel"></select><p id="statusLine"></p>';
+const editor = document.querySelector<HTMLElement>('#editor') as HTMLElement;
+const png = (name: string, size = 1) => new File(['x'.repeat(size)], name, { type: 'image/png', lastModified: 1 });
+
+/** What a drop or the clipboard hands over. */
+const transfer = (texts: Record<string, string>, files: File[] = [], entries: object[] = []): DataTransfer =>
+  ({
+    getData: (type: string) => texts[type] ?? '',
+    files,
+    items: [
+      ...files.map(file => ({ kind: 'file', type: file.type, getAsFile: () => file, webkitGetAsEntry: () => null })),
+      ...entries.map(entry => ({ kind: 'file', type: '', getAsFile: () => null, webkitGetAsEntry: () => entry })),
+    ],
+  }) as unknown as DataTransfer;
+
+test.each([
+  [{ 'text/plain': '雨夜\r\n灯\r下', 'text/html': '<b>other</b>' }, '雨夜\n灯\n下'],
+  [{ 'text/html': '<p>一盏<b>灯</b></p><img src="https://x.test/a.png">' }, '一盏灯'],
+])('of %j words are pasted, whatever else is offered', (texts, pasted) => {
+  editor.replaceChildren('甲');
+  placeCaretAtEnd(editor);
+  const paste = Object.assign(new Event('paste', { cancelable: true }), {
+    clipboardData: transfer(texts, 'text/plain' in texts ? [png('a.png')] : []),
+  });
+  expect(handlePromptPasteEvent(paste as unknown as ClipboardEvent, editor, 'main')).toBe(true);
+  expect(handlePromptPasteEvent(paste as unknown as ClipboardEvent, editor, 'main')).toBe(false);
+  expect([paste.defaultPrevented, exportPromptFromEditor(editor)]).toEqual([true, `甲${pasted}`]);
+  expect(editor.textContent?.endsWith(' ')).toBe(true);
+});
+
+test('a dropped folder gives its files once and by their paths', async () => {
+  const file = (path: string) => ({
+    isFile: true,
+    fullPath: path,
+    file: (done: (file: File) => void) => done(png(path.split('/').at(-1) ?? '')),
+  });
+  const portions = [[file('/镜头/二/b.png')], [file('/镜头/一/b.png')], []];
+  const folder = {
+    isDirectory: true,
+    name: '镜头',
+    createReader: () => ({ readEntries: (done: (portion: object[]) => void) => done(portions.shift() ?? []) }),
+  };
+  const files = await collectDataTransferFiles(transfer({}, [png('a.png'), png('a.png')], [folder]));
+  expect(files.map(({ relativePath }) => relativePath)).toEqual(['a.png', '镜头/二/b.png', '镜头/一/b.png']);
+});
+
+test('a picture dragged from a web page is fetched, and what is no picture is left out', async () => {
+  vi.stubGlobal(
+    'fetch',
+    async (address: string) =>
+      new Response('x', { headers: { 'Content-Type': address.endsWith('a') ? 'image/webp' : 'text/html' } }),
+  );
+  const files = await collectDataTransferFiles(transfer({ 'text/uri-list': 'https://x.test/a https://x.test/b ftp://x.test/a' }));
+  expect(files.map(({ name, type }) => [name, type])).toEqual([['clipboard-1.webp', 'image/webp']]);
+});
+
+test('pictures are named after their files, and each name stands once', () => {
+  const names = allocateImageNamesForList([{ name: 'image1' }], 5, ['cat.png', 'cat.png', 'cat.jpg', '.png']);
+  expect(names).toEqual(['cat', 'cat_2', 'cat_3', 'image2', 'image3']);
+});
+
+test('a clip that the model doesn’t take is refused before anything is added', async () => {
+  const sound = new File(['x'], 'take.mp3', { type: 'audio/mpeg' });
+  expect(await uploadReferenceMedia([sound, png('a.png')])).toEqual({ total: 1, success: 0, failed: 1 });
+  expect([state.referenceMedia, document.querySelector('#statusLine')?.textContent]).toEqual([
+    [],
+    '当前模型最多选择 0 个参考音频',
+  ]);
+});
