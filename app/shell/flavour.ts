@@ -13,7 +13,6 @@ export interface Start {
   /** Another cloud origin than the configured one. */
   origin: string;
   mediaRoot: string;
-  invitationFixture: string;
   /** Gives the demo a media library. */
   localFirstDemo: boolean;
 }
@@ -36,7 +35,6 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
     origin: set('DAVEDU_CLOUD_ORIGIN'),
     mediaRoot: set('DAVEDU_MEDIA_ROOT'),
     localFirstDemo: set('DAVEDU_LOCAL_FIRST_DEMO') === '1',
-    invitationFixture: flavour === 'demo' ? set('DAVEDU_INVITATION_FIXTURE') : '',
   };
 }
 
