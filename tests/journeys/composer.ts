@@ -136,6 +136,7 @@ export default {
     await page.waitForFunction(() => document.querySelectorAll('#imageList .reference.ok').length === 3);
     const again = await shown(page);
     assert.deepEqual([again.words, again.tags, again.clips], [first.words, first.tags, first.clips]);
+    assert.equal(await page.$eval('.model-trigger', button => button.textContent), model);
     page = await enter('snow');
     assert.equal((await shown(page)).words, '雪落无声');
     tell('so it was after a restart, in both projects');
@@ -156,6 +157,12 @@ export default {
     await page.waitForFunction(() => (document.querySelector<HTMLVideoElement>('#videoModal video')?.currentTime ?? 0) > 0.1);
     await press('Escape');
     tell(`one order with ${orders()[0]?.input.media.length} references; the film plays, and the composer is empty again`);
+
+    await (await page.waitForSelector('.task-actions ::-p-text(使用提示词)'))?.click();
+    await page.waitForSelector('#editor .ref-tag:not(.gone)');
+    const taken = await shown(page);
+    assert(taken.words?.endsWith(first.words?.trim() ?? '-'), taken.words);
+    assert.deepEqual([taken.names, taken.clips], [first.names, first.clips]);
 
     await (await page.waitForSelector('.task-actions ::-p-text(修改提示词)'))?.click();
     await page.waitForSelector('#editPromptModal[open]');

@@ -3,6 +3,7 @@
 // So the whole record is written when its files change. Whatever else changes goes into a small record beside it, which says by
 // name, size and time which file belongs where, and is taken into the large one when there is time.
 import { databases, recordKeys } from '../../../rules/databases.ts';
+import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { database } from '../../kit/database.ts';
 import type { ProjectEditorDraft } from '../state.ts';
@@ -14,6 +15,7 @@ type Printed<T> = T & { filePrint?: string };
 /** Drafts with more than this in their files stay in two records until their files change. */
 const LIGHT_BYTES = 1024 * 1024;
 const IDLE_MS = 1_000;
+const READ_MS = 10_000;
 
 /** Open for the page's life: a window that closes has no time to open it. */
 const projectDraftStore = database<{ drafts: ProjectEditorDraft }>(databases.projectEditors, { keepOpen: true });
@@ -74,9 +76,12 @@ export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {
 export async function readDraft(owner: string, projectId: string): Promise<ProjectEditorDraft | undefined> {
   try {
     const key = recordKeys.projectEditor(owner, projectId);
-    const [whole, words] = await projectDraftStore.run(['drafts'], 'readonly', tx =>
+    // A database that never answers must not keep the composer closed.
+    const limit = deadline(undefined, { totalMs: READ_MS });
+    const read = projectDraftStore.run(['drafts'], 'readonly', tx =>
       Promise.all([tx.get('drafts', key), tx.get('drafts', recordKeys.projectEditorWords(owner, projectId))]),
     );
+    const [whole, words] = await limit.wait(() => read).finally(limit.close);
     const files = whole ? filesOf(whole) : [];
     remember(key, files);
     const draft = words ? { ...words, key, images: withFiles(words.images, files), media: withFiles(words.media, files) } : whole;

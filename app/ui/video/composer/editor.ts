@@ -87,7 +87,12 @@ export const editorIsCalm = (): Promise<void> => history?.calm() ?? Promise.reso
 /** Ids of references that were taken out of the composer. A tag that undo brings back is only words then, and looks it. */
 const gone = new Set<string>();
 const markGone = (root: HTMLElement) => {
-  for (const tag of tagsIn(root)) tag.classList.toggle('gone', gone.has(tag.dataset.id ?? ''));
+  // A task that is taken up again brings its references back.
+  const here = new Set([...state.images, ...state.referenceMedia].map(({ id }) => id));
+  for (const tag of tagsIn(root)) {
+    const { id = '' } = tag.dataset;
+    tag.classList.toggle('gone', gone.has(id) && !here.has(id));
+  }
 };
 
 /** Call it for each reference that leaves the composer. */
