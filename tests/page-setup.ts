@@ -9,15 +9,20 @@ const read = (blob: Blob): Promise<ArrayBuffer> =>
     reader.onerror = () => reject(reader.error);
     reader.readAsArrayBuffer(blob);
   });
-HTMLDialogElement.prototype.showModal ??= function (this: HTMLDialogElement) {
-  this.open = true;
-};
-HTMLDialogElement.prototype.close ??= function (this: HTMLDialogElement) {
-  this.open = false;
-};
 Blob.prototype.arrayBuffer ??= function (this: Blob) {
   return read(this);
 };
 Blob.prototype.text ??= async function (this: Blob) {
   return new TextDecoder().decode(await read(this));
 };
+
+// Some tests bring a document of their own.
+const dialog = globalThis.HTMLDialogElement?.prototype;
+if (dialog) {
+  dialog.showModal ??= function (this: HTMLDialogElement) {
+    this.open = true;
+  };
+  dialog.close ??= function (this: HTMLDialogElement) {
+    this.open = false;
+  };
+}
