@@ -9,6 +9,19 @@ const origin = 'https://cloud.test';
 describe('reference pictures of a paid request', () => {
   const policy = (enabled: unknown, more = {}) => ({ version: VERSION, location: 'desktop', enabled, ...more });
   const picture = [{ type: 'First_Frame', url: '/1.png' }];
+  const submit = async (referenceProcessing: object, media: object[], revisions = [0]) => {
+    const networkFetch = async () => Response.json({ data: [{ id: 'm', referenceProcessing }] });
+    const body = JSON.stringify({ model: 'm', input: { media } });
+    const request = new Request(`${origin}/api/derodo/v1/videos`, { method: 'POST', body });
+    const getRevision = () => revisions.shift() ?? 0;
+    return { request, reply: await createLocalEyeMask({ origin, networkFetch, getRevision })(request) };
+  };
+
+  it('are not paid for by whoever signed in meanwhile', async () => {
+    const { reply } = await submit(policy(false), picture, [1, 2]);
+    expect(await reply?.json()).toMatchObject({ error: '读取模型挡眼设置失败：登录账号已切换，请重新提交；视频尚未提交' });
+  });
+
   it.each([
     ['pass when the model asks for nothing', policy(false), picture, undefined],
     [
@@ -25,12 +38,9 @@ describe('reference pictures of a paid request', () => {
     ],
     ['are the only ones that matter', policy(true), [{ type: 'reference_video', url: '/1.mp4' }], undefined],
   ])('%s', async (_, referenceProcessing, media, expected) => {
-    const networkFetch = async () => Response.json({ data: [{ id: 'm', referenceProcessing }] });
-    const body = JSON.stringify({ model: 'm', input: { media } });
-    const request = new Request(`${origin}/api/derodo/v1/videos`, { method: 'POST', body });
-    const reply = await createLocalEyeMask({ origin, networkFetch })(request);
+    const { request, reply } = await submit(referenceProcessing, media);
     if (expected === undefined) {
-      expect([reply, await request.text()]).toEqual([undefined, body]);
+      expect([reply, await request.json()]).toEqual([undefined, { model: 'm', input: { media } }]);
       return;
     }
     expect(reply?.status).toBe(422);

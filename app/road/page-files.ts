@@ -102,7 +102,11 @@ function askedEachTime(reply: Response): Response {
 export function createAssetHandler({ root, origin, networkFetch, live = false }: AssetHandlerOptions): Fetch {
   let known: Promise<Map<string, string>> | undefined;
   const files = () => {
-    if (live || !known) known = findFiles(root);
+    if (live || !known) {
+      known = findFiles(root);
+      // The user is offered another try.
+      known.catch(() => (known = undefined));
+    }
     return known;
   };
   const realRoot = realpath(root);
