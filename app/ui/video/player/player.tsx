@@ -98,6 +98,8 @@ export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''):
     notice: setVideoPreviewNotice,
     again: () => openVideoPreview(videoUrl, taskNo, localCopy),
   });
+  // What was picked on this computer needs no way back to it.
+  download.hidden = isOwnObject(address);
   download.textContent = savedByItself ? '另存副本' : '下载视频';
   download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedByItself });
   page.videoPreviewOpenedFromHistory = isModalOpen('userVideoHistoryModal');
