@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, realpathSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Folder } from './types.ts';
@@ -45,6 +45,16 @@ function userFolders(home: string): UserFolders {
   return usual;
 }
 
+/** Some systems reach it through a link, and the media library takes none on the way to its files. */
+function homeFolder(): string {
+  const home = homedir();
+  try {
+    return realpathSync(home);
+  } catch {
+    return home;
+  }
+}
+
 function appData(home: string): string {
   if (process.platform === 'win32') return process.env['APPDATA'] || join(home, 'AppData/Roaming');
   if (process.platform === 'darwin') return join(home, 'Library/Application Support');
@@ -53,7 +63,7 @@ function appData(home: string): string {
 
 /** `userData` is given, or a folder of the application's name in the platform's application-data folder. */
 export function findFolders(name: string, resources: string, userData = ''): Readonly<Record<Folder, string>> {
-  const home = homedir();
+  const home = homeFolder();
   const data = appData(home);
   return { ...userFolders(home), home, appData: data, userData: userData || join(data, name), temp: tmpdir(), resources };
 }
