@@ -164,10 +164,9 @@ function reasonOf({
   if (stage === 'local_record_write') {
     return ['local_record_write_failed', '无法保存本地任务记录，请检查磁盘空间、目录权限或文件占用'];
   }
-  if (
-    remote &&
-    (underlying instanceof SyntaxError || (underlying as { code?: unknown } | null)?.code === 'invalid_upload_response')
-  ) {
+  const { code, cause } = (underlying ?? {}) as { code?: unknown; cause?: unknown };
+  const malformed = underlying instanceof SyntaxError || cause instanceof SyntaxError || code === 'invalid_upload_response';
+  if (remote && malformed) {
     return ['preparation_invalid_response', '服务器返回的素材信息不完整，请稍后重试'];
   }
   return ['preparation_failed', '请保留当前任务，稍后重试'];
