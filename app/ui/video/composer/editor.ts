@@ -56,11 +56,6 @@ export function insertImageRefInto(root: HTMLElement, item: Referable & { status
   insertTag(root, createRefTag(item));
 }
 
-export const insertNodeAtCaret = (node: Node): void => {
-  const root = editor();
-  if (root) insertNodeAtCaretIn(root, node);
-};
-
 /** Where the caret was last, for buttons outside the editor. */
 let referenceInsertRange: Range | null = null;
 const lastRange = (root: Node) => captureEditorRange(root) ?? referenceInsertRange;
@@ -116,7 +111,7 @@ drawWith({ exportPrompt, clearPromptAndImages });
 
 // ---- Dragging
 
-export function dropRangeInEditor(event: Pick<DragEvent, 'clientX' | 'clientY'>): Range {
+function dropRangeInEditor(event: Pick<DragEvent, 'clientX' | 'clientY'>): Range {
   const root = editor() ?? document.body;
   const range = caretRangeFromPoint(event.clientX, event.clientY);
   return isInside(root, range) ? range : endOf(root);

@@ -28,7 +28,7 @@ const BADGES = { uploading: '上传中', ok: '上传成功', failed: '上传失�
 const IMAGE_IN_DRAG = 'application/x-davedu-image-id';
 
 /** What became of a picture, in a word. */
-export const badgeOf = ({ status = 'ok', libraryReference }: ReferenceImageItem): string =>
+const badgeOf = ({ status = 'ok', libraryReference }: ReferenceImageItem): string =>
   status === 'ok' && libraryReference ? '已关联' : BADGES[status];
 
 export interface PictureProps {
@@ -327,7 +327,7 @@ export async function uploadFiles(files: readonly File[], options: ImageUploadOp
 // ---- Trying again
 
 /** The bytes behind a display address, as one that holds them all. */
-export async function imageSourceToDataUrl(source: string): Promise<string> {
+async function imageSourceToDataUrl(source: string): Promise<string> {
   if (/^data:image\//i.test(source)) return source;
   if (!source) throw new Failure('没有可重试上传的图片预览');
   const reply = await fetch(source, { cache: 'no-store' });

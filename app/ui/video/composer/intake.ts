@@ -53,7 +53,7 @@ export function insertPlainTextAtRange(text: string, range?: Range | null): void
   if (root) insertPlainTextAtRangeInto(root, text, range);
 }
 
-export const readFileText = (file: File): Promise<string> =>
+const readFileText = (file: File): Promise<string> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
@@ -61,7 +61,7 @@ export const readFileText = (file: File): Promise<string> =>
     reader.readAsText(file);
   });
 
-export async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
+async function insertTextFilesIntoEditor(files: readonly File[], range?: Range | null): Promise<IntakeCounts> {
   const scope = projectEditorScope();
   const documents = files.filter(isTextFile);
   const texts: string[] = [];

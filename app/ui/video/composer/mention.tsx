@@ -152,7 +152,7 @@ export function hideMention(): void {
 const EDGE = 8;
 
 /** Above the line of the caret, or below it where there is no room; never outside the composer. */
-export function positionMentionPopup(): void {
+function positionMentionPopup(): void {
   const popup = mentionPopup();
   const panel = popup?.offsetParent?.getBoundingClientRect();
   const root = editor();
