@@ -18,6 +18,7 @@ import { forgetDownloadsWithSession } from './services/downloads.ts';
 import { answerPageUpdates, bindDialogs, bindPageWork } from './services/page-hooks.ts';
 import { installViews } from './services/views.ts';
 import { init, startFailed } from './start.ts';
+import { installVersions } from './versions.ts';
 
 /** Links of older versions named a batch and its project; they lead to the composer of whatever project is open. */
 function leaveAutomationAddress(): void {
@@ -52,4 +53,5 @@ followAssetChanges();
 followProjectChanges();
 forgetDownloadsWithSession();
 installViews();
+installVersions();
 init().catch(startFailed);

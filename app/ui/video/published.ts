@@ -30,7 +30,8 @@ declare global {
     state?: typeof state;
     authState?: typeof authState;
     DaveduTaskRecordStore?: typeof DaveduTaskRecordStore;
-    DaveduTaskVersions?: TaskVersions;
+    /** Its operations come one by one; who calls one asks whether it is there. */
+    DaveduTaskVersions?: Partial<TaskVersions>;
     DaveduDisclaimer?: { ensureRegistration(): Promise<boolean>; resetRegistration(): void };
     /** The timer that speaks up when the page's scripts don't arrive. */
     __rozudovuStartupWatchdog?: ReturnType<typeof setTimeout>;

@@ -14,6 +14,7 @@ import { restartTaskPolling } from '../tasks/polling.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask, submissionLookupTasks } from '../tasks/recovery.ts';
 import { Film, playbackOf } from './film.tsx';
+import { SavingButton, savingControl } from './saving.tsx';
 import { type Around, savesItself, type TaskStatus } from './status.ts';
 
 export interface CardBodyProps {
@@ -33,12 +34,14 @@ const MOST_THUMBNAILS = 3;
 export function shownBy({ task, number, status, around, resubmitted, today }: CardBodyProps): unknown[] {
   const { options, localResult: saved } = task;
   const delivery = around.services.upscale?.primary?.(task);
+  const saving = savingControl(task, around);
   return [
     ...[number, resubmitted, today, status.text, status.badge, status.hint, status.worksLink],
     ...[task.status, task.prompt, task.error, task.time, task.parentTaskId, task.localOnly],
     ...[task.resultPending, task.restorePending, Boolean(task.pollFailureCount), task.submissionRecovering],
     ...[task.historyArchived, task.mediaExpired, task.billing?.refunded, submissionLookupTasks.has(task)],
     ...[task.videoUrl, task.localVideoUrl, task.coverUrl, saved?.state, saved?.localVideoUrl, saved?.assetId],
+    ...[saved?.id, saving?.text, saving?.title],
     ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, savesItself(task, around)],
     ...(around.downloads ? [taskManualDownloadRecord(task).state] : []),
     ...[modelDisplayName(options.model || options.modelId, options.modelName), options.video_aspect_ratio],
@@ -210,9 +213,11 @@ const ENDED = new Set(['succeed', 'failed', 'submit_failed']);
 function Actions(props: CardBodyProps): VNode {
   const { task, around, resubmitted } = props;
   const asking = submissionLookupTasks.has(task);
+  const saving = savingControl(task, around);
   const again = task.status !== 'succeed' ? '重新提交' : projectWorkspaceEnabled() ? '重抽' : '重新生成';
   return (
     <div class="task-actions">
+      {saving && <SavingButton key={task.localResult?.state} task={task} control={saving} />}
       <Downloads {...props} />
       {task.prompt && <Action onClick={() => openEditPromptModal(task)}>修改提示词</Action>}
       <Action onClick={() => restoreTask(task)}>使用提示词</Action>

@@ -56,7 +56,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
     const { task, around } = this.props;
     const card = this.element.current;
     if (!card) return;
-    taskVersions()?.decorate(task, card);
+    taskVersions()?.decorate?.(task, card);
     around.services.upscale?.decorate?.(task, card);
   }
 

@@ -151,7 +151,7 @@ function draw(): void {
   reconcileDuplicateTaskRecords();
   const around = lookAround();
   const mine = currentProjectTasks();
-  const tasks = distinct(taskVersions()?.displayTasks(mine) ?? mine);
+  const tasks = distinct(taskVersions()?.displayTasks?.(mine) ?? mine);
   const shown = new Set(tasks.filter(taskListFilterMatches));
   const selectable = new Set([...shown].map(taskSelectionKey));
   for (const key of state.selectedTaskKeys) if (!selectable.has(key)) state.selectedTaskKeys.delete(key);

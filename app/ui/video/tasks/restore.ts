@@ -173,7 +173,7 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
     const placeholders = takeNextEntries();
     if (!placeholders.length) return;
     // What is saved on this computer shows at once and doesn't wait for the cloud.
-    void taskVersions()?.poll(true);
+    void taskVersions()?.poll?.(true);
     raiseTaskNumbers();
     sortTasksByCreatedTime();
     renderTasks();

@@ -32,7 +32,7 @@ import { markTaskCancelled } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
 
 /** The grouping of versions, once it is loaded; without it every task stands alone. */
-export const taskVersions = (): TaskVersions | undefined => window.DaveduTaskVersions;
+export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;
 
 // ---- Keys of a task
 
@@ -75,7 +75,7 @@ export function taskListFilterMatches(task: VideoTaskRecord): boolean {
 
 export function selectableTasks(): VideoTaskRecord[] {
   const tasks = currentProjectTasks();
-  return (taskVersions()?.displayTasks(tasks) ?? tasks).filter(taskListFilterMatches);
+  return (taskVersions()?.displayTasks?.(tasks) ?? tasks).filter(taskListFilterMatches);
 }
 
 export function setTaskListFilter(filter: string): void {
@@ -118,7 +118,7 @@ export async function confirmDeleteAction(action: ClearAction | unknown): Promis
   let targets: Deletable[] | undefined;
   if (selecting) {
     const selected = currentProjectTasks().filter(isSelected);
-    targets = [...(taskVersions()?.clearTargets(selected, taskDeletionCandidates()) ?? selected)];
+    targets = [...(taskVersions()?.clearTargets?.(selected, taskDeletionCandidates()) ?? selected)];
     if (!targets.length) return setStatus('请先选择需要清除的任务');
   } else if (byProject) targets = taskDeletionCandidates();
 

@@ -1,0 +1,74 @@
+// Where a finished film stands on its way to the project's folder, as a button that does what can be done about it.
+import type { VNode } from 'preact';
+import { useState } from 'preact/hooks';
+import { messageOf } from '../../../rules/failure.ts';
+import { isObject, stringOf } from '../../../rules/records.ts';
+import { savedVideoUrl } from '../../../rules/task-presentation.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { retrySaving, revealSavedVideo } from '../versions.ts';
+import { type Around, savesItself } from './status.ts';
+
+const UNDER_WAY = new Set(['waiting', 'queued', 'saving']);
+const NOT_SAVED = new Set(['error', 'missing']);
+const unavailable: Record<string, string> = { deleted: '任务记录已删除', unavailable: '视频不可用' };
+
+function isPlayable(task: VideoTaskRecord, { services }: Around): boolean {
+  const delivery = services.upscale?.primary?.(task);
+  if (delivery) return delivery.status === 'succeeded';
+  return Boolean(savedVideoUrl(task, services) || (task.status === 'succeed' && (task.localVideoUrl || task.videoUrl)));
+}
+
+/** Never says that all has arrived before the file is there. */
+function savingText({ localResult }: VideoTaskRecord): string {
+  const progress = localResult?.state === 'saving' && isObject(localResult.progress) ? localResult.progress : {};
+  const [done, total] = [Number(progress.downloadedBytes) || 0, Number(progress.totalBytes) || 0];
+  return total > 0 ? `自动保存 ${Math.min(99, Math.floor((done / total) * 100))}%` : '自动保存中…';
+}
+
+export interface SavingControl {
+  text: string;
+  title: string;
+  act?: 'reveal' | 'retry';
+}
+
+/** Null for a film that isn't saved by itself, or doesn't exist yet. */
+export function savingControl(task: VideoTaskRecord, around: Around): SavingControl | null {
+  const saved = task.localResult;
+  const state = saved?.state ?? '';
+  if (!savesItself(task, around)) return null;
+  if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, around)) return null;
+  if (savedVideoUrl(task, around.services)) return { text: '打开文件位置', title: '已保存到项目 / 视频', act: 'reveal' };
+  if (state === 'discarded') return { text: '本地文件已移除', title: '不会自动恢复已移除的文件；需要时可在视频预览中另存副本' };
+  const gone = state === 'expired' ? (unavailable[stringOf(saved?.unavailableReason)] ?? '视频已过期') : '';
+  const title = gone || stringOf(saved?.error) || '生成的视频会自动保存到所属项目';
+  if (NOT_SAVED.has(state) && saved?.id && saved.projectId === task.projectId) return { text: '重试保存', title, act: 'retry' };
+  return { text: gone || (UNDER_WAY.has(state) ? savingText(task) : '等待自动保存'), title };
+}
+
+const actions = {
+  reveal: { run: revealSavedVideo, failed: '打开失败，重试' },
+  retry: { run: retrySaving, failed: '保存失败，重试' },
+};
+
+/** Give it the state as its key: what failed in one state says nothing of the next. */
+export function SavingButton({ task, control }: { task: VideoTaskRecord; control: SavingControl }): VNode {
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<SavingControl | null>(null);
+  const { text, title, act } = failure ?? control;
+  const press = async () => {
+    if (!act) return;
+    setBusy(true);
+    try {
+      await actions[act].run(task);
+      setFailure(null);
+    } catch (error) {
+      setFailure({ text: actions[act].failed, title: messageOf(error), act });
+    }
+    setBusy(false);
+  };
+  return (
+    <button type="button" class="btn quiet s task-saving" disabled={busy || !act} title={title} onClick={() => void press()}>
+      {text}
+    </button>
+  );
+}

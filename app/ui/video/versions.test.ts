@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { drawWith } from './drawing.ts';
+import { state } from './state.ts';
+import type { VideoTaskRecord } from './tasks/record.ts';
+import { pollSavedVideos } from './versions.ts';
+
+const task = (id: string, more: object = {}): VideoTaskRecord =>
+  ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/film', ...more }) as VideoTaskRecord;
+const row = (taskId: string, saveState: string, projectId = 'p') => ({
+  ...{ id: `r-${taskId}`, taskId, projectId, state: saveState },
+  localVideoUrl: saveState === 'saved' ? `/saved/${taskId}` : '',
+});
+
+const renderTasks = vi.fn();
+const fetched = vi.fn();
+let account = 'lin';
+let reply: object = {};
+
+beforeEach(() => {
+  account = 'lin';
+  vi.clearAllMocks();
+  vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
+  vi.stubGlobal('DaveduProjects', { owner: () => account });
+  vi.stubGlobal('fetch', async (path: string) => {
+    fetched(path);
+    return Response.json({ ok: true, owner: 'lin', ...reply });
+  });
+  drawWith({ renderTasks });
+});
+
+const shown = () => state.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
+
+test('a card learns when its film is on the disk, and then no more is asked', async () => {
+  state.tasks = [task('1'), task('2')];
+  reply = { results: [row('1', 'saving'), row('2', 'saved', 'other')] };
+  await pollSavedVideos();
+  expect(shown()).toEqual([
+    ['saving', ''],
+    [undefined, undefined],
+  ]);
+  await pollSavedVideos();
+  expect(renderTasks).toHaveBeenCalledTimes(1);
+
+  reply = { results: [row('1', 'saved'), row('2', 'discarded')] };
+  await pollSavedVideos();
+  await pollSavedVideos();
+  expect(shown()).toEqual([
+    ['saved', '/saved/1'],
+    ['discarded', ''],
+  ]);
+  expect(fetched).toHaveBeenCalledTimes(3);
+
+  // The file was removed by hand; nothing may play from where it was.
+  Object.assign(state.tasks[0] ?? {}, { videoUrl: '/saved/1' });
+  reply = { results: [row('1', 'missing')] };
+  await pollSavedVideos(true);
+  expect([shown()[0], state.tasks[0]?.videoUrl]).toEqual([['missing', ''], '']);
+});
+
+test.each([
+  ['another account signed in meanwhile', {}, 'studio'],
+  ['the answer is for another account', { owner: 'studio' }, 'lin'],
+])('nothing is taken over when %s', async (_what, change, next) => {
+  state.tasks = [task('1')];
+  reply = { results: [row('1', 'saved')], ...change };
+  const read = pollSavedVideos(true);
+  await vi.waitFor(() => expect(fetched).toHaveBeenCalled());
+  account = next;
+  await read;
+  expect([shown(), renderTasks.mock.calls]).toEqual([[[undefined, undefined]], []]);
+});

@@ -1,0 +1,154 @@
+// What this computer has saved of each video. The desktop saves finished films by itself and tells no page, so the page asks
+// while a film is on its way, and at the moments at which saved files may have changed.
+import { onPageEvent } from '../../rules/events.ts';
+import { publish } from '../../rules/globals.ts';
+import { isObject, stringOf } from '../../rules/records.ts';
+import { localMode } from '../kit/desktop.ts';
+import { onLibraryChange } from '../kit/library-signal.ts';
+import { request } from '../kit/request.ts';
+import { capture, owner } from '../kit/scope.ts';
+import { inView, poll } from '../kit/visible.ts';
+import { renderTasks } from './drawing.ts';
+import { state } from './state.ts';
+import { persistTaskList } from './tasks/entries.ts';
+import type { LocalResult, VideoTaskRecord } from './tasks/record.ts';
+
+const EVERY_MS = 5_000;
+const GAP_MS = 4_000;
+const READ_MS = 15_000;
+
+/** How often a finished film that the desktop doesn't know is looked for: its project may never have been on this computer. */
+const MOST_LOOKS = 12;
+
+const RESULTS = '/api/desktop-local/project-results';
+const FILES = '/api/desktop-local/results';
+
+// ---- Reading
+
+const reasons = new Set(['deleted', 'expired', 'unavailable']);
+
+function recordOf(row: LocalResult): LocalResult {
+  const saveState = stringOf(row.state);
+  const reason = stringOf(row.unavailableReason);
+  const progress = isObject(row.progress) ? row.progress : null;
+  return {
+    id: stringOf(row.id),
+    taskId: stringOf(row.taskId),
+    projectId: stringOf(row.projectId),
+    workNo: stringOf(row.workNo),
+    state: saveState,
+    unavailableReason: reasons.has(reason) ? reason : '',
+    progress: progress && {
+      downloadedBytes: Number(progress.downloadedBytes) || 0,
+      totalBytes: Number(progress.totalBytes) || 0,
+    },
+    assetId: stringOf(row.assetId),
+    filePath: stringOf(row.filePath),
+    error: stringOf(row.error),
+    localVideoUrl: saveState === 'saved' ? stringOf(row.localVideoUrl) : '',
+    upscale: row.upscale ?? null,
+    upscaleAttempt: Number(row.upscaleAttempt) || 0,
+    deliveryVerified: row.deliveryVerified === true,
+  };
+}
+
+/** True when the task's card may show something else now. */
+function take(task: VideoTaskRecord, row: LocalResult): boolean {
+  const saved = recordOf(row);
+  const address = stringOf(saved.localVideoUrl);
+  const before = stringOf(task.localVideoUrl);
+  const same = JSON.stringify(saved) === JSON.stringify(task.localResult) && address === before;
+  if (same) return false;
+  task.localResult = saved;
+  task.localVideoUrl = address;
+  // The address of a file that has gone would play nothing.
+  if (!address && before && task.videoUrl === before) task.videoUrl = '';
+  return true;
+}
+
+const looks = new WeakMap<VideoTaskRecord, number>();
+
+async function read(): Promise<void> {
+  const account = owner();
+  if (!localMode() || typeof account !== 'string' || !account) return;
+  const scope = capture(owner);
+  const reply = await request<{ owner?: string; results?: LocalResult[] }>(RESULTS, { owner: account, timeoutMs: READ_MS });
+  if (!scope.current() || reply.owner !== account) return;
+  const rows = new Map<string, LocalResult>();
+  for (const row of reply.results ?? []) if (row.taskId && !rows.has(row.taskId)) rows.set(row.taskId, row);
+
+  let changed = false;
+  let adopted = false;
+  for (const task of state.tasks) {
+    const row = rows.get(task.parentTaskId ?? '');
+    if (!row) {
+      if (isFinished(task)) looks.set(task, (looks.get(task) ?? 0) + 1);
+      continue;
+    }
+    if (!task.projectId && row.projectId) {
+      task.projectId = row.projectId;
+      adopted = true;
+    }
+    if (task.projectId === row.projectId) changed = take(task, row) || changed;
+  }
+  if (adopted) persistTaskList();
+  if (adopted || changed) renderTasks();
+}
+
+// ---- When
+
+const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed' && !task.historyArchived;
+
+/** A save that failed is tried again by the desktop, so it counts as under way. */
+const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
+
+const isSaving = (task: VideoTaskRecord): boolean =>
+  isFinished(task) && (task.localResult?.state ? UNDER_WAY.has(task.localResult.state) : (looks.get(task) ?? 0) < MOST_LOOKS);
+
+const isListShown = (): boolean => (document.body.dataset.studioView ?? 'generate') === 'generate';
+
+let last: Promise<void> = Promise.resolve();
+
+/** One after the other: a read that began before a change must not be the last word on it. */
+function readInTurn(): Promise<void> {
+  // A failed read leaves the cards as they are; the next one is the remedy.
+  last = last.then(read).catch(() => undefined);
+  return last;
+}
+
+const mayRead = (): boolean => inView() && isListShown();
+
+/** Reads what is saved. Unless forced, only while the list is looked at and one of its films is on its way to the disk. */
+export async function pollSavedVideos(force = false): Promise<void> {
+  if (force || (mayRead() && state.tasks.some(isSaving))) await readInTurn();
+}
+
+export function installVersions(): void {
+  publish('DaveduTaskVersions', { poll: pollSavedVideos });
+  poll(readInTurn, {
+    everyMs: EVERY_MS,
+    gapMs: GAP_MS,
+    when: () => isListShown() && localMode() && state.tasks.some(isSaving),
+    on: ['hash'],
+  });
+  // Files are also removed, moved and saved anew elsewhere.
+  const force = () => void readInTurn();
+  onPageEvent(window, 'davedu:project-change', force);
+  onPageEvent(window, 'workspace:visibility', ({ active }) => active && force());
+  onLibraryChange(() => mayRead() && force());
+}
+
+// ---- What a card's button does
+
+async function act(path: string, action: string, id: unknown): Promise<void> {
+  await request(path, {
+    method: 'POST',
+    json: { action, ids: [id] },
+    owner: stringOf(owner()),
+    fallback: '文件操作失败',
+  });
+  await pollSavedVideos(true);
+}
+
+export const revealSavedVideo = (task: VideoTaskRecord): Promise<void> => act(FILES, 'reveal', task.localResult?.assetId);
+export const retrySaving = (task: VideoTaskRecord): Promise<void> => act(RESULTS, 'retry', task.localResult?.id);
