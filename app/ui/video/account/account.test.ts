@@ -37,6 +37,13 @@ beforeEach(async () => {
     },
   });
   vi.stubGlobal('matchMedia', () => ({ matches: true }));
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  );
   cloud = createCloud();
   sent = [];
   const person = await client(cloud);

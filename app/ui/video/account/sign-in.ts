@@ -6,7 +6,7 @@ import { clear as clearMedia } from '../../kit/media-compat.ts';
 import { rewardDevice } from '../../kit/reward-device.ts';
 import { restoreTheme } from '../../kit/theme.ts';
 import { syncGenerateButtonState } from '../credits.ts';
-import { clearUserVideoHistoryState, loadAssets } from '../drawing.ts';
+import { clearUserVideoHistoryState, loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { loadDerodoModels } from '../models/catalog.ts';
 import { maybeShowAnnouncement } from '../services/announcement.tsx';
@@ -235,6 +235,7 @@ export async function logoutAuth(): Promise<void> {
     window.rozudovuLibrary?.setOwner('');
     state.assets = [];
     state.selectedAssetIds.clear();
+    renderAssetLibrary();
     await showSignedOut();
   } catch (error) {
     showConfigMsg(messageOf(error, '退出登录失败'), true);
