@@ -2,7 +2,7 @@
 // again, what is playing goes on.
 import { render, type VNode } from 'preact';
 import { Icon } from '../../kit/design/icon.tsx';
-import { release } from '../../kit/media.ts';
+import { unload } from '../../kit/media.ts';
 import { referenceLibraryPreviewUrl } from '../display.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { insertReference, keepsCaret } from './editor.ts';
@@ -195,8 +195,8 @@ export function updateReferenceAudioCard(card: ReferenceAudioCard, item: Referen
 
 export function disposeReferenceAudioCard(card: ReferenceAudioCard): void {
   card.source = '';
-  release(card.player);
-  if (card.address) URL.revokeObjectURL(card.address);
+  unload(card.player);
+  URL.revokeObjectURL(card.address);
   render(null, card.element);
   card.element.remove();
 }

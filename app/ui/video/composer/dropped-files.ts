@@ -120,7 +120,9 @@ export async function collectDataTransferFiles(drop: DataTransfer): Promise<Drop
       file: attempt(() => item.getAsFile()),
     }));
   const listed: DroppedFile[] = [...drop.files];
-  const words = `${drop.getData('text/uri-list')} ${drop.getData('text/plain')}`.split(/\s+/).filter(isWebAddress);
+  const text = `${drop.getData('text/uri-list')} ${drop.getData('text/plain')}`;
+  // Browsers name a dragged picture in both.
+  const words = [...new Set(text.split(/\s+/).filter(isWebAddress))];
   const html = drop.getData('text/html');
 
   const walked = await Promise.all(

@@ -58,7 +58,9 @@ test('a picture dragged from a web page is fetched, and what is no picture is le
     async (address: string) =>
       new Response('x', { headers: { 'Content-Type': address.endsWith('a') ? 'image/webp' : 'text/html' } }),
   );
-  const files = await collectDataTransferFiles(transfer({ 'text/uri-list': 'https://x.test/a https://x.test/b ftp://x.test/a' }));
+  const files = await collectDataTransferFiles(
+    transfer({ 'text/uri-list': 'https://x.test/a https://x.test/b ftp://x.test/a', 'text/plain': 'https://x.test/a' }),
+  );
   expect(files.map(({ name, type }) => [name, type])).toEqual([['clipboard-1.webp', 'image/webp']]);
 });
 

@@ -3,6 +3,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
+import { assetMediaType } from '../assets/helpers.ts';
 import { renderEditImages } from '../player/regenerate.tsx';
 import { editor, state } from '../state.ts';
 import { setStatus } from '../tasks/order.ts';
@@ -13,8 +14,8 @@ import { collectClipboardImageFiles, collectDataTransferFiles, holdsImage } from
 import { appendPlainTextWithBreaksTo, captureEditorRange, isImageFile, isReferenceMediaFile, isTextFile } from './helpers.ts';
 import { uploadFiles, uploadFilesToImageList } from './images.tsx';
 import { uploadReferenceMedia } from './media.tsx';
-import { textOf } from './prompt-text.ts';
-import { createRefTag, isTag, type Referable, typeOfTag } from './tags.ts';
+import { isBlock, textOf } from './prompt-text.ts';
+import { createRefTag, isTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
 
 export {
   collectClipboardImageFiles,
@@ -121,7 +122,8 @@ function piecesOf(content: Node): Piece[] {
   return [...content.childNodes].flatMap((node): Piece[] => {
     if (isTag(node)) return [{ id: node.dataset.id ?? '', name: node.dataset.name ?? '', type: typeOfTag(node) }];
     if (node instanceof Text) return [node.data];
-    return node instanceof HTMLBRElement ? ['\n'] : piecesOf(node);
+    if (node instanceof HTMLBRElement) return ['\n'];
+    return node instanceof Element && isBlock(node) ? [...piecesOf(node), '\n'] : piecesOf(node);
   });
 }
 
@@ -141,7 +143,7 @@ export function keepTagsInClipboard(root: HTMLElement): void {
     event.preventDefault();
     const content = range.cloneContents();
     event.clipboardData.setData('text/plain', textOf(content));
-    if ([...content.childNodes].some(isTag)) event.clipboardData.setData(PIECES, JSON.stringify(piecesOf(content)));
+    if (tagsIn(content).length) event.clipboardData.setData(PIECES, JSON.stringify(piecesOf(content)));
     if (event.type === 'cut') getSelection()?.getRangeAt(0).deleteContents();
   };
   root.addEventListener('copy', copy);
@@ -154,12 +156,16 @@ function insertPieces(root: HTMLElement, pieces: readonly Piece[], known: readon
   for (const piece of pieces) {
     if (typeof piece === 'string') content.append(piece);
     else {
-      const item = known.find(({ id }) => id === piece.id) ?? known.find(({ name }) => name === piece.name);
+      const item =
+        known.find(({ id }) => id === piece.id) ??
+        known.find(one => one.name === piece.name && assetMediaType(one) === piece.type);
       content.append(item ? createRefTag(item) : `@${stringOf(piece.name)}`);
     }
   }
   focusEditor(root, range);
   insertNodeAtCaretIn(root, content);
+  // A reference of the library has to come into the composer as well.
+  if (root === editor()) schedulePromptAssetScan(0);
 }
 
 const taken = new WeakSet<Event>();

@@ -15,6 +15,8 @@ export interface CapturedReferences {
 }
 
 const BLOCKS = new Set(['div', 'p', 'li', 'section', 'article', 'header', 'footer']);
+/** What ends a line without a line break. */
+export const isBlock = (node: Element): boolean => BLOCKS.has(node.localName);
 
 function nameOfTag(tag: HTMLElement, captured?: CapturedReferences): string {
   const type = typeOfTag(tag);
@@ -43,7 +45,7 @@ export function textOf(root: Node, captured?: CapturedReferences): string {
       const [next = ''] = textAfter(node);
       text += `${IN_WORD.test(text) ? ' ' : ''}${nameOfTag(node, captured)}${next && !isDelimiter(next) ? ' ' : ''}`;
     } else if (node instanceof HTMLBRElement) text += '\n';
-    else if (node instanceof Element) text += textOf(node, captured) + (BLOCKS.has(node.localName) ? '\n' : '');
+    else if (node instanceof Element) text += textOf(node, captured) + (isBlock(node) ? '\n' : '');
   }
   return text;
 }

@@ -72,7 +72,8 @@ export class Opening {
   start(): void {
     const { player, notice } = this.options;
     const on = (name: string, heard: () => void) => player.addEventListener(name, heard, { signal: this.over.signal });
-    for (const name of ['loadeddata', 'playing']) on(name, () => this.frame());
+    // "canplay" as well: who pauses a film that waits for data hears nothing of "playing".
+    for (const name of ['loadeddata', 'canplay', 'playing']) on(name, () => this.frame());
     on('waiting', () => !this.recovering && this.watch());
     on('progress', () => !this.recovering && !this.hasFrame() && this.watch());
     // A film without a picture that can be drawn.

@@ -17,7 +17,7 @@ import {
   removeTags,
   restorePromptHtmlInto,
 } from '../composer/editor.ts';
-import { Picture, reuploadImageInList, uploadFilesToImageList } from '../composer/images.tsx';
+import { Picture, pictureKey, reuploadImageInList, uploadFilesToImageList } from '../composer/images.tsx';
 import { collectDataTransferFiles, handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
 import {
   createReferenceAudioCard,
@@ -126,7 +126,7 @@ export function renderEditImages(): void {
   const list = element('editImageList');
   if (!list) return;
   const pictures = state.editImages.map(image => (
-    <Picture key={image.id} image={image} insert={insert} retry={retryEditImage} remove={removeEditImage} />
+    <Picture key={pictureKey(image)} image={image} insert={insert} retry={retryEditImage} remove={removeEditImage} />
   ));
   render(pictures.length ? pictures : <span class="muted">暂无图片</span>, list);
 }

@@ -1,7 +1,7 @@
 // Brings a task back into the composer: its prompt, its references and its parameters, ready for a new submission.
 import { messageOf } from '../../../rules/failure.ts';
 import { requireGenerationProject } from '../composer/drafts.ts';
-import { restorePromptHtml } from '../composer/editor.ts';
+import { forgetReferences, restorePromptHtml } from '../composer/editor.ts';
 import { choose, controls } from '../composer/project-draft.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { renderImages, renderReferenceMedia } from '../drawing.ts';
@@ -13,6 +13,7 @@ import { renderAutomationAudioBindings } from './captured.ts';
 /** False for a task whose references nobody wrote down: the composer keeps its own. */
 export function restoreTaskReferences(task: VideoTaskRecord): boolean {
   if (task.referencesRecorded === false) return false;
+  forgetReferences([...state.images, ...state.referenceMedia]);
   state.images = (task.images ?? []).map(image => ({ ...image, status: image.status || 'ok' }));
   state.referenceMedia = (task.media ?? []).map(item => ({ ...item, status: item.status || 'ok' }));
   return true;
