@@ -210,11 +210,11 @@ function validateNew(task: VideoTaskRecord): void {
 /** New tasks stand on top, the last one first; copies of an earlier task stand with it. */
 function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null | undefined): void {
   const bases = new Set(tasks.filter(isDuplicateGeneratedTask).map(task => taskNoBase(displayTaskNo(task))));
-  const [base] = bases;
-  const group = bases.size === 1 && base ? firstTaskIndexForBase(base) : -1;
+  const [base] = bases.size === 1 ? bases : [];
+  const group = base ? firstTaskIndexForBase(base) : -1;
   if (group >= 0) state.tasks.splice(group, 0, ...tasks);
-  else state.tasks.splice(Math.max(0, above ? state.tasks.indexOf(above) : 0), 0, ...tasks.toReversed());
-  if (bases.size === 1) sortTaskListByDuplicateLabels();
+  else state.tasks.splice(Math.max(0, above && !base ? state.tasks.indexOf(above) : 0), 0, ...tasks.toReversed());
+  if (base) sortTaskListByDuplicateLabels();
 }
 
 // ---- Starting what waits
