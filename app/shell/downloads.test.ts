@@ -55,4 +55,9 @@ it('counts a reply that ends early, an error page and a cancelled file as what t
   setTimeout(() => download.cancel(), 20);
   expect(await saving).toBe('cancelled');
   expect(await download.ended).toBe(false);
+
+  const silent = createDownload({ urlChain: [url], reply: new Response(new ReadableStream()) });
+  const opening = silent.save(target());
+  silent.cancel();
+  expect(await opening).toBe('cancelled');
 });

@@ -59,7 +59,10 @@ export function createDownload({ urlChain, name, reply: first, again }: Download
     const file = await open(path, 'r+').catch(() => open(path, 'wx'));
     try {
       const reader = reply.body?.getReader();
-      stop.signal.addEventListener('abort', () => void reader?.cancel().catch(() => {}), { once: true });
+      const leave = () => void reader?.cancel().catch(() => {});
+      stop.signal.addEventListener('abort', leave, { once: true });
+      // It may have been cancelled while the file was opened.
+      if (stop.signal.aborted) leave();
       for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
         stop.signal.throwIfAborted();
         await file.write(part.value);
