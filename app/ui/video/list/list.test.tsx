@@ -42,6 +42,13 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
   ['saved', saved('saved'), '视频已自动保存到上方作品中心，点击查看', [], '打开文件位置 修改提示词 使用提示词 重抽'],
   ['not saved', saved('error'), '视频保存未完成，请重试保存；点击查看作品中心', [], '重试保存 修改提示词 使用提示词 重抽'],
   [
+    'gone from the cloud and never saved',
+    { historyArchived: true, mediaExpired: true, videoUrl: '' },
+    '请从本机归档查找成片。',
+    ['云端视频已超过保存期限；如已下载，请在本地文件中查看。'],
+    '修改提示词 使用提示词 重抽',
+  ],
+  [
     'out of reach',
     { status: 'processing', pollFailureCount: 2, error: '查询失败' },
     '进度暂时查询失败，系统会继续核对原任务，请勿重复生成。',

@@ -50,9 +50,11 @@ export function taskStatus(task: VideoTaskRecord, around: Around = lookAround())
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;
   if (services.projects?.enabled && task.projectId) {
+    // What the cloud no longer has can't be on its way to the disk.
+    const underWay = task.historyArchived ? status.hint : '视频正在自动保存，点击查看作品中心';
     const hint = savedVideoUrl(task, services)
       ? '视频已自动保存到上方作品中心，点击查看'
-      : (savingHints[task.localResult?.state ?? ''] ?? '视频正在自动保存，点击查看作品中心');
+      : (savingHints[task.localResult?.state ?? ''] ?? underWay);
     return { ...status, hint, worksLink: typeof works?.open === 'function' };
   }
   if (!downloads || task.historyArchived) return status;
