@@ -38,8 +38,6 @@ export default {
       assert.equal(sha256(readFileSync(join(videos, name))), await original(task));
       assert.match(JSON.stringify(receipt(task)?.body), new RegExp(await original(task)));
     };
-    const path = '/api/desktop-local/results';
-    const owner = { 'X-Workspace-Owner': 'demo' };
     const results = async (): Promise<{ id: string; taskId: string; state: string }[]> =>
       (await app.request('GET', '/api/desktop-local/project-results')).body.results;
     const reads = (task: string) => app.cloud.log.find({ path: `/api/user/tasks/${task}/content` });
@@ -50,7 +48,13 @@ export default {
     await app.open('/?project=tea-house#generate');
     await app.reload();
     const page = await app.frame('video');
-    await page.waitForFunction(() => document.querySelector('#taskList')?.textContent?.split('已保存到本地').length === 3);
+    const saidSaved = (count: number) =>
+      page.waitForFunction(
+        wanted => document.querySelector('#taskList')?.textContent?.split('已保存到本地').length === wanted + 1,
+        {},
+        count,
+      );
+    await saidSaved(2);
     tell('their cards say that they are saved');
 
     const content = { path: /^\/api\/user\/tasks\/.*\/content$/ };
@@ -62,15 +66,20 @@ export default {
     assert.match(rest['range'] ?? '', /^bytes=[1-9]\d*-$/);
     assert.equal(rest['if-range'], `"${await original(cut)}"`);
     tell(`a line that broke was taken up again: ${rest['range']}`);
+    await saidSaved(3);
+    tell('nobody touched the page, and the card of that film says that it is saved');
 
     // Also the cloud's answer to the second way of asking.
-    app.cloud.arm('not-json', { times: 2, match: content });
+    const garbled = app.cloud.arm('not-json', { times: 1000, match: content });
     const lost = await order('14');
     await app.until(async () => (await results()).some(result => result.taskId === lost && result.state === 'error'));
     assert.deepEqual(saved().sort(), ['12-2.mp4', '12.mp4', '13.mp4']);
-    await app.request('POST', path, { action: 'retry', ids: (await results()).map(({ id }) => id) }, owner);
+    const retry = await page.waitForSelector('.task-saving::-p-text(重试保存)');
+    garbled.disarm();
+    await retry?.evaluate(button => (button as HTMLElement).click());
     await arrived(lost, '14.mp4');
-    tell('a web page in place of a film left no file; the next try brought the film');
+    await saidSaved(4);
+    tell('a web page in place of a film left no file; its card offered another try, which brought the film');
 
     const held = app.cloud.arm('hold', { match: content });
     const mine = await order('15');
