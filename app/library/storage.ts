@@ -3,6 +3,7 @@
  * No path that comes from a record, a page or the cloud leads out of the account's folder or through a link.
  */
 import { createHash } from 'node:crypto';
+import type { Stats } from 'node:fs';
 import { lstat, mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
@@ -86,6 +87,10 @@ function inside(base: string, path: string, message: string): string {
   const way = relativePath(base, full);
   if (!way || way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)) throw new Failure(message, { status: 403 });
   return full;
+}
+
+export function assertNoLink(entry: Pick<Stats, 'isSymbolicLink'>): void {
+  if (entry.isSymbolicLink()) throw new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
 }
 
 export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
@@ -206,20 +211,21 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
 
   /**
    * A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. `seen` remembers the
-   * folders that this very listing has examined.
+   * folders that this very listing has examined; at the files themselves it looks anyway.
    */
   async assertOrdinaryPath(path: string, seen?: Set<string>): Promise<void> {
     const full = resolvePath(path);
     const steps: string[] = [];
-    for (let step = full; step !== parse(step).root && !seen?.has(step); step = dirname(step)) steps.unshift(step);
+    const last = seen ? dirname(full) : full;
+    for (let step = last; step !== parse(step).root && !seen?.has(step); step = dirname(step)) steps.unshift(step);
     for (const step of steps) {
       const entry = await lstat(step).catch(error => {
         if (isMissing(error)) return undefined;
         throw error;
       });
       if (!entry) return;
-      if (entry.isSymbolicLink()) throw new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
-      if (step !== full) seen?.add(step);
+      assertNoLink(entry);
+      seen?.add(step);
     }
   }
 }

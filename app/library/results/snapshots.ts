@@ -10,6 +10,7 @@ import { type AssetVersion, type Catalog, dto, type LibraryAsset, type PageAsset
 import { versionsOf } from '../commit.ts';
 import { type MediaLibrary, pair, type TransferProgress } from '../media-library.ts';
 import { isMissing } from '../record-file.ts';
+import { assertNoLink } from '../storage.ts';
 import { type JournalHandle, journalNotice, type TaskJournal } from './journal.ts';
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
@@ -56,6 +57,7 @@ async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVers
   try {
     path = await library.resolveRecord(owner, record, asset, catalog, folders);
     const entry = await lstat(path);
+    assertNoLink(entry);
     const whole = entry.isFile() && entry.size === record.size;
     return { path, size: entry.isFile() ? entry.size : 0, ...(!whole && { problem: 'incomplete' }) };
   } catch (error) {
