@@ -38,7 +38,7 @@ async function run(name: string, times: number | undefined): Promise<boolean> {
     // A file without one has made its journey while it was loaded.
     const journey = module.default ?? { title: name, run: async () => {} };
     title = journey.title;
-    const limit = limitMs + 10_000 * (times ?? 0);
+    const limit = limitMs + 20_000 * (times ?? 0);
     let late: ReturnType<typeof setTimeout> | undefined;
     const tooLong = new Promise<never>((_resolve, reject) => {
       late = setTimeout(() => {

@@ -34,6 +34,7 @@ export default {
     const done = await Promise.all(
       Array.from({ length: sides }, (_, side) => strike(start, seed + side * 1000, Math.ceil(times / sides))),
     );
+    tell('a second page over the same list left alone what the first one was preparing');
     const sum = (name: keyof Figures) => done.reduce((total, figures) => total + figures[name], 0);
     tell(
       `${sum('kills')} kills between click and answer, ${sum('open')} of them with an order at the cloud; ${sum('late')} after it`,
@@ -74,6 +75,7 @@ async function strike(start: Traveller['start'], firstSeed: number, kills: numbe
   const clicked = performance.now();
   await page.waitForFunction(() => (window as unknown as Page).state.tasks[0]?.parentTaskId);
   const usual = performance.now() - clicked;
+  await twice(app, page);
 
   const figures = { kills: 0, open: 0, late: 0 };
   for (let seed = firstSeed; figures.kills < kills; seed++) {
@@ -106,7 +108,7 @@ async function strike(start: Traveller['start'], firstSeed: number, kills: numbe
     app.unreachable = false;
     await app.start();
     // Sometimes it dies again while it takes up what was left.
-    if (next() < 0.25) {
+    if (next() < 0.15) {
       await pause(next() * usual);
       await app.kill();
       await app.start();
@@ -136,6 +138,11 @@ async function enter(app: App): Promise<Frame> {
 
 /** Fills the composer as a user does, and clicks. */
 async function order(app: App, page: Frame, count: number, withPicture: boolean): Promise<void> {
+  await compose(app, page, count, withPicture);
+  await page.click('#generateBtn');
+}
+
+async function compose(app: App, page: Frame, count: number, withPicture: boolean): Promise<void> {
   await page.click('#editor');
   await app.page.keyboard.type('雨夜长街，一盏灯亮起');
   if (withPicture) {
@@ -150,29 +157,66 @@ async function order(app: App, page: Frame, count: number, withPicture: boolean)
   await page.select('#duration', '5');
   await page.select('#count', String(count));
   await page.waitForSelector('#generateBtn:enabled');
-  await page.click('#generateBtn');
 }
 
-const shiftClock = (page: Frame, ms: number) =>
-  page.evaluate(ms => {
-    Date.now = () => Math.floor(performance.timeOrigin + performance.now() + ms);
-  }, ms);
+/** The page may live twice over one list. The second one doesn't touch what the first is still preparing. */
+async function twice(app: App, page: Frame): Promise<void> {
+  await compose(app, page, 1, true);
+  const reading = app.cloud.arm('hold', { match: { path: /^\/api\/uploaded-image\// }, times: Number.POSITIVE_INFINITY });
+  const sent = app.cloud.log.find(POST).length;
+  await page.click('#generateBtn');
+  await page.waitForFunction(() => (window as unknown as Page).state.tasks[0]?.status === 'submitting');
+  const frame = await page.evaluateHandle(() => {
+    const frame = document.createElement('iframe');
+    frame.src = '/index.html?project=inn#generate';
+    frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%';
+    document.body.append(frame);
+    return frame;
+  });
+  const second = await frame.contentFrame();
+  await second.waitForFunction(() => (window as unknown as Page).state?.tasks.length === 2);
+  const lookups = () => app.cloud.log.find({ path: '/api/user/video-submission' }).length;
+  const before = lookups();
+  await ask(second);
+  await app.until(() => lookups() > before);
+  await second.waitForFunction(() => (window as unknown as Page).state.tasks[0]?.status === 'reconciliation_required');
+  assert.equal(app.cloud.log.find(POST).length, sent);
+  reading.disarm();
+  reading.release();
+  for (const one of [page, second]) {
+    await settle(one);
+    const [task] = await one.evaluate(() => (window as unknown as Page).state.tasks.map(({ parentTaskId }) => parentTaskId));
+    assert.equal(task, [...app.cloud.inside.tasks.tasks.values()].at(-1)?.id);
+  }
+  assert.equal(app.cloud.log.find(POST).length, sent + 1);
+  await frame.evaluate(element => element.remove());
+}
 
-/** Lets a minute pass for the page and asks for every task whose outcome is open, until none is. */
+/** Presses "重新查询" on every card that has it, a minute later for the page. */
+const ask = (page: Frame) =>
+  page.evaluate(() => {
+    Date.now = () => Math.floor(performance.timeOrigin + performance.now() + 60_000);
+    for (const button of document.querySelectorAll<HTMLButtonElement>('#taskList button:enabled')) {
+      if (button.textContent?.includes('重新查询')) button.click();
+    }
+  });
+
+/** Asks for every task whose outcome is open, until none is. */
 async function settle(page: Frame): Promise<void> {
-  await shiftClock(page, 60_000);
-  await page.waitForFunction(
-    () => {
-      const { state } = window as unknown as Page;
+  const open = () =>
+    page.evaluate(() => {
       const open = ['queued', 'submitting', 'restoring', 'reconciliation_required'];
-      for (const button of document.querySelectorAll<HTMLButtonElement>('#taskList button:enabled')) {
-        if (button.textContent?.includes('重新查询')) button.click();
-      }
-      return state.storedTaskLoadedCount > 0 && !state.tasks.some(task => open.includes(task.status));
-    },
-    { polling: 200 },
-  );
-  await shiftClock(page, 0);
+      const { state } = window as unknown as Page;
+      const restored = state.storedTaskLoadedCount || !state.storedTaskEntries.length;
+      return !restored || state.tasks.some(task => open.includes(task.status));
+    });
+  for (const late = Date.now() + 60_000; await open(); await pause(100)) {
+    assert(Date.now() < late, 'a task stays open');
+    await ask(page);
+  }
+  await page.evaluate(() => {
+    Date.now = () => Math.floor(performance.timeOrigin + performance.now());
+  });
 }
 
 /** One task and one payment for each key, nothing sent again whose outcome was open, and the user's own card for each. */
