@@ -56,6 +56,8 @@ beforeEach(async () => {
   Object.assign(window, { DaveduDisclaimer: { ensureRegistration: async () => true, resetRegistration() {} } });
 });
 afterEach(async () => {
+  // A countdown of this page would go on drawing into the next one.
+  page.registrationEmailCooldown(0);
   vi.unstubAllGlobals();
   await cloud.close();
 });
@@ -153,6 +155,19 @@ test('a new password without an answer is not called a failure', async () => {
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
   await page.submitAuthForm();
   expect(message()).toMatch(/^密码重置结果尚未确认。/);
+});
+
+test('a new password that ended the session is no failure', async () => {
+  fill({ Username: 'demo', Password: samplePassword });
+  await page.submitAuthForm();
+  await page.setAuthMode('reset');
+  const password = { CurrentPassword: samplePassword, Password: 'abcdefgh', PasswordConfirm: 'abcdefgh' };
+  fill({ Email: 'demo@davedu.example', ...password });
+  vi.stubGlobal('fetch', async (path: string) =>
+    path === '/auth/reset-password' ? Response.json({ ok: true }) : Response.json({ error: '请先登录' }, { status: 401 }),
+  );
+  await page.submitAuthForm();
+  expect([page.authState.authenticated, locked(), message()]).toEqual([false, true, '密码修改成功，请使用新密码登录']);
 });
 
 test('nobody is signed out while paid tasks are not on the disk', async () => {

@@ -161,7 +161,8 @@ function passwordWasSet({ authenticated }: SignInReply): void {
 
 /** The cloud ends the session when a password changes, unless it says otherwise. */
 async function signedOutByNewPassword(): Promise<void> {
-  if (authState.authenticated) await post('/auth/logout');
+  // The session is over already: a refusal here says nothing about the new password, which holds.
+  if (authState.authenticated) await post('/auth/logout').catch(() => undefined);
   lockOut();
   empty('authPasswordInput', 'authPasswordConfirmInput');
   updateAuthUi();
