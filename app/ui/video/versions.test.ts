@@ -63,9 +63,10 @@ test.each([
 ])('nothing is taken over when %s', async (_what, change, next) => {
   state.tasks = [task('1')];
   reply = { results: [row('1', 'saved')], ...change };
-  const read = pollSavedVideos(true);
-  await vi.waitFor(() => expect(fetched).toHaveBeenCalled());
-  account = next;
-  await read;
+  fetched.mockImplementationOnce(() => {
+    account = next;
+  });
+  await pollSavedVideos(true);
+  expect(fetched).toHaveBeenCalled();
   expect([shown(), renderTasks.mock.calls]).toEqual([[[undefined, undefined]], []]);
 });
