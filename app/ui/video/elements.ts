@@ -139,6 +139,7 @@ export const elementTypes = {
   editMediaCount: HTMLElement,
   editReferenceMediaList: HTMLElement,
   editEditor: HTMLElement,
+  editRefusal: HTMLElement,
   sendEditedPromptBtn: HTMLButtonElement,
 } as const;
 

@@ -85,6 +85,7 @@ export function EditPromptDialog(): VNode {
         />
       </div>
       <div class="actions">
+        <p id="editRefusal" role="alert" />
         <button type="button" class="btn primary" id="sendEditedPromptBtn" title="按修改后的提示词重新生成">
           重新生成 ➤
         </button>
@@ -102,6 +103,13 @@ const insert = (item: Referable & { status?: string }): void => {
 
 const bindSubjects = () =>
   autoBindSubjectReferences({ root: root(), assets: [...state.editImages, ...state.editMedia], silent: true });
+
+/** Here as well as on the status line, which lies in the dark behind the dialog. */
+function refuse(text: string): void {
+  const line = element('editRefusal');
+  if (line) line.textContent = text;
+  if (text) setStatus(text, true);
+}
 
 // ---- Pictures
 
@@ -125,6 +133,7 @@ export function renderEditImages(): void {
   if (count) count.textContent = `${state.editImages.length} 张`;
   const list = element('editImageList');
   if (!list) return;
+  refuse('');
   const pictures = state.editImages.map(image => (
     <Picture key={pictureKey(image)} image={image} insert={insert} retry={retryEditImage} remove={removeEditImage} />
   ));
@@ -266,7 +275,7 @@ export function sendEditedPromptAsReroll(): void {
   const editor = root();
   if (!task || !editor) return;
   if ([...state.editImages, ...state.editMedia].some(({ status }) => status === 'uploading')) {
-    setStatus('素材上传中，请等待上传完成后再发送', true);
+    refuse('素材上传中，请等待上传完成后再发送');
     return;
   }
   bindSubjects();
@@ -279,7 +288,7 @@ export function sendEditedPromptAsReroll(): void {
   // The user has looked through these references: what a batch once allowed doesn't bind them any more.
   const accepted = regenerateTask(task, { prompt, images, media, fixedPrompt, requestPrompt, automationReferences: null });
   if (accepted) closeModal(DIALOG);
-  else setStatus('请等待当前任务结束后再重新生成', true);
+  else refuse('请等待当前任务结束后再重新生成');
 }
 
 let edits: ReturnType<typeof keepHistory> | undefined;
