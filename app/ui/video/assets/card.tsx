@@ -79,12 +79,12 @@ function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }):
       </div>
     );
   return (
-    <div class="picture sound">
-      <span role="img" aria-label="音频资产">
+    <>
+      <span class="sound" role="img" aria-label="音频资产">
         <Icon name="music" />
       </span>
       <audio key={source} ref={player} src={source} controls preload="none" aria-label={asset.name} />
-    </div>
+    </>
   );
 }
 
@@ -171,7 +171,7 @@ function CardBody({ asset, reachable, renaming, busy, duplicating, actions }: Ca
       {renaming ? (
         <NameField asset={asset} actions={actions} />
       ) : (
-        <div class="name">
+        <div class={`name ${uses ? 'short' : ''}`.trim()}>
           <b title={asset.name}>{asset.name}</b>
           <span class="acts">
             {type === 'image' && (

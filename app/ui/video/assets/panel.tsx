@@ -22,6 +22,7 @@ import {
   type LibraryTab,
 } from './helpers.ts';
 import { assetNameInitial } from './initials.ts';
+import { columnsOf, LongGrid } from './long-grid.tsx';
 import { isFiltered, removalWords } from './removal.ts';
 import {
   beginRenameAsset,
@@ -33,7 +34,7 @@ import {
   openAssetPreview,
   setAssetSelected,
 } from './selection.ts';
-import { assetListState, assetMsg, type Guard, libraryTypeAssets } from './store.ts';
+import { assetListState, assetMsg, type Guard, libraryTypeAssets, libraryTypeCounts } from './store.ts';
 import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
 import { LibraryView, typeWords } from './view.tsx';
 
@@ -129,6 +130,8 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     const made = await duplicateImageAsset(asset);
     if (!made) return;
     clearFilters();
+    // The keyboard's card is drawn wherever it stands.
+    active = made.id;
     setAssetSelected(made.id, true);
     cardOf(made.id)?.scrollIntoView({ block: 'nearest' });
     beginRenameAsset(made);
@@ -161,11 +164,11 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
 
   const cardOf = (id: string) => grid()?.querySelector<HTMLElement>(`[data-asset="${CSS.escape(id)}"]`);
 
-  function cards(shown: readonly PageAsset[]): VNode[] {
+  function cards(shown: readonly PageAsset[]): VNode {
     if (!shown.some(({ id }) => id === active)) active = shown[0]?.id ?? '';
     const busy = state.assetMutationBusy === true;
     const duplicating = isDuplicating();
-    return shown.map(asset => (
+    const card = (asset: PageAsset) => (
       <AssetCard
         key={asset.id}
         asset={asset}
@@ -176,7 +179,8 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
         duplicating={duplicating}
         actions={cardActions}
       />
-    ));
+    );
+    return <LongGrid grid={grid} assets={shown} active={active} card={card} />;
   }
 
   function noCards(type: AssetMediaType): VNode {
@@ -223,7 +227,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     </section>
   );
 
-  function content(type: AssetMediaType, total: number, shown: readonly PageAsset[]): VNode | VNode[] | null {
+  function content(type: AssetMediaType, total: number, shown: readonly PageAsset[]): VNode | null {
     // Out of view it would hold pictures and players for nobody.
     const isHidden = view?.closest('[hidden]') || window.RozudovuWorkspace?.isActive() === false;
     if (isHidden) return null;
@@ -238,8 +242,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     const ids = new Set(shown.map(({ id }) => id));
     for (const id of state.selectedAssetIds) if (!ids.has(id)) state.selectedAssetIds.delete(id);
     const selected = state.selectedAssetIds.size;
-    const countOf = (type: AssetMediaType) => libraryTypeAssets(type).length;
-    const counts = { image: countOf('image'), audio: countOf('audio'), video: countOf('video') };
+    const counts = libraryTypeCounts();
     render(
       <LibraryView
         tab={tab}
@@ -277,16 +280,15 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
   }
 
   /** How far the arrow keys go: up and down are as many cards as stand in a row. */
-  function step(key: string, all: readonly HTMLElement[], at: number): number {
-    const top = all[0]?.offsetTop;
-    const row = all.findIndex(card => card.offsetTop !== top);
+  function step(key: string, count: number, at: number): number {
+    const row = columnsOf(element('assetGrid') ?? document.body);
     const steps: Record<string, number> = {
       ArrowLeft: -1,
       ArrowRight: 1,
       ArrowUp: -row,
       ArrowDown: row,
       Home: -at,
-      End: all.length - 1 - at,
+      End: count - 1 - at,
     };
     return steps[key] ?? 0;
   }
@@ -301,11 +303,13 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
       for (const { id } of filteredLibraryAssets()) state.selectedAssetIds.add(id);
       renderAssetLibrary();
     } else {
-      const all = [...(grid()?.querySelectorAll<HTMLElement>('[data-asset]') ?? [])];
-      const at = all.findIndex(card => card.dataset.asset === asset.id);
-      const next = all[at + step(key, all, at)];
-      if (!next || next === all[at]) return;
-      next.focus();
+      const all = filteredLibraryAssets();
+      const at = all.indexOf(asset);
+      const next = all[at + step(key, all.length, at)];
+      if (!next || next === asset) return;
+      active = next.id;
+      renderAssetLibrary();
+      cardOf(next.id)?.focus();
     }
     event.preventDefault();
   }

@@ -43,10 +43,13 @@ export async function deleteAssetBatch(guard: Guard, selection: ReadonlySet<stri
   const tab = libraryTypeAssets();
   const assets = selection.size ? tab.filter(({ id }) => selection.has(id)) : isFiltered() ? [] : tab;
   if (!assets.length) return;
+  const words = removalWords(selection.size > 0);
   const agreed = await siteConfirm({
     variant: 'danger',
-    title: `${removalWords(selection.size > 0)}？`,
+    title: `${words}？`,
     description: `共 ${assets.length} 份。`,
+    note: window.rozudovuLibrary?.isLocal() ? '本地原文件仍可在“作品中心”中查看或移入回收站。' : undefined,
+    confirmText: words,
   });
   guard();
   if (!agreed) return;

@@ -17,6 +17,7 @@ import { isModalOpen } from '../services/page-hooks.ts';
 import { authState, type PageAsset, page, state } from '../state.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/order.ts';
 import {
+  type AssetMediaType,
   assetLibraryType,
   assetMediaType,
   DATABASE_WARNING,
@@ -35,13 +36,27 @@ export const isSaved = (asset: PageAsset): boolean => Boolean(asset.localSaved |
 
 export const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
 export const assetProjectId = (): string => currentGenerationProjectId();
-const inProject = (asset: PageAsset) => !projectWorkspaceEnabled() || asset.projectId === assetProjectId();
+/** Which assets belong to the open project; asked once for a whole list. */
+function inProject(): (asset: PageAsset) => boolean {
+  if (!projectWorkspaceEnabled()) return () => true;
+  const id = assetProjectId();
+  return asset => asset.projectId === id;
+}
+
+const libraryAssets = (): PageAsset[] =>
+  projectWorkspaceEnabled() && !assetProjectId()
+    ? []
+    : state.assets.filter(inProject()).filter(asset => isReferenceLibraryAsset(asset));
 
 /** The loaded assets of one kind that may be references in the open project. */
 export const libraryTypeAssets = (type: string = assetLibraryType()): PageAsset[] =>
-  projectWorkspaceEnabled() && !assetProjectId()
-    ? []
-    : state.assets.filter(asset => isReferenceLibraryAsset(asset) && assetMediaType(asset) === type && inProject(asset));
+  libraryAssets().filter(asset => assetMediaType(asset) === type);
+
+export function libraryTypeCounts(): Record<AssetMediaType, number> {
+  const counts = { image: 0, audio: 0, video: 0 };
+  for (const asset of libraryAssets()) counts[assetMediaType(asset)] += 1;
+  return counts;
+}
 
 // ---- The message line
 
@@ -121,7 +136,7 @@ async function readPageRecords(): Promise<PageAsset[]> {
       if (!other || changedAt(asset) >= changedAt(other)) merged.set(asset.id, asset);
     }
   }
-  return [...merged.values()].filter(inProject);
+  return [...merged.values()].filter(inProject());
 }
 
 async function readLibrary(library: RozudovuLibrary, options: LibraryListOptions): Promise<PageAsset[]> {
@@ -258,9 +273,9 @@ function showList(delivered: readonly PageAsset[]): void {
   const unconfirmed = state.assets.filter(asset => asset.pendingUpload && asset.sourceImageOwner === user);
   const list = new Map([...unconfirmed, ...delivered].map(asset => [asset.id, asset]));
   for (const asset of unconfirmed) if (list.get(asset.id) !== asset) releaseFile(asset);
-  state.assets = [...list.values()]
-    .filter(asset => isLoaded(asset) && inProject(asset))
-    .sort((a, b) => time(b.createdAt) - time(a.createdAt));
+  const loaded = [...list.values()].filter(isLoaded).filter(inProject());
+  const times = new Map(loaded.map(asset => [asset, time(asset.createdAt)]));
+  state.assets = loaded.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0));
   renderAssetLibrary();
   if (previewsOfReferences() !== before) redrawReferences();
 }

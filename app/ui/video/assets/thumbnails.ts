@@ -55,7 +55,8 @@ export class AssetThumbnails {
   private readonly ended = new AbortController();
   private readonly watch: IntersectionObserver;
   private readonly visible = new Set<HTMLImageElement>();
-  private watched = new Set<HTMLImageElement>();
+  /** Pictures of the grid that wait for their copy. */
+  private waiting = new Set<HTMLImageElement>();
 
   /** `owner` names the account that this cache serves, and nobody once another one has signed in. */
   constructor(private readonly owner: () => string) {
@@ -95,9 +96,10 @@ export class AssetThumbnails {
       if (this.key(address) !== key) throw sessionOver();
     };
     return this.join(key, async () => {
-      const row = await store.run(['previews'], 'readonly', tx => tx.get('previews', key)).catch(() => undefined);
+      const stored = await this.stored(key);
       isSame();
-      if (row) return this.remember(key, row.blob);
+      // What is on the disk never waits behind what has to be read.
+      if (stored) return stored;
       return this.reads.run(this.ended.signal, async () => {
         isSame();
         const made = this.urls.get(key);
@@ -105,9 +107,7 @@ export class AssetThumbnails {
         if (!isWanted()) throw new Failure('', { code: PASSED });
         const small = await shrink(await this.read(address));
         isSame();
-        await this.write(key, small).catch(() => undefined);
-        isSame();
-        return this.remember(key, small);
+        return this.keep(key, small);
       });
     });
   }
@@ -124,19 +124,7 @@ export class AssetThumbnails {
     }
   }
 
-  private write(key: string, blob: Blob): Promise<void> {
-    return store.run(['previews'], 'readwrite', async tx => {
-      await tx.put('previews', { key, blob, time: Date.now() });
-      // Looking through all of them takes longer than making one: the last of a burst does it.
-      if (this.reads.waiting) return;
-      const rows = (await tx.all('previews')).sort((a, b) => b.time - a.time);
-      let bytes = 0;
-      for (const [index, row] of rows.entries()) {
-        bytes += row.blob.size;
-        if (index >= most.previews || bytes > most.bytes) await tx.delete('previews', row.key);
-      }
-    });
-  }
+  // ---- Memory and disk
 
   private remember(key: string, blob: Blob): string {
     const known = this.urls.get(key);
@@ -147,45 +135,123 @@ export class AssetThumbnails {
       if (this.urls.size <= most.previews) break;
       URL.revokeObjectURL(address);
       this.urls.delete(oldest);
+      this.lookups.delete(oldest);
     }
     return url;
   }
 
-  /** Follows the pictures that wait for their copy. What is in memory already is shown at once. */
-  attach(root: ParentNode): void {
-    if (this.ended.signal.aborted) return;
-    const images = new Set(
-      [...root.querySelectorAll<HTMLImageElement>('img[data-thumbnail-src]')].filter(image => !image.getAttribute('src')),
+  private readonly lookups = new Map<string, Promise<string | undefined>>();
+  private asked: string[] = [];
+  private asking: Promise<Map<string, Blob | undefined>> | undefined;
+
+  /** Rows of pictures come into view together and are looked up together. */
+  private stored(key: string): Promise<string | undefined> {
+    const known = this.lookups.get(key);
+    if (known) return known;
+    this.asked.push(key);
+    this.asking ??= Promise.resolve().then(() => {
+      const keys = this.asked;
+      this.asked = [];
+      this.asking = undefined;
+      return store.run(['previews'], 'readonly', async tx => {
+        const rows = await Promise.all(keys.map(one => tx.get('previews', one)));
+        return new Map(keys.map((one, index) => [one, rows[index]?.blob]));
+      });
+    });
+    const lookup = this.asking.then(
+      found => {
+        const blob = found.get(key);
+        return blob && !this.ended.signal.aborted ? this.remember(key, blob) : undefined;
+      },
+      () => undefined,
     );
-    for (const image of images) {
-      const address = image.dataset.thumbnailSrc ?? '';
-      const known = this.urls.get(this.key(address));
-      if (known) {
-        image.src = known;
-        images.delete(image);
-      } else if (!this.watched.has(image)) this.watch.observe(image);
+    this.lookups.set(key, lookup);
+    return lookup;
+  }
+
+  private keep(key: string, blob: Blob): string {
+    // Nobody waits for the disk.
+    this.write(key, blob).catch(() => undefined);
+    return this.remember(key, blob);
+  }
+
+  /** How large the copies on the disk are, the oldest first. */
+  private sizes: Promise<Map<string, number>> | undefined;
+
+  /** Looks through all of them, once, and keeps those of this account at hand: a fast scroll is faster than the disk. */
+  private readAll(): Promise<Map<string, number>> {
+    this.sizes ??= store
+      .run(['previews'], 'readonly', tx => tx.all('previews'))
+      .then(rows => {
+        const mine = this.owner() && recordKeys.assetThumbnail(this.owner(), '').slice(0, -2);
+        for (const { key, blob } of this.ended.signal.aborted ? [] : rows)
+          if (mine && key.startsWith(mine)) this.remember(key, blob);
+        return new Map(rows.sort((a, b) => a.time - b.time).map(({ key, blob }) => [key, blob.size]));
+      });
+    return this.sizes;
+  }
+
+  private async write(key: string, blob: Blob): Promise<void> {
+    const sizes = await this.readAll();
+    sizes.delete(key);
+    sizes.set(key, blob.size);
+    let bytes = 0;
+    for (const size of sizes.values()) bytes += size;
+    const dropped: string[] = [];
+    for (const [oldest, size] of sizes) {
+      if (sizes.size <= most.previews && bytes <= most.bytes) break;
+      bytes -= size;
+      sizes.delete(oldest);
+      dropped.push(oldest);
     }
-    for (const image of this.watched) if (!images.has(image)) this.forget(image);
-    this.watched = images;
+    await store.run(['previews'], 'readwrite', async tx => {
+      await tx.put('previews', { key, blob, time: Date.now() });
+      for (const old of dropped) await tx.delete('previews', old);
+    });
+  }
+
+  // ---- Pictures of the page
+
+  private show(image: HTMLImageElement, address: string, source: string): void {
+    if (this.ended.signal.aborted || !image.isConnected || image.dataset.thumbnailSrc !== address) return;
+    image.src = source;
+    this.forget(image);
   }
 
   private forget(image: HTMLImageElement): void {
     this.watch.unobserve(image);
     this.visible.delete(image);
+    this.waiting.delete(image);
+  }
+
+  /** Follows the pictures that wait for their copy. Those at hand are shown long before they come into view. */
+  attach(root: ParentNode): void {
+    if (this.ended.signal.aborted) return;
+    const images = new Set(root.querySelectorAll<HTMLImageElement>('img[data-thumbnail-src]:not([src])'));
+    for (const image of this.waiting) if (!images.has(image)) this.forget(image);
+    for (const image of images) {
+      if (this.waiting.has(image)) continue;
+      this.waiting.add(image);
+      const address = image.dataset.thumbnailSrc ?? '';
+      const key = this.key(address);
+      const known = this.urls.get(key);
+      if (known) this.show(image, address, known);
+      else
+        void this.stored(key).then(found => {
+          if (found) this.show(image, address, found);
+          else if (this.waiting.has(image)) this.watch.observe(image);
+        });
+    }
+    // After what is in view.
+    if (images.size && !this.sizes) setTimeout(() => this.readAll().catch(() => undefined), 500);
   }
 
   async load(image: HTMLImageElement): Promise<void> {
     const address = image.dataset.thumbnailSrc ?? '';
-    const show = (source: string) => {
-      if (this.ended.signal.aborted || !image.isConnected || image.dataset.thumbnailSrc !== address) return;
-      image.src = source;
-      this.forget(image);
-      this.watched.delete(image);
-    };
     try {
-      show(await this.preview(address, () => this.visible.has(image)));
+      this.show(image, address, await this.preview(address, () => this.visible.has(image)));
     } catch (error) {
-      if ((error as Failure).code !== PASSED) show(address);
+      if ((error as Failure).code !== PASSED) this.show(image, address, address);
       // It came back into view while its turn was being refused.
       else if (this.visible.has(image)) await this.load(image);
     }
@@ -196,9 +262,7 @@ export class AssetThumbnails {
     const key = this.key(address);
     if (!key) return;
     const small = await shrink(file);
-    if (this.key(address) !== key) return;
-    this.remember(key, small);
-    await this.write(key, small).catch(() => undefined);
+    if (this.key(address) === key) this.keep(key, small);
   }
 
   /** What is on the disk stays, for the next time the account signs in. */

@@ -197,7 +197,13 @@ export function LibraryView(props: LibraryViewProps): VNode {
         </>
       )}
       {/* The grid stays where it is when another tab hides it: the drag selection is bound to it. */}
-      <div id="assetGrid" class={tab} role="tabpanel" aria-label={`${words?.label ?? ''}资产`} hidden={!words}>
+      <div
+        id="assetGrid"
+        class={`${tab} ${shown ? '' : 'empty'}`.trim()}
+        role="tabpanel"
+        aria-label={`${words?.label ?? ''}资产`}
+        hidden={!words}
+      >
         {props.children}
         <div id="assetSelectionBox" hidden />
       </div>
