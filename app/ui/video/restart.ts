@@ -18,6 +18,7 @@ function refuseWhileBusy(): void {
   if (state.projectEditorRestoring) refuse('项目草稿正在读取，请读取完成后再更新。');
   if ([...state.images, ...state.referenceMedia].some(item => item.status === 'uploading'))
     refuse('参考素材仍在上传，请上传完成后再更新。');
+  if (state.assetMutationBusy) refuse('正在处理素材，请稍候');
 }
 
 async function saveTasks(failure: string): Promise<void> {

@@ -8,6 +8,7 @@ import {
   makeUniqueAssetName,
   makeUniqueName,
 } from './helpers.ts';
+import { assetNameInitial } from './initials.ts';
 
 test.each([
   ['角色-小明.png', '角色'],
@@ -16,6 +17,18 @@ test.each([
   ['！！.png', 'asset'],
 ])('the picture %s is called %s', (file, name) => {
   expect(extractChineseAssetName(file)).toBe(name);
+});
+
+test.each([
+  ['张三', 'Z'],
+  ['阿明', 'A'],
+  ['Émile', '#'],
+  ['3D 模型', '#'],
+  ['Ａlpha', 'A'],
+  ['ivy', 'I'],
+  ['', '#'],
+])('"%s" is found under %s', (name, letter) => {
+  expect(assetNameInitial(name)).toBe(letter);
 });
 
 test('names are unique within their media type', () => {

@@ -293,7 +293,9 @@ export const hydrateAssetLibraryThumbnails = (grid: ParentNode): void => assetTh
 /** Where a picture's small copy is read from. */
 export const thumbnailSource = (asset: PageAsset): string => String(asset.thumbnailUrl || asset.dataUrl || asset.url || '');
 
-export const seedAssetThumbnail = async (asset: PageAsset, file: Blob): Promise<void> =>
-  assetThumbnailCache()
-    ?.seed(thumbnailSource(asset), file)
-    .catch(() => undefined);
+/** A picture without a small copy is read when it is seen; nothing else depends on this. */
+export async function seedAssetThumbnail(asset: PageAsset, file: Blob): Promise<void> {
+  try {
+    await assetThumbnailCache()?.seed(thumbnailSource(asset), file);
+  } catch {}
+}

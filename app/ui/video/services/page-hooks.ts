@@ -89,6 +89,7 @@ const isIdle = (): boolean =>
   !editor()?.textContent?.trim() &&
   state.tasks.every(task => ENDED.has(String(task.status))) &&
   !state.taskClearInFlight &&
-  !state.taskRestoreBatchRunning;
+  !state.taskRestoreBatchRunning &&
+  !state.assetMutationBusy;
 
 export const answerPageUpdates = (): void => onPageUpdate(isIdle);

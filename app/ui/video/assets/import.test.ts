@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { state } from '../state.ts';
+import { addAssetsFromFiles } from './import.ts';
+import { deleteSelectedAssets } from './removal.ts';
+import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
+
+const asked = vi.hoisted(() => vi.fn(async () => true));
+vi.mock('../../kit/site-dialogs.tsx', () => ({ siteConfirm: asked }));
+
+const file = (name: string, type = '') => new File(['~'], name, { type });
+const message = () => document.querySelector('#assetMessage') as HTMLElement;
+const byName = () => Object.fromEntries(state.assets.map(one => [one.originalName, one.name]));
+let library: TestLibrary;
+
+beforeEach(() => {
+  document.body.innerHTML = `<div id="assetTypeTabs"></div><input id="assetSearchInput"><div id="assetInitialFilters"></div>
+    <p id="assetMessage"></p>`;
+  library = testLibrary();
+  asked.mockClear();
+});
+
+test('files are named before the first is saved, in the order of their names', async () => {
+  state.assets = [asset('猫咪', { originalName: 'old' })];
+  await addAssetsFromFiles(['猫咪.png', 'cat.png', 'IMG_01 猫咪 2.jpg', '.png', '猫咪.mp3'].map(name => file(name)));
+  expect(byName()).toEqual({
+    old: '猫咪',
+    'cat.png': 'cat',
+    'IMG_01 猫咪 2.jpg': '猫咪_2',
+    '猫咪.png': '猫咪_3',
+    '.png': 'asset',
+    '猫咪.mp3': '猫咪',
+  });
+});
+
+test('failures stay visible, the rest is saved, and the report says both', async () => {
+  library.beforeSave = ({ name }) => {
+    if (name?.startsWith('坏')) throw new Error('磁盘已满');
+  };
+  const large = Object.defineProperty(file('长.mp4'), 'size', { value: 49 << 20 });
+  const bad = ['坏甲', '坏乙', '坏丙', '坏丁'].map(name => file(`${name}.png`));
+  const summary = await addAssetsFromFiles([file('好.png'), large, file('notes.txt'), ...bad]);
+  expect(summary).toMatchObject({ total: 6, success: 1, failed: 5, verified: 1, verification: 'verified' });
+  expect(state.assets.filter(({ pendingUpload }) => pendingUpload)).toHaveLength(4);
+  expect(message().textContent).toMatch(/^资产上传完成：成功 1 个，失败 5 个；已忽略 1 个不支持的文件；已校验 1 个；失败原因：/);
+  expect(message().title).toMatch(/长.mp4：单个视频资产不能超过 48 MB.*；另有 1 个失败$/s);
+
+  await addAssetsFromFiles([file('a.png'), file('b.png'), file('c.mp3')], { mediaType: 'audio' });
+  expect(message().textContent).toContain('；已忽略 2 个非音频文件，请切换分类上传');
+});
+
+test('a change of project ends the batch: nothing more is saved, and nothing in the new project', async () => {
+  library.beforeSave = () => {
+    project.current = { id: 'p2' };
+  };
+  const files = ['a', 'b', 'c', 'd'].map(name => file(`${name}.png`));
+  await expect(addAssetsFromFiles(files)).rejects.toThrow('账号或项目已切换，请重新打开资产库');
+  expect(library.stored.size).toBeLessThanOrEqual(2);
+  expect([...library.stored.values()].every(({ projectId }) => projectId === 'p1')).toBe(true);
+});
+
+const fill = (...ids: string[]) => {
+  state.assets = ids.map(id => asset(id));
+  for (const one of state.assets) library.stored.set(one.id, one as never);
+};
+
+test('removing asks first, and nothing happens when the answer is no', async () => {
+  fill('a', 'b');
+  asked.mockResolvedValueOnce(false);
+  await deleteSelectedAssets();
+  expect(asked).toHaveBeenCalledWith(expect.objectContaining({ title: '移出全部图片？', description: '共 2 份。' }));
+  expect([state.assets.length, library.stored.size]).toEqual([2, 2]);
+
+  asked.mockImplementationOnce(async () => {
+    project.current = { id: 'p2' };
+    return true;
+  });
+  await expect(deleteSelectedAssets()).rejects.toThrow('账号或项目已切换');
+  expect(library.stored.size).toBe(2);
+});
+
+test('"all" never means more than what is seen', async () => {
+  fill('a', 'b');
+  (document.querySelector('#assetSearchInput') as HTMLInputElement).value = 'a';
+  await deleteSelectedAssets();
+  expect(asked).not.toHaveBeenCalled();
+});
+
+test('a removal that breaks off takes out what was confirmed and keeps the rest selected', async () => {
+  fill('a', 'b', 'c');
+  state.assets.push(asset('draft', { localSaved: false, pendingUpload: true }));
+  state.selectedAssetIds = new Set(['a', 'b', 'draft']);
+  library.removeMany = async () => {
+    throw Object.assign(new Error('素材仍被“雪山”使用'), { deleted: ['a'] });
+  };
+  await deleteSelectedAssets();
+  expect(state.assets.map(({ id }) => id)).toEqual(['b', 'c', 'draft']);
+  expect([...state.selectedAssetIds]).toEqual(['b', 'draft']);
+  expect(message().textContent).toMatch(/^已从资产库移除 1 份素材；.*；素材仍被“雪山”使用$/);
+});

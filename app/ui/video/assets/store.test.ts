@@ -1,0 +1,111 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { databases } from '../../../rules/databases.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { database } from '../../kit/database.ts';
+import { type PageAsset, page, state } from '../state.ts';
+import { assetDbDelete, assetDbGetAll, assetDbPut, libraryTypeAssets, loadAssets, runAssetMutation } from './store.ts';
+import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
+
+const rows = database<{ assets: PageAsset }>(databases.assetLibrary);
+const names = (assets: readonly PageAsset[]) => assets.map(({ name }) => name);
+let library: TestLibrary;
+
+beforeEach(async () => {
+  library = testLibrary();
+  localStorage.clear();
+  page.assetMemoryFallback = [];
+  page.assetStorageWarning = '';
+  await rows.run(['assets'], 'readwrite', tx => tx.clear('assets'));
+});
+
+describe('with the library', () => {
+  test('a save that fails keeps its record, through reloads, until it succeeds', async () => {
+    const lamp = asset('lamp', { localSaved: false, dataUrl: 'data:image/png;base64,AA==' });
+    library.beforeSave = () => {
+      throw new Error('磁盘已满');
+    };
+    await expect(assetDbPut(lamp)).rejects.toThrow('磁盘已满；尚未确认保存，可在资产库点击重试保存');
+    library.pending.set('lamp', { ...lamp });
+    expect(await loadAssets()).toMatchObject([{ id: 'lamp', pendingUpload: true }]);
+
+    library.beforeSave = () => library.pending.clear();
+    await assetDbPut(state.assets[0] as PageAsset);
+    expect(await loadAssets()).toMatchObject([{ id: 'lamp', localSaved: true }]);
+    expect(state.assets[0]?.pendingUpload).toBeFalsy();
+  });
+
+  test('only the open project is shown, the newest first, whatever form its times have', async () => {
+    const times = { old: 1_700_000_000_000, new: '2026-01-05T08:00:00.000Z', unknown: 'gestern' };
+    for (const [id, createdAt] of Object.entries(times)) library.stored.set(id, asset(id, { createdAt }) as never);
+    library.stored.set('foreign', asset('foreign', { projectId: 'p2' }) as never);
+    library.stored.set('words', asset('words', { kind: 'prompt' }) as never);
+    expect(names(await loadAssets())).toEqual(['new', 'old', 'unknown']);
+    project.current = null;
+    expect([await assetDbGetAll(), libraryTypeAssets('image')]).toEqual([[], []]);
+  });
+
+  test('a reading that a change or another project has overtaken changes nothing', async () => {
+    library.stored.set('lamp', asset('lamp') as never);
+    const overtaken = loadAssets();
+    await runAssetMutation(async () => undefined);
+    await overtaken;
+    expect(state.assets).toEqual([]);
+
+    const moved = loadAssets();
+    project.current = { id: 'p2' };
+    await moved;
+    expect(state.assets).toEqual([]);
+  });
+
+  test('one change at a time; it ends where the project changes, and the new one gets its list', async () => {
+    library.stored.set('boat', asset('boat', { projectId: 'p2' }) as never);
+    const second = vi.fn();
+    const change = runAssetMutation(async guard => {
+      expect(await runAssetMutation(second)).toBeUndefined();
+      project.current = { id: 'p2' };
+      guard();
+    });
+    await expect(change).rejects.toThrow('账号或项目已切换，请重新打开资产库');
+    expect(second).not.toHaveBeenCalled();
+    await vi.waitFor(() => expect(names(state.assets)).toEqual(['boat']));
+  });
+});
+
+describe('without a library', () => {
+  const fallback = () => JSON.parse(localStorage.getItem(storedKeys.assetLibraryFallback) ?? '[]') as PageAsset[];
+  beforeEach(() => {
+    Object.assign(window, { rozudovuLibrary: undefined });
+  });
+
+  test('of two copies the newer is shown, of equal ones that of the database', async () => {
+    const copies = (from: string, a: number, b: number) => [
+      asset('a', { name: `a ${from}`, updatedAt: a }),
+      asset('b', { name: `b ${from}`, updatedAt: b }),
+    ];
+    localStorage.setItem(storedKeys.assetLibraryFallback, JSON.stringify(copies('list', 2, 5)));
+    await rows.run(['assets'], 'readwrite', async tx => {
+      for (const row of copies('database', 1, 5)) await tx.put('assets', row);
+    });
+    expect(names(await assetDbGetAll()).sort()).toEqual(['a list', 'b database']);
+  });
+
+  test('while the database fails the key-value store takes over, and gives back what it has', async () => {
+    const broken = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+      throw new Error('gesperrt');
+    });
+    await assetDbPut(asset('lamp'));
+    expect([names(fallback()), page.assetStorageWarning]).toEqual([['lamp'], 'IndexedDB 不可用，已使用兼容存储模式']);
+
+    const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError');
+    });
+    await expect(assetDbPut(asset('boat'))).rejects.toThrow('本地持久存储空间不足，资产未能保存，请下载图片后重试');
+    full.mockRestore();
+    broken.mockRestore();
+
+    await assetDbPut(asset('lamp', { name: '宫灯' }));
+    expect([fallback(), names(await assetDbGetAll())]).toEqual([[], ['宫灯']]);
+    await assetDbDelete('lamp');
+    expect(await assetDbGetAll()).toEqual([]);
+  });
+});
