@@ -2,7 +2,7 @@
  * The library's paths on the cloud origin. Pages speak to one address, and what is on this computer is answered here; null sends
  * a request on to the cloud. After a refusal nothing is sent on.
  */
-import { resourceOf } from '../rules/cloud-paths.ts';
+import { headerNames, resourceOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
@@ -44,7 +44,9 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   let cloud: JsonObject = {};
   let cloudWarning = '';
   if (query.get('storage') !== 'local') {
-    cloud = await readRemoteJson(library.networkFetch, request, library.transferPolicy.statusMs).then(objectOf, () => ({}));
+    const forwarded = new Request(request);
+    forwarded.headers.delete(headerNames.knownList);
+    cloud = await readRemoteJson(library.networkFetch, forwarded, library.transferPolicy.statusMs).then(objectOf, () => ({}));
     if (!Array.isArray(cloud['assets'])) {
       cloud = {};
       cloudWarning = '云端素材暂时无法读取，历史本地素材仍可使用';
@@ -59,12 +61,17 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   });
   const projectId = query.get('projectId');
   const firstPage = !(Number(query.get('offset')) > 0);
-  const here = firstPage
-    ? Object.values(catalog.assets).filter(asset => inLibrary(asset) && (!projectId || asset.projectId === projectId))
-    : [];
+  const named = firstPage && !projectId ? request.headers.get(headerNames.knownList) : null;
+  const changes = named === null ? null : library.toldLists.changes(owner, catalog.assets, named);
+  const here = changes
+    ? changes.changed
+    : firstPage
+      ? Object.values(catalog.assets).filter(asset => inLibrary(asset) && (!projectId || asset.projectId === projectId))
+      : [];
   const { nextOffset } = cloud;
   library.assertOwner(owner);
-  const end = JSON.stringify({ cloudWarning, ...(nextOffset !== undefined && { nextOffset }) });
+  const marks = changes && { mark: changes.mark, since: changes.since, local: here.length, gone: changes.gone };
+  const end = JSON.stringify({ cloudWarning, ...(nextOffset !== undefined && { nextOffset }), ...marks });
   function* texts() {
     yield '{"ok":true,"assets":[';
     for (const [index, asset] of [...here, ...elsewhere].entries()) {

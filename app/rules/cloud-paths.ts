@@ -243,6 +243,8 @@ export const headerNames = {
   updateReady: 'X-Davedu-Update-Ready',
   desktopDocument: 'X-Desktop-Document',
   asset: 'X-Davedu-Asset',
+  /** Which list of the library's assets the page has already. */
+  knownList: 'X-Davedu-Known-List',
   storage: 'X-Davedu-Storage',
   mediaProxy: 'X-Davedu-Media-Proxy',
   mediaSource: 'X-Davedu-Media-Source',

@@ -12,6 +12,7 @@ import type { LibraryAsset, LibraryListOptions, LocalProject, RozudovuLibrary } 
 import { database } from './database.ts';
 import { desktop, localMode } from './desktop.ts';
 import { workspace } from './frame-client.ts';
+import { type AssetPage, assetPages } from './asset-pages.ts';
 import {
   type AutomationProject,
   isAutomationId,
@@ -141,6 +142,8 @@ export function createLibraryClient(): RozudovuLibrary {
     return read;
   }
 
+  const firstPage = assetPages();
+
   async function completeList({ projectId, localOnly = false, signal }: LibraryListOptions): Promise<LibraryAsset[]> {
     const { name, same } = forOwner();
     client.lastWarning = '';
@@ -148,10 +151,8 @@ export function createLibraryClient(): RozudovuLibrary {
     const incomplete = '资产列表不完整，请刷新重试';
     for (let offset: number | null = 0; offset !== null; ) {
       const path: string = `/assets?offset=${offset}${localOnly ? '&storage=local&review=kept' : ''}`;
-      const page = await request<{ assets?: LibraryAsset[]; cloudWarning?: unknown; nextOffset?: unknown }>(path, {
-        signal,
-        timeoutMs: PAGE_LIMIT_MS,
-      });
+      const read = (headers?: Record<string, string>) => request<AssetPage>(path, { headers, signal, timeoutMs: PAGE_LIMIT_MS });
+      const page: AssetPage = offset === 0 && localMode() ? await firstPage(name, localOnly, read) : await read();
       if (!Array.isArray(page.assets)) throw new Failure(incomplete);
       for (const asset of page.assets) assets.set(asset.id, { ...asset, cloudSaved: !asset.localSaved, sourceImageOwner: name });
       if (page.cloudWarning) client.lastWarning = stringOf(page.cloudWarning);
