@@ -19,6 +19,8 @@ import { openShell } from './shell/index.ts';
 import { takeInstance } from './shell/instance.ts';
 
 async function run(): Promise<void> {
+  // What fails while nobody waits for it concerns its own errand only. The others, and works on their way to the disk, go on.
+  process.on('unhandledRejection', error => console.error(error));
   // Nobody else would end a program whose test has died. The browser ends with its pipe.
   if (given.debugging) process.once('disconnect', () => process.exit());
   try {
@@ -38,7 +40,7 @@ async function run(): Promise<void> {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
 
     // The browser takes longest, so it starts first; the services, with all their code, come in while it does.
-    const opening = openShell({
+    const shell = await openShell({
       app,
       origin,
       title: 'DaveduAI',
@@ -47,9 +49,8 @@ async function run(): Promise<void> {
       headless: given.headless,
       debugging: given.debugging,
     });
-    opening.catch(() => {});
     const { start } = await import('./start.ts');
-    await start(origin, opening);
+    await start(origin, shell);
   } catch (error) {
     const message = messageOf(error, String(error));
     console.error(message);

@@ -69,8 +69,8 @@ async function openNetwork(): Promise<Network> {
   return createNetwork();
 }
 
-/** Builds the services in their order; `opening` is the window that the browser is making meanwhile. */
-export async function start(origin: string, opening: Promise<Shell>): Promise<void> {
+/** Builds the services in their order, while the browser makes its window. */
+export async function start(origin: string, shell: Shell): Promise<void> {
   // The session and its way to the cloud.
   const network = await openNetwork();
   const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
@@ -175,7 +175,7 @@ export async function start(origin: string, opening: Promise<Shell>): Promise<vo
   assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
 
   // The window.
-  const shell = await opening;
+  await shell.opened;
   shell.session.handle(request => {
     // The demonstration speaks with nobody outside.
     if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
@@ -272,6 +272,8 @@ export async function start(origin: string, opening: Promise<Shell>): Promise<vo
     previewSite: () => loadWorkspace(`${origin}/home.html`),
   });
   pageUpdates.start();
+  // Closed while it was still empty: nobody was there to ask, and nothing to lose.
+  if (!window.isOpen()) return leave();
   await loadWorkspace(`${origin}/`);
   appUpdates.start();
   process.send?.({ ...news, state: 'open', origin, library: library?.library.root });

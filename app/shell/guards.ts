@@ -166,7 +166,11 @@ export function installGuards(options: GuardOptions): () => void {
     else if (message.type === 'open') navigate({ type: 'navigate', url: message.url, main: true, reload: false });
     else if (message.type === 'key') keys[message.action]?.();
     else if (message.type === 'download') options.download(message.url, message.name).catch(() => {});
-    else if (message.type === 'exit-shown' && trusted) clearTimeout(confirmation);
+    else if (message.type === 'exit-shown' && trusted) {
+      clearTimeout(confirmation);
+      // It may come so late that a box of the system was answered before; now this dialog's answer counts.
+      leaving.closing = true;
+    }
   });
 
   return requestClose;

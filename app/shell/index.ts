@@ -114,9 +114,11 @@ export interface ShellOptions {
 export interface Shell {
   session: WindowSession;
   window: MainWindow;
+  /** The window stands, still empty. */
+  opened: Promise<void>;
 }
 
-/** Starts the browser and gives its window, still empty, together with the road on which its requests come. */
+/** Starts the browser and gives its coming window, together with the road on which its requests come. */
 export async function openShell(options: ShellOptions): Promise<Shell> {
   const { app, origin, settings, headless = false, debugging = false } = options;
   const resources = app.folder('resources');
@@ -155,7 +157,9 @@ export async function openShell(options: ShellOptions): Promise<Shell> {
       return browser;
     },
   });
-  await window.open();
   app.adopt(window);
-  return { session, window };
+  const opened = window.open();
+  // Whoever waits for it hears of a failure, however late that is.
+  opened.catch(() => {});
+  return { session, window, opened };
 }

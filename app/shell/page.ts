@@ -17,8 +17,11 @@ export class LoadError extends Error {
 
 export interface Page extends PageProtocol {
   readonly targetId: string;
-  /** The first load of a browser: it also hands over the credential of the entrance. */
-  firstLoad(url: string): Promise<void>;
+  /**
+   * The first load of a browser: it also hands over the credential of the entrance. The document is fetched at once, but
+   * comes into the page only when that is `prepared`.
+   */
+  firstLoad(url: string, prepared?: Promise<unknown>): Promise<void>;
 }
 
 /** Waits for the browser's first page and takes hold of it. */
@@ -38,8 +41,9 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
   return {
     ...page,
     targetId,
-    async firstLoad(url) {
-      await introduce(page, entrance, [{ urlPattern: 'https://*', resourceType: 'Document' }], async () => {
+    async firstLoad(url, prepared = Promise.resolve()) {
+      const documents = { urlPattern: 'https://*', resourceType: 'Document' } as const;
+      await introduce(page, entrance, [documents, { ...documents, requestStage: 'Response' }], prepared, async () => {
         const started = new Promise<void>(resolve => {
           const stop = page.on('Page.frameStartedNavigating', () => {
             stop();
@@ -58,13 +62,14 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
 }
 
 /**
- * Answers for the credential while `work` makes a request. The browser then remembers it. The domain is off at all other
- * times: each request of the page would pay for it.
+ * Answers for the credential while `work` makes a request. The browser then remembers it. Replies that the patterns stop go on
+ * when the page is `prepared`. The domain is off at all other times: each request of the page would pay for it.
  */
 export async function introduce(
   page: PageProtocol,
   { credential }: Entrance,
   patterns: Protocol.Fetch.RequestPattern[],
+  prepared: Promise<unknown>,
   work: () => Promise<unknown>,
 ): Promise<void> {
   const stops = [
@@ -72,7 +77,10 @@ export async function introduce(
       const authChallengeResponse = { response: 'ProvideCredentials' as const, ...credential };
       page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {});
     }),
-    page.on('Fetch.requestPaused', ({ requestId }) => void page.send('Fetch.continueRequest', { requestId }).catch(() => {})),
+    page.on('Fetch.requestPaused', ({ requestId, responseStatusCode }) => {
+      const ready = responseStatusCode === undefined ? Promise.resolve() : prepared;
+      ready.then(() => page.send('Fetch.continueRequest', { requestId })).catch(() => {});
+    }),
   ];
   try {
     // Not waited for: calls arrive in their order, and the window is waiting.

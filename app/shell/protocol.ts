@@ -55,6 +55,11 @@ export class Protocol {
     input.on('close', () => this.#close());
   }
 
+  /** False when the browser has ended. */
+  get isOpen(): boolean {
+    return this.#open;
+  }
+
   send<M extends keyof Commands>(
     method: M,
     params?: Commands[M]['paramsType'][0],

@@ -36,6 +36,8 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAl
 interface Connection {
   browser: Browser;
   page: Page;
+  /** The start-up scripts are in place, and the page may do what it may. */
+  prepared: Promise<unknown>;
   /** The script's isolated world in each frame's present document. */
   worlds: Map<number, { frameId: string; origin: string }>;
   loaded: boolean;
@@ -69,9 +71,8 @@ export class MainWindow implements DesktopWindow {
   async open(): Promise<void> {
     const { scripts } = this.options;
     const { browser, page } = await this.#launch();
-    const connection: Connection = { browser, page, worlds: new Map(), loaded: false, gone: false, introducing: false };
-    this.#listen(connection);
-    await Promise.all([
+    // The page's process answers some of these only when it has come up. The first document is already on its way then.
+    const prepared = Promise.all([
       page.send('Page.enable'),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: bindingName, executionContextName: isolatedWorld }),
@@ -86,6 +87,17 @@ export class MainWindow implements DesktopWindow {
       }),
       browser.protocol.send('Browser.setPermission', { permission: { name: 'display-capture' }, setting: 'denied' }),
     ]);
+    prepared.catch(() => {});
+    const connection: Connection = {
+      browser,
+      page,
+      prepared,
+      worlds: new Map(),
+      loaded: false,
+      gone: false,
+      introducing: false,
+    };
+    this.#listen(connection);
     this.#responsive = true;
     this.#connection = connection;
   }
@@ -119,6 +131,11 @@ export class MainWindow implements DesktopWindow {
     clearTimeout(late);
   }
 
+  /** False after the browser has ended, until `open` is called again. */
+  isOpen(): boolean {
+    return this.#connection !== null;
+  }
+
   isDestroyed(): boolean {
     return this.#destroyed;
   }
@@ -140,14 +157,9 @@ export class MainWindow implements DesktopWindow {
       const { errorText } = await page.send('Page.navigate', { url });
       if (errorText) throw new LoadError(errorText, url);
     };
-    try {
-      if (connection.loaded) await this.#leave(connection, navigate);
-      else await this.#untilLoaded(() => page.firstLoad(url), url);
-      connection.loaded = true;
-    } catch (error) {
-      this.#signals.emit('load-failed');
-      throw error;
-    }
+    if (connection.loaded) await this.#leave(connection, navigate);
+    else await this.#untilLoaded(connection, () => page.firstLoad(url, connection.prepared), url);
+    connection.loaded = true;
   }
 
   async reload(): Promise<void> {
@@ -283,27 +295,29 @@ export class MainWindow implements DesktopWindow {
   async #leave(connection: Connection, go: () => Promise<unknown>): Promise<void> {
     await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(politeMs)]);
     try {
-      await this.#untilLoaded(go, this.#url);
+      await this.#untilLoaded(connection, go, this.#url);
     } catch (error) {
       this.#inMainWorld('allowLeaving(false)');
-      if (connection.gone) throw new LoadError('ERR_FAILED', this.#url);
       throw error;
     }
   }
 
-  async #untilLoaded(go: () => Promise<unknown>, url: string): Promise<void> {
+  async #untilLoaded(connection: Connection, go: () => Promise<unknown>, url: string): Promise<void> {
     const stops: Unsubscribe[] = [];
     const loaded = new Promise<void>((resolve, reject) => {
       stops.push(this.#signals.on('loaded', resolve));
       stops.push(this.#signals.on('vetoed', () => reject(new LoadError('ERR_ABORTED', url))));
-      for (const end of ['lost', 'closed', 'gone'] as const) {
-        stops.push(this.#signals.on(end, () => reject(new LoadError('ERR_FAILED', url))));
-      }
+      for (const end of ['lost', 'closed', 'gone'] as const) stops.push(this.#signals.on(end, () => reject(new Error(end))));
     });
     loaded.catch(() => {});
     try {
       await Promise.race([go(), loaded]);
       await loaded;
+    } catch (error) {
+      this.#signals.emit('load-failed');
+      // Whoever opens a lost window again also loads its page: nobody has to be told of this load.
+      if (connection !== this.#connection || !connection.browser.protocol.isOpen) throw new LoadError('ERR_ABORTED', url);
+      throw connection.gone ? new LoadError('ERR_FAILED', url) : error;
     } finally {
       for (const stop of stops) stop();
     }
@@ -361,7 +375,7 @@ export class MainWindow implements DesktopWindow {
     // Any program on this machine can knock without a credential; only a page that gets through no more has lost it.
     if (!(await reach().catch(() => true))) {
       entrance.refuse();
-      await introduce(page, entrance, [{ urlPattern: 'https://*' }], async () => {
+      await introduce(page, entrance, [{ urlPattern: 'https://*' }], Promise.resolve(), async () => {
         await page.send('Runtime.evaluate', { expression: '0' });
         // Requests from before can't be answered for; they have to fail first, or the browser would ask its user.
         await pause(forgetfulMs);
