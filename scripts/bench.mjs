@@ -2,11 +2,11 @@
 // tests/bench are measured. Figures depend on what else the machine does; nothing else does.
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
+import { buildIfChanged } from './built.mjs';
 import { prepare } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');
 await prepare({ browser: true });
-const { buildIfChanged } = await import('./build.mjs');
 await buildIfChanged();
 const run = spawnSync(process.execPath, ['--import', 'tsx', join(root, 'tests/bench.ts'), ...process.argv.slice(2)], {
   cwd: root,

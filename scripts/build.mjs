@@ -7,16 +7,15 @@
 //   NAME.classic.ts  a script that must run before any module, or in a worker, served as /NAME.js in one piece
 //   static/          files served as they are
 // Addresses are flat and never carry a hash; code that several modules share lies in /chunks.
-import { createHash } from 'node:crypto';
-import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
 import { plainPages } from '../app/ui/plain/pages.mjs';
+import { buildFolder } from './built.mjs';
 import { pageMedia } from './page-media.mjs';
 
 const root = join(import.meta.dirname, '..');
-export const buildFolder = process.env.DAVEDU_BUILD_DIR || join(root, 'build');
 /** A build takes shape beside the last one and replaces it when it is whole: a failed one changes nothing. */
 const out = `${buildFolder}.${process.pid}`;
 const ui = join(root, 'app/ui');
@@ -133,34 +132,6 @@ export async function buildAll() {
   } finally {
     await rm(out, { recursive: true, force: true });
   }
-}
-
-/** Builds unless the last build was made of the same sources. */
-export async function buildIfChanged() {
-  const stamp = join(buildFolder, '.built-from');
-  const newest = await sourceState();
-  if ((await readFile(stamp, 'utf8').catch(() => '')) === newest) return;
-  console.log('Building …');
-  await buildAll();
-  await writeFile(stamp, newest);
-}
-
-/** Sizes and times of everything that a build reads. */
-async function sourceState() {
-  const hash = createHash('sha256').update(process.env.DAVEDU_PACKAGED ?? '');
-  const add = async file => {
-    const { size, mtimeMs } = await stat(file);
-    hash.update(`${file} ${size} ${mtimeMs}\n`);
-  };
-  for (const folder of ['app', 'cloud', 'scripts']) {
-    const files = await readdir(join(root, folder), { recursive: true, withFileTypes: true });
-    const paths = files
-      .filter(file => file.isFile() && !file.name.includes('.test.'))
-      .map(file => join(file.parentPath, file.name));
-    for (const path of paths.sort()) await add(path);
-  }
-  for (const file of ['package.json', 'package-lock.json']) await add(join(root, file));
-  return hash.digest('hex');
 }
 
 if (import.meta.filename === process.argv[1]) await buildAll();

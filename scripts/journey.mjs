@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { buildIfChanged } from './built.mjs';
 import { prepare } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');
@@ -17,7 +18,6 @@ if (!args.length) {
 } else {
   await prepare({ browser: true });
   if (!args.includes('--no-build')) {
-    const { buildIfChanged } = await import('./build.mjs');
     await buildIfChanged();
   }
   const run = spawnSync(

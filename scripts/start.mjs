@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { buildFolder, buildIfChanged } from './built.mjs';
 import { onPath, prepare } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');
@@ -41,7 +42,6 @@ function tell({ state, origin, accounts = [], password, library }) {
 }
 
 await prepare({ browser: true, display: true });
-const { buildFolder, buildIfChanged } = await import('./build.mjs');
 await buildIfChanged();
 const screen = await virtualScreen();
 

@@ -1,0 +1,36 @@
+// Where the built program lies, and whether it is still that of the sources. A start that builds nothing loads no build tools.
+import { createHash } from 'node:crypto';
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+const root = join(import.meta.dirname, '..');
+export const buildFolder = process.env.DAVEDU_BUILD_DIR || join(root, 'build');
+
+/** Builds unless the last build was made of the same sources. */
+export async function buildIfChanged() {
+  const stamp = join(buildFolder, '.built-from');
+  const newest = await sourceState();
+  if ((await readFile(stamp, 'utf8').catch(() => '')) === newest) return;
+  console.log('Building …');
+  const { buildAll } = await import('./build.mjs');
+  await buildAll();
+  await writeFile(stamp, newest);
+}
+
+/** Sizes and times of everything that a build reads. */
+async function sourceState() {
+  const hash = createHash('sha256').update(process.env.DAVEDU_PACKAGED ?? '');
+  const add = async file => {
+    const { size, mtimeMs } = await stat(file);
+    hash.update(`${file} ${size} ${mtimeMs}\n`);
+  };
+  for (const folder of ['app', 'cloud', 'scripts']) {
+    const files = await readdir(join(root, folder), { recursive: true, withFileTypes: true });
+    const paths = files
+      .filter(file => file.isFile() && !file.name.includes('.test.'))
+      .map(file => join(file.parentPath, file.name));
+    for (const path of paths.sort()) await add(path);
+  }
+  for (const file of ['package.json', 'package-lock.json']) await add(join(root, file));
+  return hash.digest('hex');
+}
