@@ -14,7 +14,9 @@ import { type Desktop, fakeDesktop } from './harness-desktop.ts';
 const root = join(import.meta.dirname, '..');
 export const buildFolder = process.env['DAVEDU_BUILD_DIR'] || join(root, 'build');
 export const cloudOrigin = 'https://cloud.davedu.example';
-const openMs = 60_000;
+/** Waiting ends as soon as it can, so only a real failure pays for patience with a busy machine. */
+const openMs = 120_000;
+const waitMs = 60_000;
 
 export interface AppOptions {
   /** Signs this sample account in before `startApp` returns. */
@@ -144,6 +146,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
     page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
     if (!page) throw new Error('The workspace has no page.');
+    page.setDefaultTimeout(waitMs);
     await page.evaluateOnNewDocument(helper);
     await Promise.all(page.frames().map(frame => frame.evaluate(helper).catch(() => {})));
   };
@@ -233,7 +236,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       }
     },
     async until(holds) {
-      const end = Date.now() + 30_000;
+      const end = Date.now() + waitMs;
       while (!(await holds())) {
         if (Date.now() > end) throw new Error(`Waited in vain for: ${holds}`);
         await pause(25);

@@ -1,5 +1,6 @@
 // Finds the journeys, runs them and tells what they did and saw.
 import { readdirSync, writeFileSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type App, type AppOptions, startApp } from './harness.ts';
@@ -83,11 +84,12 @@ if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}.
 let passed = 0;
 let failed = 0;
 const next = [...wanted];
-// Each journey has its own program, folders and cloud, so a few can go side by side.
+// Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.
+const lanes = Math.max(1, Math.min(4, availableParallelism() >> 1));
 const lane = async () => {
   for (let name = next.shift(); name; name = next.shift()) (await run(name, times)) ? passed++ : failed++;
 };
-await Promise.all(Array.from({ length: all ? 3 : 1 }, lane));
+await Promise.all(Array.from({ length: all ? lanes : 1 }, lane));
 const report = process.env['JOURNEY_REPORT'];
 if (report) writeFileSync(report, JSON.stringify({ numPassedTests: passed, numFailedTests: failed }));
 process.exit(failed ? 1 : 0);

@@ -27,7 +27,8 @@ const follow = (app: App, attributes: Record<string, string>) =>
 const answer = async (app: App, which: 'accept' | 'cancel') => {
   const button = await app.page.waitForSelector(`#siteConfirmDialog[open] [data-answer=${which}]:not([disabled])`);
   await button?.evaluate(one => (one as HTMLElement).click());
-  await app.page.waitForSelector('#siteConfirmDialog:not([open])');
+  // A yes may take the whole page away, and a question about it with it.
+  await app.until(() => app.page.evaluate(() => !document.querySelector('#siteConfirmDialog[open]')).catch(() => false));
 };
 
 /** A question that has just closed may still be on its way to the main process, which ignores a second one until then. */
