@@ -26,3 +26,15 @@ if (dialog) {
     this.open = false;
   };
 }
+
+/** Nothing ever comes into view, unless a test says so. */
+globalThis.IntersectionObserver ??= class implements IntersectionObserver {
+  readonly root = null;
+  readonly rootMargin = '';
+  readonly scrollMargin = '';
+  readonly thresholds = [];
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+  takeRecords = () => [];
+};
