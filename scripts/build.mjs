@@ -8,7 +8,7 @@
 //   static/          files served as they are
 // Addresses are flat and never carry a hash; code that several modules share lies in /chunks.
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, join, relative, resolve } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
 import { plainPages } from '../app/ui/plain/pages.mjs';
@@ -101,14 +101,37 @@ export async function buildPages() {
   const plain = plainPages(pages.map(file => basename(file)));
   for (const name of Object.keys(classics)) if (modules[name]) throw new Error(`${name} is both a module and a classic script`);
   await Promise.all([
-    build({ ...browser, entryPoints: modules, format: 'esm', splitting: true, chunkNames: 'chunks/[name]-[hash]' }),
+    build({
+      ...browser,
+      entryPoints: modules,
+      format: 'esm',
+      splitting: true,
+      chunkNames: 'chunks/[name]-[hash]',
+      metafile: true,
+    }).then(({ metafile }) => Promise.all(pages.map(file => writePage(file, target, metafile.outputs)))),
     build({ ...browser, entryPoints: classics, format: 'iife' }),
-    ...pages.map(file => cp(file, join(target, basename(file)))),
     ...plain.map(([name, html]) => writeFile(join(target, name), html)),
     pageMedia(target),
     cp(join(ui, 'static'), target, { recursive: true }),
     cutMediaEngine(join(target, 'media-runtime')),
   ]);
+}
+
+/** A page names every module that its scripts will import, so that all of them come at once instead of level after level. */
+async function writePage(file, target, outputs) {
+  const html = await readFile(file, 'utf8');
+  const addressOf = output => `/${relative(target, resolve(output)).replaceAll('\\', '/')}`;
+  const byAddress = new Map(Object.entries(outputs).map(([output, { imports }]) => [addressOf(output), imports]));
+  const scripts = [...html.matchAll(/<script type="module" src="([^"]+)"/g)].map(([, address]) => address);
+  const needed = new Set(scripts);
+  for (const address of needed) {
+    for (const { path, kind } of byAddress.get(address) ?? []) if (kind === 'import-statement') needed.add(addressOf(path));
+  }
+  const links = [...needed].slice(new Set(scripts).size).map(address => `<link rel="modulepreload" href="${address}">`);
+  await writeFile(
+    join(target, basename(file)),
+    html.replace('</head>', () => `${links.join('')}</head>`),
+  );
 }
 
 /** No page file may be larger than 24 MiB, so the media engine's program is served in four pieces. */
