@@ -103,6 +103,16 @@ it.each<[string, (test: ReturnType<typeof setUp>) => void]>([
   expect(test.quit).toHaveBeenCalledOnce();
 });
 
+it('takes the answer of a dialog that the page shows only after the box of the system was answered', async () => {
+  const { events, respond, quit } = setUp(continueWork);
+  events.emit('close-request');
+  await vi.advanceTimersByTimeAsync(3100);
+  expect(quit).not.toHaveBeenCalled();
+  events.emit('message', { type: 'exit-shown' }, true);
+  respond('exit');
+  expect(quit).toHaveBeenCalledOnce();
+});
+
 it('opens the window again when it was lost and work goes on, and ends where nothing can ask', async () => {
   const going = setUp(continueWork);
   going.state.url = `${origin}/image`;
