@@ -39,6 +39,13 @@ function refusal(error: unknown): Response {
   return refuse(status, messageOf(error));
 }
 
+/** What a page shows first of a long list. Generated films are results, and stand elsewhere. */
+const newestReferences = (assets: LibraryAsset[], count: number): LibraryAsset[] =>
+  assets
+    .filter(({ kind, taskId }) => kind !== 'prompt' && !(kind === 'video' && taskId))
+    .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0))
+    .slice(0, count);
+
 /** The cloud's assets after the local ones. A cloud that doesn't answer takes nothing from what is here. */
 async function list(library: MediaLibrary, request: Request, owner: string, query: URLSearchParams): Promise<Response> {
   let cloud: JsonObject = {};
@@ -62,12 +69,11 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   const projectId = query.get('projectId');
   const firstPage = !(Number(query.get('offset')) > 0);
   const named = firstPage && !projectId ? request.headers.get(headerNames.knownList) : null;
+  const few = Number(query.get('newest')) || 0;
   const changes = named === null ? null : library.toldLists.changes(owner, catalog.assets, named);
-  const here = changes
-    ? changes.changed
-    : firstPage
-      ? Object.values(catalog.assets).filter(asset => inLibrary(asset) && (!projectId || asset.projectId === projectId))
-      : [];
+  const fits = (asset: LibraryAsset) => inLibrary(asset) && (!projectId || asset.projectId === projectId);
+  const whole = () => (firstPage ? Object.values(catalog.assets).filter(fits) : []);
+  const here = changes?.changed ?? (few ? newestReferences(whole(), few) : whole());
   const { nextOffset } = cloud;
   library.assertOwner(owner);
   const marks = changes && { mark: changes.mark, since: changes.since, local: here.length, gone: changes.gone };

@@ -16,8 +16,8 @@ test('a page keeps its list through changes and is sent only those', async () =>
     sent.push(changed.map(({ id }) => id));
     return JSON.parse(JSON.stringify({ assets: [...changed, asset('cloud')], local: changed.length, ...marks }));
   };
-  const page = assetPages();
-  const look = async (owner = 'lan') => (await page(owner, true, read)).assets?.map(({ name }) => name).join();
+  const { firstPage } = assetPages();
+  const look = async (owner = 'lan') => (await firstPage(owner, true, read)).assets?.map(({ name }) => name).join();
 
   // Who comes while the long list is on its way doesn't have it sent again.
   expect(await Promise.all([look(), look(), look()])).toEqual(Array(3).fill('a,b,c,cloud'));

@@ -41,18 +41,22 @@ export function assetPages() {
     return { ...page, assets: [...now.values(), ...assets.slice(local)] };
   }
 
+  const isKnown = (owner: string) => known?.owner === owner;
+
   /**
    * The first page of the list, which holds all assets of this computer. What it gives is shared and may not be changed.
    * `isQuick`: the cloud isn't asked.
    */
-  return async (owner: string, isQuick: boolean, read: Read): Promise<AssetPage> => {
+  async function firstPage(owner: string, isQuick: boolean, read: Read): Promise<AssetPage> {
     // Who comes while the long list is on its way waits for it, and then learns what is new.
-    while (known?.owner !== owner && opening) await opening.catch(() => undefined);
+    while (!isKnown(owner) && opening) await opening.catch(() => undefined);
     const page = ask(owner, read);
-    if (known?.owner === owner || !isQuick) return page;
+    if (isKnown(owner) || !isQuick) return page;
     opening = page.finally(() => {
       opening = undefined;
     });
     return opening;
-  };
+  }
+
+  return { firstPage, isKnown };
 }

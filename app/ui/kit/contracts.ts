@@ -60,6 +60,8 @@ export interface LibraryListOptions {
   localOnly?: boolean;
   signal?: AbortSignal;
   progressive?: boolean;
+  /** Gets the newest references of the project while a long list is on its way for the first time. */
+  onFirst?: (assets: LibraryAsset[]) => void;
   onUpdate?: (assets: LibraryAsset[]) => void;
 }
 

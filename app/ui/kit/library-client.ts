@@ -26,6 +26,8 @@ import { ownWords, RequestFailure, request as requestJson, spoken } from './requ
 import { stored } from './stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
+/** More than any window shows. */
+const FIRST_ASSETS = 120;
 const DRAFTS_AT_ONCE = 4;
 /** The library takes no more ids in one request. */
 const REMOVALS_AT_ONCE = 1000;
@@ -142,7 +144,22 @@ export function createLibraryClient(): RozudovuLibrary {
     return read;
   }
 
-  const firstPage = assetPages();
+  const pages = assetPages();
+  const listed = (asset: LibraryAsset, name: string): LibraryAsset => ({
+    ...asset,
+    cloudSaved: !asset.localSaved,
+    sourceImageOwner: name,
+  });
+
+  /** A few assets are here at once, however many there are. */
+  async function newest({ projectId = '', signal, onFirst }: LibraryListOptions): Promise<void> {
+    const { name, same } = forOwner();
+    const path = `/assets?offset=0&storage=local&review=kept&projectId=${encodeURIComponent(projectId)}&newest=${FIRST_ASSETS}`;
+    const { assets } = await request<AssetPage>(path, { signal, timeoutMs: PAGE_LIMIT_MS });
+    same();
+    // The whole list may have been quicker.
+    if (Array.isArray(assets) && !pages.isKnown(name)) onFirst?.(assets.map(asset => listed(asset, name)));
+  }
 
   async function completeList({ projectId, localOnly = false, signal }: LibraryListOptions): Promise<LibraryAsset[]> {
     const { name, same } = forOwner();
@@ -152,9 +169,9 @@ export function createLibraryClient(): RozudovuLibrary {
     for (let offset: number | null = 0; offset !== null; ) {
       const path: string = `/assets?offset=${offset}${localOnly ? '&storage=local&review=kept' : ''}`;
       const read = (headers?: Record<string, string>) => request<AssetPage>(path, { headers, signal, timeoutMs: PAGE_LIMIT_MS });
-      const page: AssetPage = offset === 0 && localMode() ? await firstPage(name, localOnly, read) : await read();
+      const page: AssetPage = offset === 0 && localMode() ? await pages.firstPage(name, localOnly, read) : await read();
       if (!Array.isArray(page.assets)) throw new Failure(incomplete);
-      for (const asset of page.assets) assets.set(asset.id, { ...asset, cloudSaved: !asset.localSaved, sourceImageOwner: name });
+      for (const asset of page.assets) assets.set(asset.id, listed(asset, name));
       if (page.cloudWarning) client.lastWarning = stringOf(page.cloudWarning);
       const next: number | null = page.nextOffset == null ? null : Number(page.nextOffset);
       // A list that doesn't move on would be read for ever.
@@ -172,6 +189,8 @@ export function createLibraryClient(): RozudovuLibrary {
     if (!options.progressive || !localMode()) return completeList(options);
     const [account, revision] = [owner, mutationRevision];
     const current = () => owner === account && mutationRevision === revision && !options.signal?.aborted;
+    // What goes wrong here, the whole list says.
+    if (options.onFirst && !pages.isKnown(account)) await newest(options).catch(() => undefined);
     const local = await completeList({ ...options, localOnly: true });
     completeList({ ...options, localOnly: false }).then(
       assets => current() && options.onUpdate?.(assets),

@@ -280,16 +280,36 @@ function showList(delivered: readonly PageAsset[]): void {
   if (previewsOfReferences() !== before) redrawReferences();
 }
 
+/** The list that is on its way, and the one that will be read after it. */
+let reading: { isCurrent(): boolean; done: Promise<PageAsset[]>; next?: Promise<PageAsset[]> } | null = null;
+
 /** Reads the list anew. Never fails its caller: what went wrong stands on the message line. */
-export async function loadAssets(): Promise<PageAsset[]> {
-  if (state.assetMutationBusy) return state.assets;
+export function loadAssets(): Promise<PageAsset[]> {
+  if (state.assetMutationBusy) return Promise.resolve(state.assets);
+  // A page that opens asks from several sides at once. What is on its way is shown; then one more reading tells all of them
+  // what has come since.
+  if (reading?.isCurrent()) {
+    reading.next ??= reading.done.then(loadAssets);
+    return reading.next;
+  }
   const sequence = (state.assetLoadSequence ?? 0) + 1;
   state.assetLoadSequence = sequence;
   const scope = captureScope();
   const isCurrent = () => !state.assetMutationBusy && state.assetLoadSequence === sequence && scope.current();
+  const mine: NonNullable<typeof reading> = { isCurrent, done: readList(scope, isCurrent) };
+  reading = mine;
+  void mine.done.then(() => {
+    if (reading === mine) reading = null;
+  });
+  return mine.done;
+}
+
+async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () => boolean): Promise<PageAsset[]> {
   try {
     const onUpdate = (assets: PageAsset[]) => isCurrent() && showList(assets);
-    const read = await assetDbGetAll({ progressive: true, onUpdate });
+    // Before the whole of a long list has come, its newest stand already.
+    const onFirst = (assets: PageAsset[]) => isCurrent() && !state.assets.length && showList(assets);
+    const read = await assetDbGetAll({ progressive: true, onFirst, onUpdate });
     if (!isCurrent()) return state.assets;
     lastRead = { scope, failure: '' };
     // The local list comes first; cloud records stay in view until the complete one is here.
