@@ -181,7 +181,8 @@ export async function openTrack(): Promise<Track> {
       const userData = join(folder, `program-${cloud}`);
       const startedAt = Date.now();
       const child = spawn(process.execPath, [join(buildFolder, 'main.js'), `--user-data-dir=${userData}`], {
-        stdio: ['ignore', 'ignore', 'inherit'],
+        // The program ends when this channel does, however we end.
+        stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
         env: {
           ...process.env,
           HOME: folder,
