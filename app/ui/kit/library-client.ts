@@ -28,6 +28,8 @@ import { stored } from './stored.ts';
 const PAGE_LIMIT_MS = 15_000;
 /** More than any window shows. */
 const FIRST_ASSETS = 120;
+/** A frame out of view isn't painted at all. */
+const LONGEST_PAINT_MS = 200;
 const DRAFTS_AT_ONCE = 4;
 /** The library takes no more ids in one request. */
 const REMOVALS_AT_ONCE = 1000;
@@ -81,6 +83,18 @@ async function readBack(address: string, signal?: AbortSignal): Promise<void> {
     reader?.cancel().catch(() => undefined);
   }
 }
+
+/** What was drawn is on the screen; megabytes that come in would hold it up. A hidden page draws nothing and doesn't wait. */
+const painted = (): Promise<void> =>
+  document.visibilityState === 'hidden'
+    ? Promise.resolve()
+    : new Promise(resolve => {
+        const late = setTimeout(resolve, LONGEST_PAINT_MS);
+        requestAnimationFrame(() => {
+          clearTimeout(late);
+          setTimeout(resolve);
+        });
+      });
 
 export function createLibraryClient(): RozudovuLibrary {
   let owner = '';
@@ -190,7 +204,10 @@ export function createLibraryClient(): RozudovuLibrary {
     const [account, revision] = [owner, mutationRevision];
     const current = () => owner === account && mutationRevision === revision && !options.signal?.aborted;
     // What goes wrong here, the whole list says.
-    if (options.onFirst && !pages.isKnown(account)) await newest(options).catch(() => undefined);
+    if (options.onFirst && !pages.isKnown(account)) {
+      await newest(options).catch(() => undefined);
+      await painted();
+    }
     const local = await completeList({ ...options, localOnly: true });
     completeList({ ...options, localOnly: false }).then(
       assets => current() && options.onUpdate?.(assets),
