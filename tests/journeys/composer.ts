@@ -5,7 +5,8 @@ import { execFileSync } from 'node:child_process';
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
-import type { Frame, KeyInput, Page } from 'puppeteer-core';
+import type { Frame, KeyInput } from 'puppeteer-core';
+import { dropFiles } from '../drop-files.ts';
 import type { Journey } from '../journey.ts';
 
 const samples = join(import.meta.dirname, '../../cloud/media');
@@ -25,16 +26,6 @@ function materialIn(home: string): string {
   make('推镜.mp4', 'testsrc=size=320x180:rate=12:duration=2 -pix_fmt yuv420p');
   writeFileSync(join(folder, '开场.txt'), '清晨薄雾里的临江客栈，\r\n檐下灯火未熄。');
   return folder;
-}
-
-/** Drops a folder on the editor, as the desktop's file manager does. */
-async function drop(window: Page, page: Frame, folder: string): Promise<void> {
-  const box = await (await page.$('#editor'))?.boundingBox();
-  assert(box);
-  const session = await window.createCDPSession();
-  const data = { items: [], files: [folder], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await session.send('Input.dispatchDragEvent', { type, x: box.x + 40, y: box.y + 20, data });
 }
 
 interface PageState {
@@ -92,7 +83,7 @@ export default {
 
     // One picture is still on its way when the project changes.
     const late = app.cloud.arm('hold', { match: { path: '/api/upload-image' } });
-    await drop(app.page, page, materialIn(app.home));
+    await dropFiles(app.page, page, '#editor', [materialIn(app.home)]);
     await page.waitForFunction(() => {
       const ready = (selector: string) => document.querySelectorAll(selector).length;
       return ready('#imageList .ok') === 2 && ready('#referenceMediaList .btn:enabled') === 1 && ready('.clip.ok') === 1;

@@ -146,9 +146,10 @@ function NameField({ asset, actions }: Pick<CardProps, 'asset' | 'actions'>): VN
       aria-label="名称"
       onKeyDown={event => {
         event.stopPropagation();
-        if (event.isComposing) return;
-        if (event.key === 'Enter') event.currentTarget.blur();
-        if (event.key === 'Escape') actions.endRename(asset);
+        if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+        const { value, parentElement: card } = event.currentTarget;
+        actions.endRename(asset, event.key === 'Enter' ? value : undefined);
+        card?.focus({ preventScroll: true });
       }}
       onBlur={event => actions.endRename(asset, event.currentTarget.value)}
     />

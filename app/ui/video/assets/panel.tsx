@@ -140,7 +140,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
   let hydration = 0;
   const cardActions: CardActions = {
     rename: beginRenameAsset,
-    endRename: (asset, text) => void endRenameAsset(asset.id, text).then(() => cardOf(asset.id)?.focus({ preventScroll: true })),
+    endRename: (asset, text) => void endRenameAsset(asset.id, text),
     copy: asset => void copy(asset).catch(tell('复制图片失败')),
     retry(asset) {
       const again = mutate(async guard => {

@@ -1,5 +1,6 @@
 // What can be done with the cards of the library: choose them one by one or with a band, look at a picture, copy it, rename it.
 import { Failure, messageOf } from '../../../rules/failure.ts';
+import { serial } from '../../../rules/queue.ts';
 import { capture } from '../../kit/scope.ts';
 import { bindImageFallback } from '../display.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
@@ -164,6 +165,9 @@ export function beginRenameAsset(asset: PageAsset): void {
   renderAssetLibrary();
 }
 
+/** A save must know what the one before it has made of the record. */
+const oneAfterAnother = serial();
+
 /** Ends the field: with a text it keeps the name, without one everything stays. */
 export async function endRenameAsset(id: string, text?: string): Promise<void> {
   if (renaming !== id) return;
@@ -171,11 +175,17 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
   const asset = listed(id);
   const name = asset && text !== undefined ? makeUniqueAssetName(text.trim() || asset.name, id, assetMediaType(asset)) : '';
   if (!asset || !name || name === asset.name) return renderAssetLibrary();
+  asset.name = name;
+  renderAssetLibrary();
+  const user = signedInUser();
   try {
-    asset.name = name;
-    asset.updatedAt = Date.now();
-    renderAssetLibrary();
-    await assetDbPut(asset);
+    await oneAfterAnother(async () => {
+      if (signedInUser() !== user) return;
+      const current = Object.assign(listed(id) ?? asset, { name, updatedAt: Date.now() });
+      await assetDbPut(current);
+      // The list may have been read anew meanwhile, with what was there before.
+      state.assets = state.assets.map(one => (one.id === id ? current : one));
+    });
     schedulePromptAssetScan();
   } catch (error) {
     assetMsg(messageOf(error, '名称修改失败'), true);
