@@ -28,7 +28,10 @@ async function makeScene({ file, tone }, number, folder) {
   await sharp(file).resize(width, height).png({ palette: true, quality: 85 }).toFile(still);
   // The camera moves over twice the pixels, or a slow move would tremble.
   const wide = join(folder, `wide-${number}.png`);
-  await sharp(file).resize(width * 2, height * 2).png({ compressionLevel: 1 }).toFile(wide);
+  await sharp(file)
+    .resize(width * 2, height * 2)
+    .png({ compressionLevel: 1 })
+    .toFile(wide);
   const zoom = `zoompan=z='1+0.12*on/${seconds * rate}':x='(iw-iw/zoom)/2':y='(ih-ih/zoom)*0.6':d=${seconds * rate}:s=${width}x${height}:fps=${rate}`;
   const sound = `aevalsrc='0.05*sin(2*PI*${tone}*t)+0.03*sin(3*PI*${tone}*t)':s=48000:d=${seconds}`;
   await run(ffmpeg.path, [
