@@ -1,6 +1,6 @@
-// One asset in the library's grid. A library may hold thousands: a card far from view is an empty box of the right size, and one that
-// says what it said before isn't drawn again, so that a sound plays on while others are saved.
-import { Component, createRef, type VNode } from 'preact';
+// One asset in the library's grid. A card that says what it said before isn't drawn again, so that a sound plays on while others are
+// saved.
+import { Component, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Icon } from '../../kit/design/icon.tsx';
 import { VideoThumbnails } from '../../kit/video-posters.ts';
@@ -96,7 +96,7 @@ export interface CardActions {
   endRename(asset: PageAsset, text?: string): void;
   copy(asset: PageAsset): void;
   retry(asset: PageAsset): void;
-  /** The card has come near the view and holds its picture now. */
+  /** The card has come near the view and waits for its picture. */
   filled(): void;
 }
 
@@ -219,37 +219,22 @@ function CardBody({ asset, reachable, renaming, busy, duplicating, actions }: Ca
   );
 }
 
-/** The browser says when a card comes near the view, and leaves out all others. */
-const NEARNESS = 'contentvisibilityautostatechange';
-const isTold = typeof ContentVisibilityAutoStateChangeEvent === 'function';
-
-export class AssetCard extends Component<CardProps, { near: boolean }> {
-  override state = { near: !isTold };
-  private readonly element = createRef<HTMLElement>();
+export class AssetCard extends Component<CardProps> {
   private shown: unknown[] = [];
 
   override componentDidMount(): void {
-    this.element.current?.addEventListener(NEARNESS, event => {
-      const near = !(event as ContentVisibilityAutoStateChangeEvent).skipped;
-      // A sound that plays goes on out of view.
-      const players = this.element.current?.querySelectorAll<HTMLMediaElement>('audio, video') ?? [];
-      if (!near && [...players].some(({ paused }) => !paused)) return;
-      this.setState({ near }, near ? this.props.actions.filled : undefined);
-    });
+    this.props.actions.filled();
   }
 
-  override shouldComponentUpdate(next: CardProps, { near }: { near: boolean }): boolean {
-    if (near !== this.state.near || next.selected !== this.props.selected) return true;
-    const shown = near ? shownOf(next) : [next.asset.id, next.reachable];
-    return shown.length !== this.shown.length || shown.some((value, index) => !Object.is(value, this.shown[index]));
+  override shouldComponentUpdate(next: CardProps): boolean {
+    return next.selected !== this.props.selected || shownOf(next).some((value, index) => !Object.is(value, this.shown[index]));
   }
 
-  override render(props: CardProps, { near }: { near: boolean }): VNode {
+  override render(props: CardProps): VNode {
     const { asset, selected, reachable } = props;
-    this.shown = near ? shownOf(props) : [asset.id, reachable];
+    this.shown = shownOf(props);
     return (
       <figure
-        ref={this.element}
         class="asset"
         data-asset={asset.id}
         data-selected={selected || undefined}
@@ -257,7 +242,7 @@ export class AssetCard extends Component<CardProps, { near: boolean }> {
         tabIndex={reachable ? 0 : -1}
         aria-label={`${asset.name}，${selected ? '已选中' : '未选中'}，按空格切换选择`}
       >
-        {near && <CardBody {...props} />}
+        <CardBody {...props} />
       </figure>
     );
   }

@@ -357,15 +357,12 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
   return { bindAssetLibraryUi, renderAssetLibrary, placeLibrary };
 }
 
+/** A press anywhere closes it, the close button's too. */
 export function AssetPreviewDialog(): VNode {
+  const id = 'assetPreviewModal';
   return (
-    <dialog
-      id="assetPreviewModal"
-      class="dialog hidden picture-preview"
-      aria-label="图片预览"
-      onClick={() => closeModal('assetPreviewModal')}
-    >
-      <DialogClose label="关闭图片预览" onPress={() => closeModal('assetPreviewModal')} />
+    <dialog id={id} class="dialog hidden picture-preview" aria-label="图片预览" onClick={() => closeModal(id)}>
+      <DialogClose label="关闭图片预览" onPress={() => undefined} />
       <img id="assetPreviewImage" alt="素材图片" />
     </dialog>
   );

@@ -40,6 +40,8 @@ export const typeWords: Record<AssetMediaType, TypeWords> = {
   },
 };
 
+const tabId = (type: AssetMediaType) => `asset-tab-${type}`;
+
 const letters = ['all', ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ', '#'];
 const letterTitle = (letter: string) =>
   letter === 'all' ? '全部素材' : letter === '#' ? '数字或其他字符开头' : `${letter} · 中文按拼音首字母`;
@@ -115,6 +117,7 @@ function Toolbar({ tab, counts, busy, duplicating, actions }: LibraryViewProps):
   const words = tab === 'text' || tab === 'skill' ? null : typeWords[tab];
   const disabled = busy || duplicating;
   const choices: Choice<LibraryTab>[] = (['image', 'audio', 'video'] as const).map(value => ({
+    id: tabId(value),
     value,
     disabled,
     label: (
@@ -201,7 +204,7 @@ export function LibraryView(props: LibraryViewProps): VNode {
         id="assetGrid"
         class={`${tab} ${shown ? '' : 'empty'}`.trim()}
         role="tabpanel"
-        aria-label={`${words?.label ?? ''}资产`}
+        aria-labelledby={tabId(tab as AssetMediaType)}
         hidden={!words}
       >
         {props.children}
