@@ -147,6 +147,7 @@ export default {
     await (await page.waitForSelector('.task-preview-button'))?.click();
     await page.waitForFunction(() => (document.querySelector<HTMLVideoElement>('#videoModal video')?.currentTime ?? 0) > 0.1);
     await press('Escape');
+    await page.waitForSelector('#videoModal:not([open])');
     tell(`one order with ${orders()[0]?.input.media.length} references; the film plays, and the composer is empty again`);
 
     await (await page.waitForSelector('.task-actions ::-p-text(使用提示词)'))?.click();
