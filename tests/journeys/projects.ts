@@ -34,7 +34,11 @@ const says = (page: Frame, selector: string, text: string) =>
 const current = (page: Frame) => page.evaluate(() => window.DaveduProjects?.current()?.name);
 const names = (page: Frame) => page.$$eval('.project-card h3', headings => headings.map(heading => heading.textContent));
 
+/** A dialog on its way out still covers the page for a moment. */
+const leftAlone = (page: Frame) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
+
 async function create(page: Frame, name: string) {
+  await leftAlone(page);
   await page.click('[data-create-project]');
   const field = await page.waitForSelector('#projectCreateDialog input');
   if (name) await field?.type(name);
@@ -42,7 +46,10 @@ async function create(page: Frame, name: string) {
 }
 const entered = (page: Frame, name: string) =>
   page.waitForFunction(
-    name => document.body.dataset['studioView'] === 'home' && window.DaveduProjects?.current()?.name === name,
+    name =>
+      document.body.dataset['studioView'] === 'home' &&
+      window.DaveduProjects?.current()?.name === name &&
+      !document.querySelector('dialog[open]'),
     {},
     name,
   );
@@ -101,6 +108,7 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
   await app.reload();
   const desk = await app.open('/#projects');
   await desk.waitForSelector('.project-card');
+  await leftAlone(desk);
   await desk.click('[data-create-project]');
   await says(desk, status, '上次创建未确认，请使用原名称重试。');
   await desk.click('#projectCreateDialog .primary');
@@ -121,7 +129,7 @@ async function removes(app: App, desk: Frame, { tell }: Traveller) {
   await create(desk, '云中来信');
   await says(desk, status, '连接中断，请重试');
   await app.page.keyboard.press('Escape');
-  await desk.waitForSelector('#projectCreateDialog', { hidden: true });
+  await leftAlone(desk);
   await desk.evaluate(() => window.DaveduProjects?.refresh());
   await desk.click('.project-card [aria-label="更多操作：云中来信"]');
   await (await desk.waitForSelector('.menu .removes'))?.click();

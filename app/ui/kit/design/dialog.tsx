@@ -98,6 +98,8 @@ export function openDialog(options: DialogOptions): OpenDialog {
   const close = () => {
     if (state === 'closed') return;
     state = 'closed';
+    // What is on its way out takes no more presses: a second Enter would act a second time.
+    element.inert = true;
     void leave(element).then(() => {
       element.close();
       render(null, element);

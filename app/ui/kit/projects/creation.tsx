@@ -229,6 +229,8 @@ export function openCreation(context: ProjectContext): void {
     label: '创建新项目',
     body: null,
     busy: () => context.creating,
+    // The next one may open while this one is still on its way out.
+    onClose: () => dialog.element.removeAttribute('id'),
   });
   const draw = () => {
     if (dialog.open) dialog.update(<Body />);
