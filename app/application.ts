@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInvitationLinks } from './payments/index.ts';
 import { createWorkspaceLoader } from './road/workspace-loader.ts';
+import { createApp } from './shell/app.ts';
 import { nativeDialogs } from './shell/dialogs.ts';
 import { namesOf, readStart } from './shell/flavour.ts';
-import { createApp } from './shell/index.ts';
 import { createLeaving } from './shell/leaving.ts';
 import type { MainWindow } from './shell/window.ts';
 

@@ -1,22 +1,9 @@
 /** The entry of the main process: one valid cloud, one instance, one window; then everything else. */
-import {
-  app,
-  demo,
-  development,
-  dialogs,
-  getWindow,
-  given,
-  invitations,
-  leave,
-  leaving,
-  readJson,
-  withLibrary,
-} from './application.ts';
-import { writesDrafts } from './jianying/index.ts';
+import { app, dialogs, getWindow, given, invitations, leave, leaving, readJson } from './application.ts';
 import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';
-import { openShell } from './shell/index.ts';
 import { takeInstance } from './shell/instance.ts';
+import { launchBrowser } from './shell/launch.ts';
 
 async function run(): Promise<void> {
   // What fails while nobody waits for it concerns its own errand only. The others, and works on their way to the disk, go on.
@@ -40,17 +27,9 @@ async function run(): Promise<void> {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
 
     // The browser takes longest, so it starts first; the services, with all their code, come in while it does.
-    const shell = await openShell({
-      app,
-      origin,
-      title: 'DaveduAI',
-      settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, jianying: writesDrafts },
-      mayUnload: () => leaving.exiting || leaving.refreshApproved,
-      headless: given.headless,
-      debugging: given.debugging,
-    });
+    const launch = await launchBrowser({ app, origin, headless: given.headless, debugging: given.debugging });
     const { start } = await import('./start.ts');
-    await start(origin, shell);
+    await start(launch);
   } catch (error) {
     const message = messageOf(error, String(error));
     console.error(message);

@@ -25,7 +25,7 @@ import { startDemo, watchPages } from './bridges/preview.ts';
 import { createDocumentReader } from './bridges/project-documents.ts';
 import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
-import { registerJianying, repairDialog } from './jianying/index.ts';
+import { registerJianying, repairDialog, writesDrafts } from './jianying/index.ts';
 import { registerDownloadPreferences } from './library/downloads/index.ts';
 import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
 import { registerPaymentCheckout } from './payments/index.ts';
@@ -44,7 +44,8 @@ import { createVideoDelivery } from './road/video-delivery.ts';
 import { isTrusted } from './shell/addresses.ts';
 import { keepAwake } from './shell/awake.ts';
 import { installGuards } from './shell/guards.ts';
-import type { Shell } from './shell/index.ts';
+import { openShell } from './shell/index.ts';
+import type { Launch } from './shell/launch.ts';
 import { createQuestions, installMenu } from './shell/menu.ts';
 import { shellOperations } from './shell/operations.ts';
 import { openProtection } from './shell/protection.ts';
@@ -70,7 +71,14 @@ async function openNetwork(): Promise<Network> {
 }
 
 /** Builds the services in their order, while the browser makes its window. */
-export async function start(origin: string, shell: Shell): Promise<void> {
+export async function start(launch: Launch): Promise<void> {
+  const { origin } = launch;
+  const shell = await openShell(launch, {
+    title: 'DaveduAI',
+    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, jianying: writesDrafts },
+    mayUnload: () => leaving.exiting || leaving.refreshApproved,
+  });
+
   // The session and its way to the cloud.
   const network = await openNetwork();
   const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
@@ -175,7 +183,6 @@ export async function start(origin: string, shell: Shell): Promise<void> {
   assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
 
   // The window.
-  await shell.opened;
   shell.session.handle(request => {
     // The demonstration speaks with nobody outside.
     if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
@@ -272,6 +279,7 @@ export async function start(origin: string, shell: Shell): Promise<void> {
     previewSite: () => loadWorkspace(`${origin}/home.html`),
   });
   pageUpdates.start();
+  await shell.opened;
   // Closed while it was still empty: nobody was there to ask, and nothing to lose.
   if (!window.isOpen()) return leave();
   await loadWorkspace(`${origin}/`);

@@ -67,7 +67,8 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       path: '/auth/me',
       answer(call) {
         if (call.scenario('auth.incomplete')) return json({ ok: true, authenticated: true, user: {} });
-        if (!call.visitor) throw new Refusal(401, '请先登录', { authenticated: false, user: null });
+        // "Nobody" is an answer like any other.
+        if (!call.visitor) return json({ ok: false, error: '请先登录', authenticated: false, user: null }, 401);
         return signedIn(call.visitor);
       },
     },

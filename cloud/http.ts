@@ -1,3 +1,4 @@
+import { WholeResponse } from '../app/road/whole-response.ts';
 import type { Account } from './accounts.ts';
 import type { LogEntry } from './log.ts';
 import type { Armed, ScenarioName } from './scenarios.ts';
@@ -45,7 +46,7 @@ export class Refusal extends Error {
 }
 
 export function json(body: object, status = 200, headers: Record<string, string> = {}): Response {
-  return new Response(JSON.stringify(body), {
+  return new WholeResponse(Buffer.from(JSON.stringify(body)), {
     status,
     headers: { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store', ...headers },
   });

@@ -1,9 +1,6 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { createHash } from 'node:crypto';
-import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Fetch } from '../app/road/fetch.ts';
-import { headerNames, isCloudRoute } from '../app/rules/cloud-paths.ts';
+import { headerNames, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
 import { type Account, type Accounts, amountOf, createAccounts } from './accounts.ts';
 import { apiKeyRoutes } from './api-keys.ts';
 import { authRoutes } from './auth.ts';
@@ -14,7 +11,7 @@ import { demoRoutes } from './demo.ts';
 import { type Call, isJson, type Json, json, Refusal, type Route, refusalReply, router } from './http.ts';
 import { createImages, type Images, imageRoutes, pictureHost } from './images.ts';
 import { libraryRoutes } from './library.ts';
-import { createLog, type LogEntry, type RequestLog, withoutSecrets } from './log.ts';
+import { createLog, type LogEntry, openLogFile, type RequestLog, withoutSecrets } from './log.ts';
 import { createMedia, type Media } from './media.ts';
 import { noticeRoutes } from './notices.ts';
 import { gatewayHost, paymentRoutes } from './payments.ts';
@@ -98,16 +95,22 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const smallMedia = o.smallMedia ?? !o.folder;
   const clock = o.clock ?? createClock();
   const { scenarios, take } = createScenarios();
-  const logFile = o.folder && join(o.folder, 'requests.jsonl');
-  if (o.folder) mkdirSync(o.folder, { recursive: true });
-  // The log of many starts must not fill the disk.
-  if (logFile && (statSync(logFile, { throwIfNoEntry: false })?.size ?? 0) > 32 << 20) renameSync(logFile, `${logFile}.old`);
-  const { log, begin, finish } = createLog(20_000, entry => logFile && appendFileSync(logFile, `${JSON.stringify(entry)}\n`));
-  const during = new AsyncLocalStorage<LogEntry>();
+  const logFile = o.folder ? openLogFile(o.folder) : undefined;
+  const { log, begin, finish } = createLog(20_000, logFile?.add);
+  let atWork: LogEntry | undefined;
+  /** Handlers move money before their first wait, so whatever is booked during `work` is this request's doing. */
+  const during = <T>(entry: LogEntry, work: () => T): T => {
+    atWork = entry;
+    try {
+      return work();
+    } finally {
+      atWork = undefined;
+    }
+  };
 
   const state = openState(o.folder);
   const accounts = createAccounts(state, clock, ({ kind, units, wallet }) =>
-    during.getStore()?.ledger.push({ kind, amount: amountOf(units), wallet }),
+    atWork?.ledger.push({ kind, amount: amountOf(units), wallet }),
   );
   const tasks = createTasks(state, clock, accounts, o.pace ?? (o.folder ? 'demo' : 'instant'));
   const media = createMedia(o.folder, smallMedia);
@@ -164,8 +167,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     return undefined;
   };
 
-  const answer = async (request: Request, url: URL, entry: LogEntry): Promise<Response> => {
-    const { body, form } = await readBody(request, entry);
+  const answer = async (request: Request, url: URL, entry: LogEntry, { body, form }: Sent): Promise<Response> => {
     // From here to the handler's first wait nothing else runs: what it reads is what it decides on.
     entry.account = accounts.signedIn(request)?.username ?? '';
     const control = url.pathname === '/api/demo/scenario';
@@ -202,23 +204,23 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   };
 
   const hostAnswer = async (request: Request, url: URL, entry: LogEntry): Promise<Response> => {
-    if (url.origin === hosts.cloud) return answer(request, url, entry);
+    if (url.origin === hosts.cloud) {
+      const sent = await readBody(request, entry);
+      return during(entry, () => answer(request, url, entry, sent));
+    }
     if (url.origin === hosts.results) return signedSource(cloud, request, url);
     if (url.origin === hosts.images) return pictureHost(cloud, request, url);
-    if (url.origin === hosts.gateway) return gatewayHost(cloud, url);
+    if (url.origin === hosts.gateway) return during(entry, () => gatewayHost(cloud, url));
     throw broken('ENOTFOUND');
   };
 
   const fetch: Fetch = async request => {
     request.signal.throwIfAborted();
-    const url = new URL(request.url);
+    const url = urlOf(request);
     const entry = begin(request, url);
     let reply: Response;
     try {
-      reply = await unlessAborted(
-        request.signal,
-        during.run(entry, () => hostAnswer(request, url, entry)),
-      );
+      reply = await unlessAborted(request.signal, hostAnswer(request, url, entry));
     } catch (error) {
       entry.error = error instanceof Error ? error.message : String(error);
       if (!(error instanceof Refusal)) {
@@ -253,6 +255,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     async close() {
       media.close();
       state.close();
+      logFile?.flush();
       const unused = scenarios.unused();
       // A misbehaviour that never came about proves nothing. In a demonstration nobody minds.
       if (unused.length && !o.folder) throw new Error(`Armed, but never met: ${unused.join(', ')}`);
@@ -267,7 +270,9 @@ function allow(access: Route['access'], account: Account | undefined): void {
     throw new Refusal(403, '没有权限', { code: 'forbidden' });
 }
 
-async function readBody(request: Request, entry: LogEntry): Promise<{ body: Json; form: FormData | null }> {
+type Sent = Pick<Call, 'body' | 'form'>;
+
+async function readBody(request: Request, entry: LogEntry): Promise<Sent> {
   if (!request.body) return { body: {}, form: null };
   const type = request.headers.get('content-type') ?? '';
   const bytes = new Uint8Array(await request.arrayBuffer());

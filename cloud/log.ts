@@ -1,3 +1,5 @@
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Json } from './http.ts';
 
 /** What the cloud saw of one request, and what it did about it. Secrets appear as "set" or "empty". */
@@ -75,6 +77,34 @@ export function withoutSecrets(value: unknown): unknown {
       secret.test(name) && typeof item === 'string' ? (item ? 'set' : 'empty') : withoutSecrets(item),
     ]),
   );
+}
+
+/** Ended requests, one a line, for people to read. No reply waits for its line. */
+export function openLogFile(folder: string) {
+  const path = join(folder, 'requests.jsonl');
+  mkdirSync(folder, { recursive: true });
+  // The log of many starts must not fill the disk.
+  if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > 32 << 20) renameSync(path, `${path}.old`);
+  const waiting: LogEntry[] = [];
+  let timer: NodeJS.Timeout | undefined;
+  const flush = () => {
+    clearTimeout(timer);
+    process.off('exit', flush);
+    const lines = waiting.splice(0).map(entry => `${JSON.stringify(entry)}\n`);
+    try {
+      if (lines.length) appendFileSync(path, lines.join(''));
+    } catch (error) {
+      console.error('The simulated cloud could not write its log:', error);
+    }
+  };
+  return {
+    flush,
+    add(entry: LogEntry) {
+      if (waiting.push(entry) > 1) return;
+      timer = setTimeout(flush, 250).unref();
+      process.on('exit', flush);
+    },
+  };
 }
 
 export function createLog(limit: number, onEnd: (entry: LogEntry) => void = () => {}) {

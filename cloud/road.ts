@@ -1,3 +1,4 @@
+import { WholeResponse } from '../app/road/whole-response.ts';
 import type { LogEntry } from './log.ts';
 import type { Armed, ScenarioName } from './scenarios.ts';
 
@@ -37,7 +38,8 @@ export async function sendReply(
     throw broken();
   }
   entry.status = reply.status;
-  if (request.method === 'HEAD' || !reply.body) {
+  const whole = WholeResponse.contentOf(reply);
+  if (request.method === 'HEAD' || !(whole || reply.body)) {
     await reply.body?.cancel();
     end();
     return new Response(null, { status: reply.status, headers: reply.headers });
@@ -46,9 +48,14 @@ export async function sendReply(
   const cut = take('cut-body');
   const slow = take('slow-body');
   const silent = take('silent-body');
+  if (whole && !cut && !slow && !silent) {
+    entry.bytesSent = whole.length;
+    end();
+    return reply;
+  }
   const last = cut ? Number(cut.options.at ?? Math.floor(size / 2)) : Number.POSITIVE_INFINITY;
   const rate = slow ? Number(slow.options.rate ?? 1000) : 0;
-  const source = reply.body.getReader();
+  const source = reply.body!.getReader();
   let rest: Uint8Array | undefined;
 
   const next = async (): Promise<Uint8Array | undefined> => {

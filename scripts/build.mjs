@@ -1,4 +1,4 @@
-// Builds the program into build/: main.js with its configuration, the scripts that the shell puts into every page, and the
+// Builds the program into build/: main.cjs with its configuration, the scripts that the shell puts into every page, and the
 // page root build/ui.
 //
 // Pages are found by the names of their files below app/ui:
@@ -53,18 +53,26 @@ const common = {
 };
 
 async function buildMain() {
-  await build({
-    ...common,
-    minify: false,
-    sourcemap: 'linked',
-    platform: 'node',
-    target: 'node20',
+  const node = { ...common, minify: false, platform: 'node', target: 'node20', outdir: out, outExtension: { '.js': '.cjs' } };
+  const { metafile } = await build({
+    ...node,
+    sourcemap: 'inline',
     format: 'esm',
     packages: 'external',
     entryPoints: { main: join(root, 'app/main.ts') },
-    outdir: out,
     // What is imported later is loaded later: the browser shall start before anything it doesn't need.
     splitting: true,
+    metafile: true,
+  });
+  // Only modules can be split, but starting Node's loader of modules would hold the browser up: the pieces become plain scripts.
+  await build({
+    ...node,
+    bundle: false,
+    sourcemap: 'linked',
+    format: 'cjs',
+    define: { 'import.meta.dirname': '__dirname' },
+    entryPoints: Object.keys(metafile.outputs).map(file => resolve(file)),
+    allowOverwrite: true,
   });
   await cp(join(root, 'app/config.json'), join(out, 'config.json'));
   await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));
@@ -111,8 +119,8 @@ export async function buildPages() {
     }).then(({ metafile }) => Promise.all(pages.map(file => writePage(file, target, metafile.outputs)))),
     build({ ...browser, entryPoints: classics, format: 'iife' }),
     ...plain.map(([name, html]) => writeFile(join(target, name), html)),
-    pageMedia(target),
-    cp(join(ui, 'static'), target, { recursive: true }),
+    // One after the other: both fill the same folders, and a copy fails when a folder appears that it was about to make.
+    cp(join(ui, 'static'), target, { recursive: true }).then(() => pageMedia(target)),
     cutMediaEngine(join(target, 'media-runtime')),
   ]);
 }

@@ -47,7 +47,7 @@ const screen = await virtualScreen();
 
 // The simulation has its own data, so that nothing of it mixes with a real account's.
 const simulation = join(dataFolder(), 'DaveduAI-Simulation');
-const program = spawn(process.execPath, [join(buildFolder, 'main.js'), ...(live ? [] : [`--user-data-dir=${simulation}`])], {
+const program = spawn(process.execPath, [join(buildFolder, 'main.cjs'), ...(live ? [] : [`--user-data-dir=${simulation}`])], {
   cwd: root,
   env: { ...env, ...(!live && { DAVEDU_CLOUD: join(simulation, 'cloud') }) },
   stdio: ['ignore', 'inherit', 'inherit', 'ipc'],

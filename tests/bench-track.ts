@@ -180,7 +180,7 @@ export async function openTrack(): Promise<Track> {
     openProgram(cloud = 'server') {
       const userData = join(folder, `program-${cloud}`);
       const startedAt = Date.now();
-      const child = spawn(process.execPath, [join(buildFolder, 'main.js'), `--user-data-dir=${userData}`], {
+      const child = spawn(process.execPath, [join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
         // The program ends when this channel does, however we end.
         stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
         env: {

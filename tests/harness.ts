@@ -88,7 +88,7 @@ const helper = 'globalThis.__name ??= value => value';
 const preparedProfile = join(tmpdir(), `davedu-test-profile-${process.getuid?.() ?? ''}`);
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  if (!existsSync(join(buildFolder, 'main.js'))) throw new Error('The program is not built: run `npm run build` first.');
+  if (!existsSync(join(buildFolder, 'main.cjs'))) throw new Error('The program is not built: run `npm run build` first.');
   const folder = mkdtempSync(join(tmpdir(), 'davedu-journey-'));
   const home = join(folder, 'home');
   const userData = join(folder, 'data');
@@ -118,7 +118,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   let output = '';
 
   const launch = () => {
-    const started = spawn(process.execPath, [join(buildFolder, 'main.js'), `--user-data-dir=${userData}`], {
+    const started = spawn(process.execPath, [join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
       env,
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });

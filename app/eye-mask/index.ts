@@ -5,7 +5,7 @@
 import { cloudJson } from '../road/cloud-json.ts';
 import type { Fetch } from '../road/fetch.ts';
 import { diagnosticOf, networkFailure } from '../road/network-failure.ts';
-import { inClass } from '../rules/cloud-paths.ts';
+import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse, refuseSubmission } from '../rules/failure.ts';
 
 export { createEyeMaskPreferences } from './preferences.ts';
@@ -48,7 +48,7 @@ async function modelOfPictures(request: Request): Promise<string | undefined> {
 /** Undefined lets the request pass as it is. */
 export function createLocalEyeMask({ origin, networkFetch, getRevision = () => 0 }: LocalEyeMaskOptions) {
   return async (request: Request): Promise<Response | undefined> => {
-    if (new URL(request.url).origin !== origin || !inClass(request, 'paidSubmission')) return undefined;
+    if (urlOf(request).origin !== origin || !inClass(request, 'paidSubmission')) return undefined;
     const revision = getRevision();
     const model = await modelOfPictures(request);
     if (model === undefined) return undefined;
@@ -104,7 +104,7 @@ export function createLocalEyeMask({ origin, networkFetch, getRevision = () => 0
 
 /** Tells which modes this build can run: none yet. */
 export async function localEyeMaskPreview(request: Request, origin: string): Promise<Response | undefined> {
-  const url = new URL(request.url);
+  const url = urlOf(request);
   if (url.origin !== origin || url.pathname !== '/api/desktop/eye-mask-preview') return undefined;
   if (request.method === 'GET') return Response.json({ ok: true, localOnly: true, version: VERSION, modes: [] });
   return request.method === 'POST' ? refuse(422, unavailable) : new Response(null, { status: 405 });

@@ -3,6 +3,7 @@
  * decided by the cloud's policy alone.
  */
 import { readRecord, writeRecord } from '../library/record-file.ts';
+import { urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';
 import { own, setOwn } from '../rules/records.ts';
@@ -55,7 +56,7 @@ export function createEyeMaskPreferences({ file, origin, getOwner }: EyeMaskPref
   return {
     getMode,
     async handle(request) {
-      const url = new URL(request.url);
+      const url = urlOf(request);
       if (url.origin !== origin || url.pathname !== '/api/desktop/eye-mask-settings') return undefined;
       if (request.method !== 'GET' && request.method !== 'POST') return new Response(null, { status: 405 });
       try {

@@ -2,7 +2,7 @@
  * The library's paths on the cloud origin. Pages speak to one address, and what is on this computer is answered here; null sends
  * a request on to the cloud. After a refusal nothing is sent on.
  */
-import { headerNames, resourceOf } from '../rules/cloud-paths.ts';
+import { headerNames, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
@@ -262,7 +262,7 @@ async function answer(library: MediaLibrary, request: Request, url: URL, taskId:
 }
 
 export async function handle(library: MediaLibrary, request: Request): Promise<Response | null> {
-  const url = new URL(request.url);
+  const url = urlOf(request);
   if (url.origin !== library.origin) return null;
   const film = resourceOf(url, library.origin);
   const taskId =

@@ -4,7 +4,7 @@
  */
 import type { Fetch } from '../road/fetch.ts';
 import { matchesOwner } from '../road/owner-guard.ts';
-import { inClass } from '../rules/cloud-paths.ts';
+import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { objectOf, own } from '../rules/records.ts';
 import { cloudRequest } from './api.ts';
@@ -59,7 +59,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
 
   /** For the library's own reads: media that lies on this computer is copied here and not fetched again. */
   const localFirstFetch: Fetch = async request => {
-    if (new URL(request.url).origin === origin && inClass(request, 'localFirst')) {
+    if (urlOf(request).origin === origin && inClass(request, 'localFirst')) {
       const answered = (await results.handle(request)) ?? (await library.handle(request));
       if (answered) return answered;
     }
@@ -136,7 +136,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   };
 
   async function handle(request: Request): Promise<Response | null> {
-    const url = new URL(request.url);
+    const url = urlOf(request);
     const posted = request.method === 'POST' && url.origin === origin ? url.pathname : '';
     if (posted === '/api/library/assets' && url.searchParams.get('storage') === 'cloud') return answering(request, createInCloud);
     const answered = (await results.handle(request)) ?? (await projects.handle(request));

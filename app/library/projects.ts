@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import type { Fetch } from '../road/fetch.ts';
 import { matchesOwner } from '../road/owner-guard.ts';
+import { urlOf } from '../rules/cloud-paths.ts';
 import { Failure, refuse } from '../rules/failure.ts';
 import { isId, isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { defaultConfig, validatePromptConfig } from '../rules/workflow-core.ts';
@@ -154,7 +155,7 @@ export class LocalProjects {
   }
 
   async handle(request: Request): Promise<Response | null> {
-    const url = new URL(request.url);
+    const url = urlOf(request);
     if (url.origin !== this.library.origin || !url.pathname.startsWith('/api/library/')) return null;
     const [area = '', id, kind, ...rest] = url.pathname.slice('/api/library/'.length).split('/');
     if (!['projects', 'workflow'].includes(area) || (area === 'workflow' && id === 'templates' && kind !== undefined))

@@ -3,7 +3,7 @@
  * local file that it refers to gets a temporary copy in the cloud. No other request may publish a file of this computer.
  */
 import type { Fetch } from '../road/fetch.ts';
-import { inClass } from '../rules/cloud-paths.ts';
+import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 import { isObject, objectOf, own, setOwn } from '../rules/records.ts';
 import type { LibraryAsset } from './asset.ts';
@@ -151,7 +151,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
   async function prepare(request: Request): Promise<Request> {
     const owner = library.getOwner();
     const json = request.headers.get('content-type')?.includes('application/json');
-    if (!owner || !json || new URL(request.url).origin !== origin || !inClass(request, 'prepared')) return request;
+    if (!owner || !json || urlOf(request).origin !== origin || !inClass(request, 'prepared')) return request;
     const { signal } = request;
 
     const body = await preparationStep('local_request_read', async () => {

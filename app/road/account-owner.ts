@@ -3,8 +3,9 @@
  * own answers, never from a page. A failed check is no evidence of a sign-out, and a check that began before or during a change
  * of account must never bring back the account that the change replaced.
  */
-import { inClass } from '../rules/cloud-paths.ts';
+import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import type { Fetch } from './fetch.ts';
+import { peekJson } from './whole-response.ts';
 
 export interface AccountOwner {
   /** The account's user name as the cloud sent it; empty while signed out or unknown. */
@@ -31,12 +32,8 @@ function namedOwner(reply: Response, data: SessionReply): string | undefined {
   return (reply.ok || reply.status === 401) && data.authenticated === false ? '' : undefined;
 }
 
-/** Reads a copy: the caller still receives the whole body. */
 async function sessionReply(reply: Response): Promise<SessionReply> {
-  const data: unknown = await reply
-    .clone()
-    .json()
-    .catch(() => null);
+  const data = await peekJson(reply);
   return data && typeof data === 'object' ? data : {};
 }
 
@@ -54,7 +51,7 @@ export function createAuthOwner(origin: string): AccountOwner {
     getRevision: () => revision,
     isUnsettled: () => unsettled,
     async fetch(request, next) {
-      const { origin: target, pathname } = new URL(request.url);
+      const { origin: target, pathname } = urlOf(request);
       const change = target === origin && inClass(request, 'accountChange');
       const probe = target === origin && request.method === 'GET' && pathname === '/auth/me';
       if (!change && !probe) return next(request);

@@ -7,7 +7,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { hostname, networkInterfaces } from 'node:os';
 import { promisify } from 'node:util';
-import { headerNames } from '../rules/cloud-paths.ts';
+import { headerNames, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 import { stamp } from './fetch.ts';
 
@@ -67,6 +67,6 @@ export function machineIdentity(): Promise<string> {
 }
 
 export async function identifyRequest(request: Request, origin: string): Promise<Request> {
-  if (new URL(request.url).origin !== origin) return request;
+  if (urlOf(request).origin !== origin) return request;
   return stamp(request, { [headerNames.machine]: await machineIdentity() });
 }

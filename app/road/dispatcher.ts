@@ -3,7 +3,7 @@
  * itself enter at `networkFetch`. A layer answers, changes the request, or passes it on; on the way back some watch the reply.
  */
 import type { AppUpdates } from '../updates/app-updates.ts';
-import { inClass } from '../rules/cloud-paths.ts';
+import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { messageOf, refuseSubmission } from '../rules/failure.ts';
 import { pageFiles } from '../rules/page-files.ts';
 import { pause } from '../rules/waits.ts';
@@ -72,7 +72,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
   const forward: Fetch = async request => {
     try {
       const reply = await accountOwner.fetch(request, networkFetch);
-      if (library && new URL(request.url).pathname === '/auth/me') {
+      if (library && urlOf(request).pathname === '/auth/me') {
         library.results.recover(accountOwner.getOwner()).catch(warn('project_video_recovery_failed'));
       }
       return reply;

@@ -1,7 +1,7 @@
 /** Part of a file as the body of a reply: read only as fast as it is taken, in pieces large enough to keep up with the disk. */
 import { type FileHandle, open } from 'node:fs/promises';
 
-const pieceBytes = 256 * 1024;
+export const pieceBytes = 256 * 1024;
 
 /** From `start` to `end`, both included. The file is opened at the first read, so a body that nobody reads costs nothing. */
 export function fileBody(path: string, start: number, end: number): ReadableStream<Uint8Array<ArrayBuffer>> {

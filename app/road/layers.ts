@@ -3,13 +3,14 @@
  * limits in time, so that long transfers can never hold up a status poll or a sign-in.
  */
 import { type TransferBudgets, transferPolicy, worthGoingOn } from '../library/transfers/policy.ts';
-import { headerNames, inClass, isCloudRoute } from '../rules/cloud-paths.ts';
+import { headerNames, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { type Deadline, deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import { pool } from '../rules/queue.ts';
 import { pause } from '../rules/waits.ts';
 import { copyRequest, type Fetch, stamp } from './fetch.ts';
 import { networkFailure } from './network-failure.ts';
+import { WholeResponse } from './whole-response.ts';
 
 interface LaneOptions {
   origin: string;
@@ -17,7 +18,7 @@ interface LaneOptions {
   transferOptions?: Partial<TransferBudgets>;
 }
 
-const atOrigin = (request: Request, origin: string) => new URL(request.url).origin === origin;
+const atOrigin = (request: Request, origin: string) => urlOf(request).origin === origin;
 export const isBackgroundRead = (request: Request, origin: string): boolean =>
   atOrigin(request, origin) && inClass(request, 'backgroundRead');
 export const isStatusRead = (request: Request, origin: string): boolean =>
@@ -37,7 +38,7 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
   return async request => {
     const reads = request.method === 'GET' || request.method === 'HEAD';
     if (!reads || !atOrigin(request, options.origin)) return lanes(request);
-    const fresh = isCloudRoute(new URL(request.url).pathname)
+    const fresh = isCloudRoute(urlOf(request).pathname)
       ? stamp(request, { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' })
       : request;
     const attempts = inClass(request, 'videoRead') ? pausesMs.length : 0;
@@ -77,7 +78,8 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
     };
     try {
       const reply = await bounds.wait(() => fetch(copyRequest(request, { signal: bounds.signal })));
-      if (reply.body) return new Response(watched(reply.body, bounds, done), reply);
+      // A reply that is all here holds no connection any more.
+      if (!WholeResponse.contentOf(reply) && reply.body) return new Response(watched(reply.body, bounds, done), reply);
       done();
       return reply;
     } catch (error) {

@@ -1,6 +1,6 @@
 /** The outermost end of the road: the real network, or a simulated cloud that lives in this process. */
 import { lookup } from 'node:dns/promises';
-import type { Agent, Dispatcher, ProxyAgent } from 'undici';
+import type { Agent, Dispatcher } from 'undici';
 import type { ConnectionChoice } from './connection-mode.ts';
 import type { Fetch } from './fetch.ts';
 import { systemProxy } from './system-proxy.ts';
@@ -31,18 +31,13 @@ const agentOptions = (ca: NetworkOptions['ca']): Agent.Options => ({
 });
 
 export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions = {}): Network {
-  let loading: Promise<{ direct: Dispatcher; ProxyAgent: typeof ProxyAgent }> | undefined;
-  const client = () => {
-    loading ??= import('undici').then(({ Agent, ProxyAgent }) => ({ ProxyAgent, direct: new Agent(agentOptions(ca)) }));
-    return loading;
-  };
-  // Loading it holds this process up for a moment. The browser has to start first, and is busy with that for much longer.
-  setTimeout(client, 250).unref();
+  // Loading it holds this process up for a moment, best while the browser is still starting. A simulated cloud never needs it.
+  const client = import('undici').then(({ Agent, ProxyAgent }) => ({ ProxyAgent, direct: new Agent(agentOptions(ca)) }));
   const proxies = new Map<string, Dispatcher>();
   let mode: ConnectionChoice = 'system';
 
   const through = async (rule: string): Promise<Dispatcher> => {
-    const { direct, ProxyAgent } = await client();
+    const { direct, ProxyAgent } = await client;
     if (rule === 'DIRECT') return direct;
     let agent = proxies.get(rule);
     if (!agent) {
@@ -64,7 +59,7 @@ export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions =
     setProxy: choice => void (mode = choice),
     resolveProxy,
     resolveHost: host => lookup(host),
-    close: async () => void (await Promise.all([(await client()).direct, ...proxies.values()].map(agent => agent.destroy()))),
+    close: async () => void (await Promise.all([(await client).direct, ...proxies.values()].map(agent => agent.destroy()))),
   };
 }
 

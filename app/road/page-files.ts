@@ -2,16 +2,18 @@
  * Decides what a request of the window is: a page file, answered from disk; a removed feature; or something for the cloud or
  * another host. Whatever page route the window itself loads, it gets the workspace host, which opens the page in a frame.
  */
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readFileSync, realpathSync, statSync } from 'node:fs';
+import { readdir, realpath } from 'node:fs/promises';
 import { extname, join, relative, sep } from 'node:path';
-import { headerNames, isCloudRoute } from '../rules/cloud-paths.ts';
+import { headerNames, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { refuse } from '../rules/failure.ts';
 import { readRange } from '../rules/http-range.ts';
 import { pageFiles } from '../rules/page-files.ts';
 import { pageFile, removedFeature } from '../rules/routes.ts';
 import { type Fetch, stamp } from './fetch.ts';
-import { fileBody } from './file-body.ts';
+import { fileBody, pieceBytes } from './file-body.ts';
 import { diagnosticOf } from './network-failure.ts';
+import { WholeResponse, withHeaders } from './whole-response.ts';
 
 export { isCloudRoute } from '../rules/cloud-paths.ts';
 export { pageFile } from '../rules/routes.ts';
@@ -93,10 +95,8 @@ function unreachable(error: unknown): Response {
  * take an old answer for a fresh one.
  */
 function askedEachTime(reply: Response): Response {
-  if (/no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '')) return reply;
-  const headers = new Headers(reply.headers);
-  headers.set('Cache-Control', 'no-cache');
-  return new Response(reply.body, { status: reply.status, statusText: reply.statusText, headers });
+  const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');
+  return asks ? reply : withHeaders(reply, { 'Cache-Control': 'no-cache' });
 }
 
 export function createAssetHandler({ root, origin, networkFetch, live = false }: AssetHandlerOptions): Fetch {
@@ -111,6 +111,8 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
   };
   const realRoot = realpath(root);
   realRoot.catch(() => {});
+  // The first page doesn't have to wait for the list.
+  files();
 
   const forward: Fetch = async request => {
     try {
@@ -122,20 +124,27 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
     }
   };
 
-  /** The file's place and size, or null when it is gone or lies outside the root. */
-  const locate = async (name: string): Promise<{ path: string; size: number } | null> => {
+  /**
+   * The file's place and size, or null when it is gone or lies outside the root; with its content when that is one piece. A page
+   * asks for dozens of these small files at once, and handing each look at the disk to another thread takes longer than the look.
+   */
+  const locate = async (name: string): Promise<{ path: string; size: number; content?: Buffer } | null> => {
     const file = (await files()).get(name);
     if (!file) return null;
     try {
-      const path = await realpath(file);
-      return path.startsWith((await realRoot) + sep) ? { path, size: (await stat(path)).size } : null;
+      const path = realpathSync.native(file);
+      if (!path.startsWith((await realRoot) + sep)) return null;
+      const { size } = statSync(path);
+      if (size > pieceBytes) return { path, size };
+      const content = readFileSync(path);
+      return { path, size: content.length, content };
     } catch {
       return null;
     }
   };
 
   return async request => {
-    const url = new URL(request.url);
+    const url = urlOf(request);
     if (url.origin !== origin) return forward(request);
     const removed = removedFeature(url.pathname);
     if (removed) {
@@ -160,7 +169,7 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
     if (range === 'unsatisfiable') return empty(416, { 'Content-Range': `bytes */${file.size}` });
     const { start, end } = range === 'whole' ? { start: 0, end: file.size - 1 } : range;
     const length = Math.max(0, end - start + 1);
-    return new Response(method === 'HEAD' || !length ? null : fileBody(file.path, start, end), {
+    const head = {
       status: range === 'whole' ? 200 : 206,
       headers: {
         ...commonHeaders,
@@ -168,6 +177,9 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
         'Content-Length': String(length),
         ...(range !== 'whole' && { 'Content-Range': `bytes ${start}-${end}/${file.size}` }),
       },
-    });
+    };
+    if (method === 'HEAD' || !length) return new Response(null, head);
+    if (file.content) return new WholeResponse(file.content.subarray(start, end + 1), head);
+    return new Response(fileBody(file.path, start, end), head);
   };
 }

@@ -2,6 +2,8 @@
  * What the failure log may hold. It is exported and sent to support, so every field is built from a closed list or a strict
  * form; nothing is copied because it looked harmless.
  */
+import { urlOf } from '../rules/cloud-paths.ts';
+
 export interface SafeRequestDetails {
   method: string;
   route: string;
@@ -32,7 +34,7 @@ const namedRoutes = new Set([
 
 /** Nothing for a request to another origin. */
 export function safeRequestDetails(request: Request, origin: string): SafeRequestDetails | undefined {
-  const url = new URL(request.url);
+  const url = urlOf(request);
   if (url.origin !== origin) return undefined;
   const { method } = request;
   const task = taskPath.exec(url.pathname);

@@ -2,11 +2,12 @@
  * The session's own client: adds its cookies on the way out, keeps those that come back, and follows redirects unless the caller
  * wants to see them. What a page or another part of this process receives never carries `Set-Cookie`.
  */
-import { inClass } from '../rules/cloud-paths.ts';
+import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 import type { DesktopApp } from '../shell/types.ts';
 import type { CookieJar } from './cookies.ts';
 import { type Fetch, stamp } from './fetch.ts';
+import { withHeaders } from './whole-response.ts';
 
 /** What the road's lowest layers share. */
 export interface NetworkSession {
@@ -37,9 +38,7 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
     const set = reply.headers.getSetCookie();
     if (!set.length) return reply;
     session.cookies.take(url, set);
-    const headers = new Headers(reply.headers);
-    headers.delete('set-cookie');
-    return new Response(reply.body, { status: reply.status, statusText: reply.statusText, headers });
+    return withHeaders(reply, { 'Set-Cookie': null });
   };
 
   return async request => {
@@ -86,7 +85,7 @@ export function installSessionPersistence({ app, session, origin }: SessionPersi
     flush,
     async fetch(request, next) {
       const reply = await next(request);
-      if (new URL(request.url).origin === origin && inClass(request, 'accountChange')) await tried();
+      if (urlOf(request).origin === origin && inClass(request, 'accountChange')) await tried();
       return reply;
     },
   };

@@ -3,7 +3,7 @@
  * the cloud every byte. Whatever is wrong on that way, the cloud is asked once more for the bytes themselves, and the caller never
  * notices. The direct reads carry no cookie and nothing else of the page's request but the range it wants.
  */
-import { headerNames, inClass } from '../rules/cloud-paths.ts';
+import { headerNames, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { readBounded } from '../rules/bytes.ts';
 import { deadline } from '../rules/deadline.ts';
 import { fileName, nameRules } from '../rules/file-names.ts';
@@ -122,7 +122,7 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
   };
 
   return async request => {
-    if (new URL(request.url).origin !== origin || !inClass(request, 'signedDelivery')) return networkFetch(request);
+    if (urlOf(request).origin !== origin || !inClass(request, 'signedDelivery')) return networkFetch(request);
     const headers = new Headers(request.headers);
     const proxied = headers.get(headerNames.mediaProxy) === '1';
     if (proxied) headers.delete(headerNames.mediaProxy);
@@ -150,7 +150,7 @@ function delivered(request: Request, media: Response): Response {
     const value = media.headers.get(name);
     if (value !== null) headers.set(name, value);
   }
-  const query = new URL(request.url).searchParams;
+  const query = urlOf(request).searchParams;
   const name = `${fileName(query.get('filename') ?? '', nameRules.deliveredVideo).replace(/\.mp4$/i, '')}.mp4`;
   const attached = query.get('download') === '1' || query.get('inline') === '0';
   headers.set('Content-Disposition', attached ? `attachment; filename*=UTF-8''${encodeURIComponent(name)}` : 'inline');

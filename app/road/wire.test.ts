@@ -62,6 +62,14 @@ describe('the wire', () => {
     expect(networkFailure(error).code).toMatch(code);
   });
 
+  it('blames the body, not the request, for a fault that comes in one packet with the headers', async () => {
+    const address = await serve(request =>
+      request.socket.write('HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\na\r\nno size'),
+    );
+    const reply = await network.exchange(new Request(address));
+    await expect(reply.text()).rejects.toThrow();
+  });
+
   it('ends the exchange with the caller, before and after the headers', async () => {
     const closed: string[] = [];
     const address = await serve((request, reply) => {

@@ -6,9 +6,11 @@ import type { Readable } from 'node:stream';
 import { Duplex } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import type { Dispatcher } from 'undici';
+import { urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 import type { Fetch } from './fetch.ts';
 import { networkError, type Progress } from './network-errors.ts';
+import { WholeResponse } from './whole-response.ts';
 
 /** How far a reply may run ahead of its reader. */
 export const bodyAhead = 256 * 1024;
@@ -83,7 +85,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
   return async request => {
     const { signal, method } = request;
     signal.throwIfAborted();
-    const url = new URL(request.url);
+    const url = urlOf(request);
     const [{ dispatcher, throughProxy }, body] = await Promise.all([routeTo(url), requestBody(request)]);
     signal.throwIfAborted();
 
@@ -93,6 +95,31 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
       let sink: ReadableStreamDefaultController<Uint8Array> | undefined;
       let progress: Progress = 'no-reply';
       let over = false;
+      /** A reply whose headers came just now. When its end is in the same packet, it goes on whole and needs no stream. */
+      let arriving: { head: ResponseInit; parts: Buffer[]; size: number } | undefined;
+
+      const stream = (head: ResponseInit, decoder?: () => Duplex) => {
+        let bytes = new ReadableStream<Uint8Array>(
+          {
+            start: start => void (sink = start),
+            pull: () => connection?.resume(),
+            cancel: reason => {
+              end();
+              leave(reason);
+            },
+          },
+          new ByteLengthQueuingStrategy({ highWaterMark: bodyAhead }),
+        );
+        if (decoder) bytes = bytes.pipeThrough(Duplex.toWeb(decoder()) as unknown as TransformStream<Uint8Array, Uint8Array>);
+        resolve(new Response(bytes, head));
+      };
+      const streamArriving = () => {
+        if (!arriving) return;
+        const { head, parts } = arriving;
+        arriving = undefined;
+        stream(head);
+        for (const part of parts) sink?.enqueue(part);
+      };
 
       const end = () => {
         over = true;
@@ -101,6 +128,8 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
       const fail = (error: unknown) => {
         if (over) return;
         end();
+        // After the headers it is the body that fails, and the layers above never ask again.
+        streamArriving();
         if (sink) sink.error(error);
         else reject(error);
       };
@@ -133,37 +162,32 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
             const headers = replyHeaders(controller.rawHeaders);
             const decoder = decoders[headers.get('content-encoding')?.trim().toLowerCase() ?? ''];
             progress = headers.has('content-length') ? 'sized-body' : 'chunked-body';
-            let stream: ReadableStream<Uint8Array> | null = null;
-            if (!bodiless(method, status)) {
-              stream = new ReadableStream<Uint8Array>(
-                {
-                  start: start => void (sink = start),
-                  pull: () => controller.resume(),
-                  cancel: reason => {
-                    end();
-                    leave(reason);
-                  },
-                },
-                new ByteLengthQueuingStrategy({ highWaterMark: bodyAhead }),
-              );
-              if (decoder) {
-                stream = stream.pipeThrough(Duplex.toWeb(decoder()) as unknown as TransformStream<Uint8Array, Uint8Array>);
-                headers.delete('content-encoding');
-                headers.delete('content-length');
-              }
+            const head = { status, statusText: /^[\t\x20-\x7e]*$/.test(statusText ?? '') ? statusText : '', headers };
+            if (bodiless(method, status)) {
+              resolve(new Response(null, head));
+            } else if (decoder) {
+              headers.delete('content-encoding');
+              headers.delete('content-length');
+              stream(head, decoder);
+            } else {
+              arriving = { head, parts: [], size: 0 };
+              queueMicrotask(streamArriving);
             }
-            const text = /^[\t\x20-\x7e]*$/.test(statusText ?? '') ? statusText : '';
-            resolve(new Response(stream, { status, statusText: text, headers }));
           },
           onResponseData(controller, chunk) {
-            if (over || !sink) return;
-            sink.enqueue(chunk);
-            if ((sink.desiredSize ?? 0) <= 0) controller.pause();
+            if (arriving) {
+              arriving.parts.push(chunk);
+              arriving.size += chunk.length;
+              if (arriving.size >= bodyAhead) streamArriving();
+            } else if (!over) sink?.enqueue(chunk);
+            if (!over && sink && (sink.desiredSize ?? 0) <= 0) controller.pause();
           },
           onResponseEnd() {
             if (over) return;
             end();
-            sink?.close();
+            if (arriving) resolve(new WholeResponse(Buffer.concat(arriving.parts), arriving.head));
+            else sink?.close();
+            arriving = undefined;
           },
           onResponseError(_controller, error) {
             fail(error instanceof Failure ? error : networkError(error, progress, throughProxy));

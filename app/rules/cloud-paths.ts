@@ -61,11 +61,19 @@ const decoded = (text: string): string | null => {
 
 const kindOfPath = (path: string): Resource | null => patterns.find(([, pattern]) => pattern.test(path))?.[0] ?? null;
 
+let lastUrl: URL | undefined;
+
+/** A request's address in its parts. Each layer of the road asks for the same one, so it is parsed once and must not be changed. */
+export function urlOf({ url }: Pick<Request, 'url'>): Readonly<URL> {
+  if (lastUrl?.href !== url) lastUrl = new URL(url);
+  return lastUrl;
+}
+
 /** `origin` is the cloud's; null takes every host. A relative address counts as the cloud's own. */
 export function resourceOf(address: string | URL, origin: string | null): ResourceRef | null {
   const base = origin ?? undefined;
-  if (!URL.canParse(String(address), base)) return null;
-  const url = new URL(address, base);
+  if (typeof address === 'string' && !URL.canParse(address, base)) return null;
+  const url = typeof address === 'string' ? new URL(address, base) : address;
   if (origin !== null && url.origin !== origin) return null;
   for (const [kind, pattern] of patterns) {
     const match = pattern.exec(url.pathname);
@@ -229,7 +237,7 @@ const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
 
 /** Tests method, path, query and headers. Whose origin it is, the caller knows and tests for itself. */
 export function inClass(request: Pick<Request, 'method' | 'url' | 'headers'>, name: PathClass): boolean {
-  const url = new URL(request.url);
+  const url = urlOf(request);
   return classes[name]({ method: request.method, path: url.pathname, url, headers: request.headers });
 }
 

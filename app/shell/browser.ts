@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Protocol } from './protocol.ts';
@@ -34,7 +33,7 @@ export function findBrowser(): string {
 }
 
 /** What the pages may do is settled before the browser starts: it keeps these values and asks nobody. */
-export async function writePreferences(profile: string, origin: string): Promise<void> {
+export function writePreferences(profile: string, origin: string): void {
   const file = join(profile, 'Default/Preferences');
   const refused = [
     'geolocation notifications media_stream_camera media_stream_mic clipboard midi midi_sysex sensors local_fonts window_placement',
@@ -53,15 +52,27 @@ export async function writePreferences(profile: string, origin: string): Promise
       content_settings: { exceptions: { file_system_read_guard: allowed, file_system_write_guard: allowed } },
     },
   };
-  const kept: unknown = await readFile(file, 'utf8')
-    .then(JSON.parse)
-    .catch(() => ({}));
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await writeFile(file, JSON.stringify(merge(kept, ours)), { mode: 0o600 });
+  const kept = readProfileFile(file);
+  if (holds(kept, ours)) return;
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  writeFileSync(file, JSON.stringify(merge(kept, ours)), { mode: 0o600 });
+}
+
+/** Empty at the first start of a profile, and where the file is damaged. */
+export function readProfileFile(file: string): object {
+  try {
+    const content: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isRecord(content) ? content : {};
+  } catch {
+    return {};
+  }
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const holds = (kept: unknown, wanted: unknown): boolean =>
+  isRecord(wanted) ? isRecord(kept) && Object.keys(wanted).every(key => holds(kept[key], wanted[key])) : kept === wanted;
 
 function merge(old: unknown, changes: Record<string, unknown>): Record<string, unknown> {
   const result = isRecord(old) ? { ...old } : {};
@@ -109,6 +120,17 @@ export function killBrowser({ process: child }: Browser): void {
   else process.kill(-child.pid, 'SIGKILL');
 }
 
+const unwanted = [
+  'AutofillServerCommunication',
+  // The window has no address bar, and all its pages share one process: no further process has to be kept ready for either.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'PreloadTopChromeWebUI',
+  'SpareRendererForSitePerProcess',
+  // Hands every request to another thread and back, which takes longer than most of our answers do.
+  'BackgroundResourceFetch',
+];
+
 function switches(options: BrowserOptions): string[] {
   return [
     '--remote-debugging-pipe',
@@ -136,7 +158,7 @@ function switches(options: BrowserOptions): string[] {
     '--disable-quic',
     '--gaia-url=https://127.0.0.1:1',
     '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
-    '--disable-features=AutofillServerCommunication',
+    `--disable-features=${unwanted.join(',')}`,
     ...(options.headless ? ['--headless=new'] : []),
     ...(process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),

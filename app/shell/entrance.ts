@@ -1,9 +1,10 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
-import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
-import type { AddressInfo, Socket } from 'node:net';
-import { createIdentity } from './certificate.ts';
+import { createSecureServer } from 'node:http2';
+import type { Socket } from 'node:net';
+import type { Fetch } from '../road/fetch.ts';
+import type { Door } from './door.ts';
+import { serve } from './serve.ts';
 
 /**
  * The door through which the window's requests enter this process: a proxy on the loopback address. Every local program
@@ -11,44 +12,54 @@ import { createIdentity } from './certificate.ts';
  * Behind the door TLS ends, whatever the host, and each request is a plain HTTP/2 stream.
  */
 export interface Entrance {
-  readonly port: number;
-  readonly fingerprint: string;
   readonly credential: { username: string; password: string };
   /** Keeps new connections waiting: the browser must not ask its user for the credential before somebody can answer. */
   hold(): void;
   /** Drops new connections at once. */
   refuse(): void;
-  /** Drops those that wait; the browser makes them anew and can now be answered. */
-  release(): void;
-  close(): void;
+  /**
+   * Drops those that wait; the browser makes them anew and can now be answered. The first request that gets in starts `entered`,
+   * and its reply waits for the end of that.
+   */
+  release(entered?: () => Promise<unknown>): void;
 }
 
 export interface EntranceOptions {
-  answer(incoming: Http2ServerRequest, outgoing: Http2ServerResponse): void;
+  answer: Fetch;
   /** The window connects without the credential it already had: its network process is a new one. */
   onForgotten(): void;
 }
 
-export async function openEntrance({ answer, onForgotten }: EntranceOptions): Promise<Entrance> {
-  const identity = createIdentity();
+/** It begins by holding: the browser may be knocking already. */
+export function openEntrance(door: Door, { answer, onForgotten }: EntranceOptions): Entrance {
+  const { key, cert } = door.identity;
   const credential = { username: 'desktop', password: randomBytes(32).toString('base64url') };
   const digest = (text: string) => createHash('sha256').update(text).digest();
   const pass = digest(`Basic ${Buffer.from(`${credential.username}:${credential.password}`).toString('base64')}`);
   const allowed = (header = '') => timingSafeEqual(digest(header), pass);
 
-  const secure = createSecureServer({ key: identity.key, cert: identity.cert }, answer);
+  let onEntry: (() => Promise<unknown>) | undefined;
+  const admit: Fetch = request => {
+    if (!onEntry) return answer(request);
+    const entered = onEntry();
+    onEntry = undefined;
+    return Promise.all([answer(request), entered]).then(([reply]) => reply);
+  };
+
+  // Told of no authority, the platform would first read all that it knows; nobody here has a certificate to check.
+  // Every byte of every film passes here, and of the ciphers that all browsers know this is the quickest.
+  const secure = createSecureServer({ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' });
+  secure.on('stream', serve(admit));
   // A connection that breaks off concerns nobody but its own requests.
   secure.on('tlsClientError', (_error, socket) => socket.destroy());
   secure.on('sessionError', () => {});
 
-  const door = createServer((_incoming, outgoing) => outgoing.writeHead(403).end());
-  const inside = new Set<Socket>();
-  let waiting: Set<Socket> | null = null;
+  const proxy = createServer((_incoming, outgoing) => outgoing.writeHead(403).end());
+  let waiting: Set<Socket> | null = new Set();
   let refusing = false;
   let known = false;
 
-  door.on('connect', (request: IncomingMessage, socket: Socket) => {
-    socket.on('error', () => {});
+  proxy.on('connect', (request: IncomingMessage, socket: Socket) => {
     if (refusing) {
       socket.destroy();
       return;
@@ -60,9 +71,6 @@ export async function openEntrance({ answer, onForgotten }: EntranceOptions): Pr
     const header = request.headers['proxy-authorization'];
     if (allowed(header)) {
       known = true;
-      inside.add(socket);
-      socket.once('close', () => inside.delete(socket));
-      socket.setNoDelay(true);
       socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
       secure.emit('connection', socket);
       return;
@@ -77,12 +85,9 @@ export async function openEntrance({ answer, onForgotten }: EntranceOptions): Pr
       'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n',
     );
   });
-  door.listen(0, '127.0.0.1');
-  await once(door, 'listening');
+  door.attend(socket => proxy.emit('connection', socket));
 
   return {
-    port: (door.address() as AddressInfo).port,
-    fingerprint: identity.fingerprint,
     credential,
     hold() {
       waiting ??= new Set();
@@ -92,16 +97,11 @@ export async function openEntrance({ answer, onForgotten }: EntranceOptions): Pr
       refusing = true;
       known = false;
     },
-    release() {
+    release(entered) {
+      onEntry = entered;
       refusing = false;
       for (const socket of waiting ?? []) socket.destroy();
       waiting = null;
-    },
-    close() {
-      for (const socket of [...(waiting ?? []), ...inside]) socket.destroy();
-      door.close();
-      door.closeAllConnections();
-      secure.close();
     },
   };
 }

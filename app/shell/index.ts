@@ -1,114 +1,15 @@
-import { spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Browser } from './browser.ts';
-import { findBrowser, startBrowser } from './browser.ts';
 import { openEntrance } from './entrance.ts';
-import { findFolders } from './folders.ts';
+import type { Launch } from './launch.ts';
 import type { PageSettings } from './messages.ts';
-import { memoryOf } from './processes.ts';
-import { openProfile } from './profile.ts';
-import { serve } from './serve.ts';
 import { createSession, type WindowSession } from './session.ts';
-import { Signals } from './signals.ts';
-import type { DesktopApp, ProcessGone } from './types.ts';
 import { MainWindow } from './window.ts';
 
-const gpuLookMs = 15_000;
-
-export interface AppOptions {
-  name: string;
-  version: string;
-  packaged: boolean;
-  /** Folder of the main process's own files. */
-  resources: string;
-  /** Another user-data folder than the platform's. */
-  userData?: string;
-}
-
-export interface ShellApp extends DesktopApp {
-  /** The window whose browser belongs to the application. */
-  adopt(window: MainWindow): void;
-  /** The last thing before a new start or the end: from now on another instance may take this one's place. */
-  atEnd(work: () => void): void;
-  watchBrowser(browser: Browser): void;
-}
-
-export function createApp({ name, version, packaged, resources, userData }: AppOptions): ShellApp {
-  const folders = findFolders(name, resources, userData);
-  const signals = new Signals<{ gpu: [ProcessGone] }>();
-  const holds: (() => Promise<void>)[] = [];
-  let window: MainWindow | null = null;
-  let browser: Browser | null = null;
-  let quitting: Promise<void> | null = null;
-  let startAgain = false;
-  let last = () => {};
-
-  const processes = async () => {
-    const info = await browser?.protocol.send('SystemInfo.getProcessInfo').catch(() => null);
-    return info?.processInfo ?? [];
-  };
-
-  const end = async () => {
-    await window?.destroy();
-    last();
-    if (startAgain) {
-      const [program = process.execPath, ...args] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
-      spawn(program, args, { detached: true, stdio: 'ignore' }).unref();
-    }
-    process.exit();
-  };
-
-  return {
-    name,
-    version,
-    packaged,
-    folder: key => folders[key],
-    quit() {
-      quitting ??= Promise.allSettled(holds.splice(0).map(hold => hold())).then(() => {
-        // Nobody waits for the end itself: it takes this process with it.
-        end();
-      });
-      return quitting;
-    },
-    holdQuit: work => void holds.push(work),
-    relaunch() {
-      startAgain = true;
-      return () => {
-        startAgain = false;
-      };
-    },
-    metrics: async () => memoryOf([process.pid, ...(await processes()).map(({ id }) => id)]),
-    onGpuGone: listener => signals.on('gpu', listener),
-    adopt(next) {
-      window = next;
-    },
-    atEnd(work) {
-      last = work;
-    },
-    watchBrowser(next) {
-      browser = next;
-      let known = 0;
-      // The browser starts its graphics process anew without a word; only its number changes.
-      const look = setInterval(async () => {
-        const id = (await processes()).find(({ type }) => type === 'GPU')?.id ?? 0;
-        if (known && id !== known) signals.emit('gpu', { reason: 'unknown', exitCode: 0 });
-        known = id;
-      }, gpuLookMs);
-      next.ended.then(() => clearInterval(look));
-    },
-  };
-}
-
 export interface ShellOptions {
-  app: ShellApp;
-  origin: string;
   title: string;
   settings: PageSettings;
   mayUnload(): boolean;
-  /** Nothing shows on a screen; for tests. */
-  headless?: boolean;
-  debugging?: boolean;
 }
 
 export interface Shell {
@@ -118,40 +19,28 @@ export interface Shell {
   opened: Promise<void>;
 }
 
-/** Starts the browser and gives its coming window, together with the road on which its requests come. */
-export async function openShell(options: ShellOptions): Promise<Shell> {
-  const { app, origin, settings, headless = false, debugging = false } = options;
+/** Gives the coming window of a launched browser, together with the road on which its requests come. */
+export async function openShell(launch: Launch, { title, settings, mayUnload }: ShellOptions): Promise<Shell> {
+  const { app, origin, profile } = launch;
   const resources = app.folder('resources');
-  const session = createSession({ origin, title: options.title, icon: join(resources, 'icon.png') });
+  const session = createSession({ origin, title, icon: join(resources, 'icon.png') });
   let window: MainWindow | null = null;
-  const entrance = await openEntrance({
-    answer: serve(session.answer),
-    onForgotten: () => window?.introduceAgain(),
-  });
-  const start = {
-    path: findBrowser(),
-    profile: join(app.folder('userData'), 'browser'),
-    proxyPort: entrance.port,
-    fingerprint: entrance.fingerprint,
-    headless,
-    debugging,
-  };
-  const [profile, isolated, page] = await Promise.all([
-    openProfile(start, { origin, title: options.title, token: `${app.name}/${app.version}`, entrance }),
-    readFile(join(resources, 'in-page/isolated.js'), 'utf8'),
-    readFile(join(resources, 'in-page/page.js'), 'utf8'),
-  ]);
-  const withSettings = (script: string) => `{const desktopSettings=${JSON.stringify(settings)};${script}}`;
+  const entrance = openEntrance(launch.door, { answer: session.answer, onForgotten: () => window?.introduceAgain() });
+  const script = async (name: string) =>
+    `{const desktopSettings=${JSON.stringify(settings)};${await readFile(join(resources, 'in-page', name), 'utf8')}}`;
+  const [isolated, page] = await Promise.all([script('isolated.js'), script('page.js')]);
+  if (profile.needsSetUp) await profile.setUp(entrance, title);
+  let running = launch.browser;
   window = new MainWindow({
     origin,
     entrance,
-    scripts: { isolated: withSettings(isolated), page: withSettings(page) },
+    scripts: { isolated, page },
     minimum: { width: 960, height: 680 },
-    mayUnload: options.mayUnload,
+    mayUnload,
     async launch(attempt) {
       // The installed page may be gone, removed by its user or by an update of the browser.
-      const what = attempt > 2 ? await profile.withoutApp() : profile.startWith;
-      const browser = startBrowser({ ...start, userAgent: profile.userAgent }, what);
+      const browser = running ?? (attempt > 2 ? await profile.startWithoutApp() : profile.start());
+      running = undefined;
       app.watchBrowser(browser);
       profile.remember(browser).catch(() => {});
       return browser;

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Browser } from './browser.ts';
 import type { Entrance } from './entrance.ts';
@@ -24,26 +23,30 @@ export interface Page extends PageProtocol {
   firstLoad(url: string, prepared?: Promise<unknown>): Promise<void>;
 }
 
+/** Takes hold of every page as it comes; a `stopped` one does nothing until it is told to go on. */
+export const holdPages = ({ protocol }: Browser, stopped: boolean) =>
+  protocol.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: stopped,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+
 /** Waits for the browser's first page and takes hold of it. */
 export async function firstPage(browser: Browser, entrance: Entrance): Promise<Page> {
   const { protocol } = browser;
-  const find = async () => {
-    for (;;) {
-      const { targetInfos } = await protocol.send('Target.getTargets');
-      const page = targetInfos.find(target => target.type === 'page');
-      if (page) return page.targetId;
-      await pause(15);
-    }
-  };
-  const targetId = await find();
-  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  const { sessionId, targetInfo } = await new Promise<Protocol.Target.AttachedToTargetEvent>((resolve, reject) => {
+    protocol.on('Target.attachedToTarget', resolve);
+    holdPages(browser, false).catch(reject);
+    browser.ended.then(() => reject(new Error('The browser ended without a page')));
+  });
+  const { targetId } = targetInfo;
   const page = protocol.session(sessionId);
   return {
     ...page,
     targetId,
     async firstLoad(url, prepared = Promise.resolve()) {
-      const documents = { urlPattern: 'https://*', resourceType: 'Document' } as const;
-      await introduce(page, entrance, [documents, { ...documents, requestStage: 'Response' }], prepared, async () => {
+      await introduce(page, entrance, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
         const started = new Promise<void>(resolve => {
           const stop = page.on('Page.frameStartedNavigating', () => {
             stop();
@@ -53,7 +56,8 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
         const loading = page.send('Page.navigate', { url });
         // Only now can the browser's question for the credential reach us, so only now may its connections go on.
         await Promise.race([started, loading]);
-        entrance.release();
+        // A document that comes while the domain is on keeps its detour through the browser's main thread for good.
+        entrance.release(() => Promise.all([page.send('Fetch.disable'), prepared]));
         const { errorText } = await loading;
         if (errorText) throw new LoadError(errorText, url);
       });
@@ -62,14 +66,13 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
 }
 
 /**
- * Answers for the credential while `work` makes a request. The browser then remembers it. Replies that the patterns stop go on
- * when the page is `prepared`. The domain is off at all other times: each request of the page would pay for it.
+ * Answers for the credential while `work` makes a request. The browser then remembers it. The domain is off at all other
+ * times: each request of the page would pay for it.
  */
 export async function introduce(
   page: PageProtocol,
   { credential }: Entrance,
-  patterns: Protocol.Fetch.RequestPattern[],
-  prepared: Promise<unknown>,
+  pattern: Protocol.Fetch.RequestPattern,
   work: () => Promise<unknown>,
 ): Promise<void> {
   const stops = [
@@ -77,14 +80,13 @@ export async function introduce(
       const authChallengeResponse = { response: 'ProvideCredentials' as const, ...credential };
       page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {});
     }),
-    page.on('Fetch.requestPaused', ({ requestId, responseStatusCode }) => {
-      const ready = responseStatusCode === undefined ? Promise.resolve() : prepared;
-      ready.then(() => page.send('Fetch.continueRequest', { requestId })).catch(() => {});
+    page.on('Fetch.requestPaused', ({ requestId }) => {
+      page.send('Fetch.continueRequest', { requestId }).catch(() => {});
     }),
   ];
   try {
     // Not waited for: calls arrive in their order, and the window is waiting.
-    page.send('Fetch.enable', { handleAuthRequests: true, patterns }).catch(() => {});
+    page.send('Fetch.enable', { handleAuthRequests: true, patterns: [pattern] }).catch(() => {});
     await work();
   } finally {
     await page.send('Fetch.disable').catch(() => {});

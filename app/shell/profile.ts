@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Browser, type BrowserOptions, killBrowser, startBrowser, writePreferences } from './browser.ts';
+import { type Browser, type BrowserOptions, killBrowser, readProfileFile, startBrowser, writePreferences } from './browser.ts';
 import type { Entrance } from './entrance.ts';
 import { firstPage } from './page.ts';
 
@@ -26,13 +26,16 @@ interface ProfileState {
 const enoughFailures = 3;
 
 export interface Profile {
-  readonly userAgent: string;
-  /** What makes the browser open the workspace instead of an empty tab. */
-  readonly startWith: string[];
+  /** The first start of a profile, or one whose page isn't installed yet. */
+  readonly needsSetUp: boolean;
+  /** Learns the browser's name and installs the page, in a browser of its own that nobody sees. */
+  setUp(entrance: Entrance, title: string): Promise<void>;
+  /** Starts the browser so that it opens the workspace instead of an empty tab. */
+  start(): Browser;
   /** The browser may have been updated since: the next start uses its new name. */
   remember(browser: Browser): Promise<void>;
   /** The installed page didn't open: this start does without, the next one installs it anew. */
-  withoutApp(): Promise<string[]>;
+  startWithoutApp(): Promise<Browser>;
 }
 
 /** The window as it stands without an installed page: the same pages below the system's own title bar. */
@@ -54,23 +57,18 @@ async function removeLinks(title: string): Promise<void> {
 
 const firstSize = '--window-size=1440,940';
 
-export async function openProfile(
+export function openProfile(
   options: Omit<BrowserOptions, 'userAgent'>,
-  { origin, title, token, entrance }: { origin: string; title: string; token: string; entrance: Entrance },
-): Promise<Profile> {
+  { origin, token }: { origin: string; token: string },
+): Profile {
   const file = join(options.profile, 'shell.json');
-  await writePreferences(options.profile, origin);
-  let state: ProfileState = { userAgent: '', installed: '', failures: 0 };
-  try {
-    state = { ...state, ...(JSON.parse(await readFile(file, 'utf8')) as ProfileState) };
-  } catch {
-    // The first start of this profile.
-  }
+  writePreferences(options.profile, origin);
+  const state: ProfileState = { userAgent: '', installed: '', failures: 0, ...readProfileFile(file) };
   const save = () => writeFile(file, JSON.stringify(state));
   // Later the browser opens the window where and as large as the user left it.
   let size: string[] = options.headless ? [firstSize] : [];
 
-  if (!state.userAgent || (state.installed !== origin && state.failures < enoughFailures)) {
+  async function setUp(entrance: Entrance, title: string): Promise<void> {
     size = [firstSize];
     // The browser puts links to an installed page on the user's desktop and into his menu. They would open the page without this
     // program, so it does that in a home of its own.
@@ -103,9 +101,13 @@ export async function openProfile(
     await save();
   }
 
+  const startWith = (what: string[]) =>
+    startBrowser({ ...options, userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`) }, what);
+
   return {
-    userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`),
-    startWith: [...(state.installed === origin ? [`--app-id=${appId(origin)}`] : plainWindow), ...size],
+    needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < enoughFailures),
+    setUp,
+    start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : plainWindow), ...size]),
     async remember({ protocol }) {
       const { product } = await protocol.send('Browser.getVersion');
       const version = /\/(\d+)/.exec(product)?.[1];
@@ -115,9 +117,9 @@ export async function openProfile(
       state.failures = 0;
       await save();
     },
-    async withoutApp() {
+    async startWithoutApp() {
       await rm(file, { force: true });
-      return plainWindow;
+      return startWith(plainWindow);
     },
   };
 }

@@ -7,7 +7,10 @@ import type { Fetch } from '../road/fetch.ts';
 import { serve } from './serve.ts';
 
 let answer: Fetch;
-const server = createServer(serve(request => answer(request)));
+const server = createServer().on(
+  'stream',
+  serve(request => answer(request)),
+);
 let client: ReturnType<typeof connect>;
 beforeAll(async () => {
   server.listen(0, '127.0.0.1');
@@ -60,6 +63,32 @@ it('never passes half a body off as a whole one', async () => {
     );
   };
   await expect(read(ask())).rejects.toThrow();
+});
+
+it('never passes half an upload off as a whole one, and answers one that nobody reads to its end', async () => {
+  const begin = () => {
+    const abort = new AbortController();
+    const stream = client.request({ ':path': '/', ':authority': 'cloud.test', ':method': 'POST' }, { signal: abort.signal });
+    stream.on('error', () => {}).write(Buffer.alloc(200_000));
+    return { stream, abort };
+  };
+  let received: Promise<string> | undefined;
+  answer = async request => {
+    received = request.text();
+    return new Response(await received);
+  };
+  const { abort } = begin();
+  await expect.poll(() => received !== undefined).toBe(true);
+  abort.abort();
+  await expect(received).rejects.toThrow();
+
+  answer = async request => {
+    const reader = request.body!.getReader();
+    await reader.read();
+    await reader.cancel();
+    return new Response('enough');
+  };
+  expect(await read(begin().stream.end())).toBe('enough');
 });
 
 it('reads no further than the page does, and lets go when it leaves', async () => {

@@ -1,11 +1,13 @@
 import { once } from 'node:events';
-import type { Http2ServerRequest, Http2ServerResponse } from 'node:http2';
-import { Readable } from 'node:stream';
-import type { ReadableStream } from 'node:stream/web';
+import type { IncomingHttpHeaders, OutgoingHttpHeaders, ServerHttp2Stream } from 'node:http2';
 import type { Fetch } from '../road/fetch.ts';
+import { WholeResponse } from '../road/whole-response.ts';
 
 /** Small bodies are taken whole: a stream costs more than they do. */
 const smallBody = 65_536;
+
+/** Pieces gather up to this size while the ones before them leave: each write to the browser costs the same, however small. */
+const sendAhead = 512 * 1024;
 
 /** The browser shows what these ask for as a document of its own. */
 export const documentKinds: ReadonlySet<string> = new Set(['document', 'iframe', 'frame', 'object', 'embed']);
@@ -21,52 +23,74 @@ const keptBack = new Set([
   'upgrade',
 ]);
 
-async function requestOf(incoming: Http2ServerRequest, signal: AbortSignal): Promise<Request> {
-  const headers = new Headers();
-  for (const [name, value] of Object.entries(incoming.headers)) {
-    if (value !== undefined && name[0] !== ':' && !keptBack.has(name)) headers.set(name, String(value));
-  }
-  const { method } = incoming;
+/** What the page sends, taken as fast as it is read. The stream also carries the reply, so a reader that leaves mustn't end it. */
+function upload(stream: ServerHttp2Stream, signal: AbortSignal): ReadableStream<Uint8Array> {
+  const parts = stream.iterator({ destroyOnReturn: false });
+  return new ReadableStream<Uint8Array>(
+    {
+      async pull(sink) {
+        const part = await parts.next();
+        // A body that the page gave up ends like a whole one.
+        signal.throwIfAborted();
+        if (part.done) sink.close();
+        else sink.enqueue(part.value);
+      },
+      cancel: () => void parts.return?.().then(() => stream.resume()),
+    },
+    { highWaterMark: 0 },
+  );
+}
+
+async function requestOf(stream: ServerHttp2Stream, head: IncomingHttpHeaders, signal: AbortSignal): Promise<Request> {
+  const method = head[':method'];
   const init: RequestInit = {
     method,
-    headers,
     signal,
     // A redirected document must get the address, and with it the origin, of the place it came from: the browser follows.
-    redirect: documentKinds.has(headers.get('sec-fetch-dest') ?? '') ? 'manual' : 'follow',
+    redirect: documentKinds.has(String(head['sec-fetch-dest'])) ? 'manual' : 'follow',
   };
   if (method !== 'GET' && method !== 'HEAD') {
-    if (Number(incoming.headers['content-length']) <= smallBody) init.body = Buffer.concat(await incoming.toArray());
-    else Object.assign(init, { body: Readable.toWeb(incoming), duplex: 'half' });
+    if (Number(head['content-length']) <= smallBody) init.body = Buffer.concat(await stream.toArray());
+    else Object.assign(init, { body: upload(stream, signal), duplex: 'half' });
+    signal.throwIfAborted();
   }
-  return new Request(`https://${incoming.authority ?? incoming.headers.host}${incoming.url}`, init);
+  const request = new Request(`https://${head[':authority'] ?? head.host}${head[':path']}`, init);
+  // Given to the constructor, each would be checked and copied twice more.
+  for (const name in head) if (name[0] !== ':' && !keptBack.has(name)) request.headers.append(name, String(head[name]));
+  return request;
+}
+
+function headOf(reply: Response): OutgoingHttpHeaders {
+  const head: OutgoingHttpHeaders = { ':status': reply.status };
+  for (const [name, value] of reply.headers) if (!keptBack.has(name)) head[name] = value;
+  return head;
 }
 
 /** Sends the body as fast as the browser takes it, never faster. */
-async function send(body: ReadableStream<Uint8Array>, outgoing: Http2ServerResponse, signal: AbortSignal): Promise<void> {
+async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream, signal: AbortSignal): Promise<void> {
   const reader = body.getReader();
-  const cancel = () => void reader.cancel(signal.reason).catch(() => {});
-  if (signal.aborted) return cancel();
-  signal.addEventListener('abort', cancel, { once: true });
+  signal.addEventListener('abort', () => void reader.cancel(signal.reason).catch(() => {}), { once: true });
   for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    if (!outgoing.write(part.value)) await once(outgoing, 'drain', { signal });
+    if (!stream.write(part.value) && stream.writableLength >= sendAhead) await once(stream, 'drain', { signal });
   }
 }
 
 /** Makes a standard request of what the browser sent, and sends the standard reply back. */
-export const serve = (answer: Fetch) => async (incoming: Http2ServerRequest, outgoing: Http2ServerResponse) => {
+export const serve = (answer: Fetch) => async (stream: ServerHttp2Stream, head: IncomingHttpHeaders) => {
   const abort = new AbortController();
-  // The outgoing side closes in the same way after success: only this event tells that the page no longer waits.
-  incoming.on('aborted', () => abort.abort());
-  outgoing.on('error', () => {});
+  // The stream closes in the same way after success: only this event tells that the page no longer waits.
+  stream.on('aborted', () => abort.abort());
+  stream.on('error', () => {});
   try {
-    const reply = await answer(await requestOf(incoming, abort.signal));
-    const body = reply.body as ReadableStream<Uint8Array> | null;
-    if (abort.signal.aborted) return void body?.cancel().catch(() => {});
-    outgoing.writeHead(reply.status, Object.fromEntries([...reply.headers].filter(([name]) => !keptBack.has(name))));
-    if (body) await send(body, outgoing, abort.signal);
-    outgoing.end();
+    const reply = await answer(await requestOf(stream, head, abort.signal));
+    if (abort.signal.aborted) return void reply.body?.cancel().catch(() => {});
+    stream.respond(headOf(reply));
+    // Headers, bytes and end of a whole reply leave together, and wake the browser once.
+    const content = WholeResponse.contentOf(reply);
+    if (!content && reply.body) await send(reply.body, stream, abort.signal);
+    stream.end(content);
   } catch {
     // Ending the stream in order would make half a body look complete.
-    outgoing.stream?.destroy(new Error('reply broke off'));
+    stream.destroy(new Error('reply broke off'));
   }
 };

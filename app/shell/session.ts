@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import type { Fetch } from '../road/fetch.ts';
+import { withHeaders } from '../road/whole-response.ts';
+import { urlOf } from '../rules/cloud-paths.ts';
 import { createDownload, type DownloadSource } from './downloads.ts';
 import { privatePaths, type SentAhead } from './messages.ts';
 import { documentKinds } from './serve.ts';
@@ -8,6 +10,12 @@ import type { DesktopDownload, DesktopSession } from './types.ts';
 
 const nothing = () => new Response(null, { status: 204 });
 const refused = () => new Response(null, { status: 403 });
+
+/**
+ * This policy parts a document from the windows that it opens or was opened by. Ours has none: nobody opens it, and every window
+ * that it opens is closed before it has asked for anything. The browser would still throw the page's process away for a new one.
+ */
+const inSameProcess = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
 /** Bytes of a bridge call that nobody fetched belong to a page that is gone. */
 const forgetBytesMs = 60_000;
@@ -83,7 +91,7 @@ export function createSession(options: { origin: string; title: string; icon: st
     },
 
     async answer(request) {
-      const url = new URL(request.url);
+      const url = urlOf(request);
       const kind = request.headers.get('sec-fetch-dest') ?? '';
       const site = request.headers.get('sec-fetch-site');
       // Errands of the browser itself: nobody in the window asked.
@@ -95,7 +103,9 @@ export function createSession(options: { origin: string; title: string; icon: st
       if (answerOwn) return request.method === 'POST' && site !== 'same-origin' ? refused() : answerOwn(request, url);
 
       const reply = await road(request);
-      if (!asDocument || !/^\s*attachment\b/i.test(reply.headers.get('content-disposition') ?? '')) return reply;
+      if (!asDocument || !/^\s*attachment\b/i.test(reply.headers.get('content-disposition') ?? '')) {
+        return kind === 'document' ? inSameProcess(reply) : reply;
+      }
       const again = () => road(new Request(request.url, { headers: request.headers }));
       start({ urlChain: [request.url], reply, again }).catch(() => {});
       return nothing();

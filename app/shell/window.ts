@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import { type Browser, killBrowser } from './browser.ts';
 import type { Entrance } from './entrance.ts';
 import { bindingName, type FromPage, isolatedWorld, privatePaths, type ToPage } from './messages.ts';
-import { firstPage, introduce, LoadError, type Page } from './page.ts';
+import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
 import { Signals } from './signals.ts';
 import type { DesktopChannel, DesktopWindow, Unsubscribe, WindowEvents } from './types.ts';
 import { watchPage } from './watch.ts';
@@ -375,7 +375,7 @@ export class MainWindow implements DesktopWindow {
     // Any program on this machine can knock without a credential; only a page that gets through no more has lost it.
     if (!(await reach().catch(() => true))) {
       entrance.refuse();
-      await introduce(page, entrance, [{ urlPattern: 'https://*' }], Promise.resolve(), async () => {
+      await introduce(page, entrance, { urlPattern: 'https://*' }, async () => {
         await page.send('Runtime.evaluate', { expression: '0' });
         // Requests from before can't be answered for; they have to fail first, or the browser would ask its user.
         await pause(forgetfulMs);
@@ -396,17 +396,13 @@ function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): str
 }
 
 /** A window that a page opens past the guards is closed before it has asked for anything. */
-async function refuseWindows({ protocol }: Browser, mainTarget: string): Promise<void> {
+async function refuseWindows(browser: Browser, mainTarget: string): Promise<void> {
+  const { protocol } = browser;
   protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (targetInfo.targetId === mainTarget || !waitingForDebugger) return;
     // Its opener would stand still for as long as it waits.
     protocol.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
     protocol.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
   });
-  await protocol.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  });
+  await holdPages(browser, true);
 }

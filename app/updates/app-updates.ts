@@ -4,7 +4,7 @@
  */
 import type { Fetch } from '../road/fetch.ts';
 import { stamp } from '../road/fetch.ts';
-import { headerNames, inClass } from '../rules/cloud-paths.ts';
+import { headerNames, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 
 export interface AppRelease {
@@ -98,13 +98,13 @@ export class AppUpdates {
   /** Whether a paid request must wait for an update. */
   blocksGeneration(request: Request): boolean {
     const { release } = this;
-    if (!release || new URL(request.url).origin !== this.options.origin || !inClass(request, 'updateBlocked')) return false;
+    if (!release || urlOf(request).origin !== this.options.origin || !inClass(request, 'updateBlocked')) return false;
     return release.updateMode === 'urgent' || (release.updateMode === 'required' && this.readyVersion === release.version);
   }
 
   /** The request with the truth about updates in its headers, whatever a page wrote there. */
   request(request: Request): Request {
-    if (new URL(request.url).origin !== this.options.origin) return request;
+    if (urlOf(request).origin !== this.options.origin) return request;
     return stamp(request, {
       [headerNames.updater]: this.status === 'disabled' ? null : '1',
       [headerNames.updateReady]: this.readyVersion || null,

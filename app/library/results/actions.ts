@@ -1,6 +1,6 @@
 /** The result paths of the local API: what pages see of the saved works, and what a user does with them. */
 import { matchesOwner } from '../../road/owner-guard.ts';
-import { resourceOf } from '../../rules/cloud-paths.ts';
+import { resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
@@ -162,7 +162,7 @@ async function savedImage(local: LocalResults, request: Request, imageId: string
 }
 
 export async function handle(local: LocalResults, request: Request): Promise<Response | null> {
-  const url = new URL(request.url);
+  const url = urlOf(request);
   if (url.origin !== local.library.origin) return null;
   const ofProject = url.pathname === '/api/desktop-local/project-results';
   if (!ofProject && url.pathname !== '/api/desktop-local/results') {

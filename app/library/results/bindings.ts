@@ -2,9 +2,10 @@
  * Ties each paid video to its project before it leaves, and learns from the replies that pass what became of it. So a film finds
  * its way home even if the page that ordered it is long gone.
  */
+import { peekJson } from '../../road/whole-response.ts';
 import { isDeepStrictEqual } from 'node:util';
 import { matchesOwner } from '../../road/owner-guard.ts';
-import { headerNames, inClass, resourceOf } from '../../rules/cloud-paths.ts';
+import { headerNames, inClass, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
 import { fieldOf } from '../../rules/task-reply.ts';
 import { objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
@@ -35,7 +36,7 @@ export async function knownProject(local: LocalResults, owner: string, projectId
 
 /** The chat path also carries text analysis, which makes nothing that could be saved. */
 function asksForVideo(request: Request, body: unknown): boolean {
-  if (!new URL(request.url).pathname.endsWith('/chat/completions')) return true;
+  if (!urlOf(request).pathname.endsWith('/chat/completions')) return true;
   const fields = objectOf(body);
   return [fields, objectOf(fields['parameters'])].some(({ duration, ratio }) => Boolean(duration && ratio));
 }
@@ -60,8 +61,7 @@ async function isNewKey(local: LocalResults, owner: string, key: string, signal:
 
 export async function bindSubmission(local: LocalResults, request: Request, body: unknown): Promise<void> {
   const { library } = local;
-  if (new URL(request.url).origin !== library.origin || !inClass(request, 'videoSubmission') || !asksForVideo(request, body))
-    return;
+  if (urlOf(request).origin !== library.origin || !inClass(request, 'videoSubmission') || !asksForVideo(request, body)) return;
   const owner = library.getOwner();
   if (!matchesOwner(request, owner, false)) throw refused('账号已切换', 409);
   const fields = objectOf(body);
@@ -153,17 +153,14 @@ export async function observe(local: LocalResults, request: Request, reply: Resp
   const { library } = local;
   if (local.closed || !owner || owner !== library.getOwner()) return;
   if (!reply.ok || !reply.headers.get('content-type')?.includes('json')) return;
-  const url = new URL(request.url);
+  const url = urlOf(request);
   if (url.origin !== library.origin) return;
   const upscales = request.method === 'GET' && url.pathname === '/api/user/video-upscales';
   const lesson = lessonOf(request, url);
   if (!upscales && !lesson) return;
 
-  // The copy is taken before anything waits: the page may read its own at once.
-  const body: unknown = await reply
-    .clone()
-    .json()
-    .catch(() => undefined);
+  // Before anything waits: the page may read its own at once.
+  const body = await peekJson(reply);
   if (body === undefined || local.closed) return;
   const learned = learn(local, owner, body, lesson).finally(() => local.learning.delete(learned));
   local.learning.add(learned);

@@ -1,0 +1,42 @@
+/**
+ * The browser takes longer to start than everything else together, so it starts first. What this file imports runs before it, and
+ * the user waits for every millisecond of that: all other code comes in while the browser is busy.
+ */
+import { join } from 'node:path';
+import type { ShellApp } from './app.ts';
+import { type Browser, findBrowser } from './browser.ts';
+import { type Door, openDoor } from './door.ts';
+import { openProfile, type Profile } from './profile.ts';
+
+export interface LaunchOptions {
+  app: ShellApp;
+  origin: string;
+  /** Nothing shows on a screen; for tests. */
+  headless: boolean;
+  debugging: boolean;
+}
+
+export interface Launch {
+  app: ShellApp;
+  origin: string;
+  door: Door;
+  profile: Profile;
+  /** None yet when the profile has to be set up first. */
+  browser: Browser | undefined;
+}
+
+export async function launchBrowser({ app, origin, headless, debugging }: LaunchOptions): Promise<Launch> {
+  const door = await openDoor();
+  const profile = openProfile(
+    {
+      path: findBrowser(),
+      profile: join(app.folder('userData'), 'browser'),
+      proxyPort: door.port,
+      fingerprint: door.identity.fingerprint,
+      headless,
+      debugging,
+    },
+    { origin, token: `${app.name}/${app.version}` },
+  );
+  return { app, origin, door, profile, browser: profile.needsSetUp ? undefined : profile.start() };
+}
