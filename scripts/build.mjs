@@ -1,5 +1,5 @@
-// Builds the program into build/: main.cjs with its configuration, the scripts that the shell puts into every page, and the
-// page root build/ui.
+// Builds the program into build/: main.cjs with its configuration, the scripts that the shell puts into every page, and
+// the page root build/ui.
 //
 // Pages are found by the names of their files below app/ui:
 //   NAME.html        a page, served as /NAME.html

@@ -38,7 +38,7 @@ export interface Track {
    * Starts the program, and waits until its page has loaded. Its cloud is the local server, as the real one is reached; or the
    * simulated one inside the program, so that a request pays for nothing but the program's own road.
    */
-  openProgram(cloud?: 'server' | 'inside'): Promise<Side>;
+  openProgram(cloud?: 'server' | 'inside', env?: NodeJS.ProcessEnv): Promise<Side>;
   /** The same with the browser alone. */
   openBare(): Promise<Side>;
   close(): Promise<void>;
@@ -177,7 +177,7 @@ export async function openTrack(): Promise<Track> {
   };
 
   return {
-    openProgram(cloud = 'server') {
+    openProgram(cloud = 'server', env = {}) {
       const userData = join(folder, `program-${cloud}`);
       const startedAt = Date.now();
       const child = spawn(process.execPath, [join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
@@ -185,6 +185,7 @@ export async function openTrack(): Promise<Track> {
         stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
         env: {
           ...process.env,
+          ...env,
           HOME: folder,
           ...(cloud === 'server' ? { DAVEDU_CLOUD_ORIGIN: origin } : { DAVEDU_CLOUD: join(folder, 'cloud') }),
           DAVEDU_DEBUGGING: '1',

@@ -7,7 +7,7 @@ import type { Door } from './door.ts';
 import { serve } from './serve.ts';
 
 /**
- * The door through which the window's requests enter this process: a proxy on the loopback address. Every local program
+ * The way by which the window's requests enter this process: a proxy on the loopback address. Every local program
  * can knock, so it opens only to the credential that was made for this start and given to the browser over its pipe.
  * Behind the door TLS ends, whatever the host, and each request is a plain HTTP/2 stream.
  */
@@ -18,8 +18,8 @@ export interface Entrance {
   /** Drops new connections at once. */
   refuse(): void;
   /**
-   * Drops those that wait; the browser makes them anew and can now be answered. The first request that gets in starts `entered`,
-   * and its reply waits for the end of that.
+   * Drops those that wait; the browser makes them anew and can now be answered. The window's first request for a document
+   * starts `entered`, and its reply waits for the end of that.
    */
   release(entered?: () => Promise<unknown>): void;
 }
@@ -40,7 +40,7 @@ export function openEntrance(door: Door, { answer, onForgotten }: EntranceOption
 
   let onEntry: (() => Promise<unknown>) | undefined;
   const admit: Fetch = request => {
-    if (!onEntry) return answer(request);
+    if (!onEntry || request.headers.get('sec-fetch-dest') !== 'document') return answer(request);
     const entered = onEntry();
     onEntry = undefined;
     return Promise.all([answer(request), entered]).then(([reply]) => reply);

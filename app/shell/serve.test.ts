@@ -49,6 +49,14 @@ it('makes a request of what the browser sent, and keeps cookies to this process'
   expect(seen?.redirect).toBe('manual');
 });
 
+it('answers HEAD and lets go of a body that a layer has given', async () => {
+  let cancelled = false;
+  answer = async () => new Response(new ReadableStream({ cancel: () => void (cancelled = true) }), { status: 503 });
+  const stream = ask({ ':method': 'HEAD' });
+  const [headers] = await once(stream, 'response');
+  expect([headers[':status'], await read(stream), cancelled]).toEqual([503, '', true]);
+});
+
 it('never passes half a body off as a whole one', async () => {
   answer = async () => {
     let first = true;

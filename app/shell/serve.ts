@@ -83,8 +83,9 @@ export const serve = (answer: Fetch) => async (stream: ServerHttp2Stream, head: 
   stream.on('error', () => {});
   try {
     const reply = await answer(await requestOf(stream, head, abort.signal));
-    if (abort.signal.aborted) return void reply.body?.cancel().catch(() => {});
-    stream.respond(headOf(reply));
+    if (!abort.signal.aborted) stream.respond(headOf(reply));
+    // The page has left, or the reply is of a kind that ends with its headers.
+    if (stream.writableEnded || abort.signal.aborted) return void reply.body?.cancel().catch(() => {});
     // Headers, bytes and end of a whole reply leave together, and wake the browser once.
     const content = WholeResponse.contentOf(reply);
     if (!content && reply.body) await send(reply.body, stream, abort.signal);

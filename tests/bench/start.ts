@@ -19,13 +19,17 @@ async function firstPaint(open: () => Promise<Side>): Promise<number> {
 }
 
 export default (async track => {
-  const times: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
-  for (let turn = 0; turn < 8; turn++) {
-    times.program.push(await firstPaint(track.openProgram));
-    times.bare.push(await firstPaint(track.openBare));
+  const starts: [name: string, open: () => Promise<Side>][] = [['start to first paint, of a bare window', track.openProgram]];
+  // Where a machine names further certificate authorities, Node reads all that it knows before it runs a line of any program.
+  if (process.env['NODE_EXTRA_CA_CERTS']) {
+    starts.push(['the same without NODE_EXTRA_CA_CERTS', () => track.openProgram('server', { NODE_EXTRA_CA_CERTS: undefined })]);
   }
+  const sides = [track.openBare, ...starts.map(([, open]) => open)].map(open => ({ open, times: [] as number[] }));
+  for (let turn = 0; turn < 22; turn++) for (const { open, times } of sides) times.push(await firstPaint(open));
   // The first start of a profile does more than every later one.
-  const [program, bare] = [median(times.program.slice(1)), median(times.bare.slice(1))];
-  const detail = `${Math.round(program)} against ${Math.round(bare)} ms`;
-  return [{ name: 'start to first paint, of a bare window', value: round(program / bare), aim: '≤ 1.2', detail }];
+  const [bare, ...programs] = sides.map(({ times }) => median(times.slice(1)));
+  return starts.map(([name], index) => {
+    const detail = `${Math.round(programs[index])} against ${Math.round(bare)} ms`;
+    return { name, value: round(programs[index] / bare), aim: '≤ 1.2', detail };
+  });
 }) satisfies Measurement;

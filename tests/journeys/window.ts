@@ -54,6 +54,16 @@ async function linksLeaveByTheBrowser(app: App, { tell }: Traveller) {
     const frame = Object.assign(document.createElement('iframe'), { id: 'foreign', src: 'https://elsewhere.example/frame' });
     document.body.append(frame);
   });
+  // A form gets its window past the guards, and loses it at once.
+  const windows = await app.browser.target().createCDPSession();
+  let closed = false;
+  windows.on('Target.targetDestroyed', () => (closed = true));
+  await windows.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] });
+  await app.page.evaluate(() => {
+    const form = Object.assign(document.createElement('form'), { action: '/workspace.html', target: '_blank' });
+    document.body.appendChild(form).submit();
+  });
+  await app.until(() => closed);
   await app.page.evaluate(() => new Promise(done => setTimeout(done, 300)));
   assert.ok(!app.page.frames().some(frame => frame.url().includes('elsewhere')));
   assert.equal((await app.browser.pages()).length, 1);
