@@ -18,7 +18,7 @@ export interface Entrance {
   /** Drops new connections at once. */
   refuse(): void;
   /**
-   * Drops those that wait; the browser makes them anew and can now be answered. The window's first request for a document
+   * Asks those that wait for the credential: somebody can answer now. The window's first request for a document
    * starts `entered`, and its reply waits for the end of that.
    */
   release(entered?: () => Promise<unknown>): void;
@@ -29,6 +29,9 @@ export interface EntranceOptions {
   /** The window connects without the credential it already had: its network process is a new one. */
   onForgotten(): void;
 }
+
+const challenge =
+  'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n';
 
 /** It begins by holding: the browser may be knocking already. */
 export function openEntrance(door: Door, { answer, onForgotten }: EntranceOptions): Entrance {
@@ -81,9 +84,7 @@ export function openEntrance(door: Door, { answer, onForgotten }: EntranceOption
       onForgotten();
       return;
     }
-    socket.end(
-      'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n',
-    );
+    socket.end(challenge);
   });
   door.attend(socket => proxy.emit('connection', socket));
 
@@ -100,7 +101,8 @@ export function openEntrance(door: Door, { answer, onForgotten }: EntranceOption
     release(entered) {
       onEntry = entered;
       refusing = false;
-      for (const socket of waiting ?? []) socket.destroy();
+      // The browser may have given one of them to the very request that is answered for, which would fail with it.
+      for (const socket of waiting ?? []) socket.end(challenge);
       waiting = null;
     },
   };

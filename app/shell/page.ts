@@ -47,15 +47,13 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
     targetId,
     async firstLoad(url, prepared = Promise.resolve()) {
       await introduce(page, entrance, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
-        const started = new Promise<void>(resolve => {
-          const stop = page.on('Page.frameStartedNavigating', () => {
-            stop();
-            resolve();
-          });
-        });
         const loading = page.send('Page.navigate', { url });
-        // Only now can the browser's question for the credential reach us, so only now may its connections go on.
-        await Promise.race([started, loading]);
+        // Only when the request stands with us is the browser's own first load over, and its question for the credential ours to
+        // answer. Events of navigation don't tell: that load sends them, too.
+        await new Promise<unknown>(resolve => {
+          const stop = page.on('Fetch.requestPaused', resolve);
+          loading.then(resolve, resolve).then(stop);
+        });
         // A document that comes while the domain is on keeps its detour through the browser's main thread for good.
         entrance.release(() => Promise.all([page.send('Fetch.disable'), prepared]));
         const { errorText } = await loading;

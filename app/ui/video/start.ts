@@ -22,7 +22,7 @@ import { authState, state, storageSet } from './state.ts';
 import { handleGenerateClick } from './submit/queue.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
 import { projectWorkspaceEnabled } from './tasks/order.ts';
-import { bindTaskRestoreScroll, loadStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
+import { bindTaskRestoreScroll, ensureStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
 
 const STORE_MISSING = 'task_storage_module_unavailable';
 
@@ -82,7 +82,7 @@ export async function init(): Promise<void> {
   bindWheelBoost(element('taskList'), 1.65);
   bindWheelBoost(document.scrollingElement, 1.85);
 
-  const indexed = await loadStoredTaskIndex();
+  const indexed = await ensureStoredTaskIndex();
   bindTaskRestoreScroll();
   if (authState.authenticated && indexed) {
     restoreNextStoredTaskBatch().catch(() => undefined);

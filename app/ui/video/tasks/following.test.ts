@@ -169,6 +169,10 @@ test('a start brings back what needs work, and finished tasks only when the list
   expect(cards().map(task => task.taskNo)).toEqual(['12', '11', '10', '9', '8', '7', '6', '5', '4', '3']);
   // The rest survives every write that is made without it.
   expect(page.entries.readStoredTaskEntries()).toHaveLength(12);
+  // A start that comes after a sync goes on from there.
+  await page.restore.ensureStoredTaskIndex();
+  void page.restore.restoreNextStoredTaskBatch();
+  expect(cards()).toHaveLength(12);
 });
 
 test('an answer for the account before changes nothing, and its loop ends', async () => {

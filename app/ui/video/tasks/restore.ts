@@ -104,6 +104,10 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
   return loading;
 }
 
+/** For the page's start, which a sync may have overtaken: read again, what has become a card would count as still to come. */
+export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
+  (state.taskStorageReadyKey !== '' && state.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
+
 /** Leaves the old account's tasks behind and brings the new one's. */
 export async function switchTaskStateForAuth(): Promise<void> {
   // From here on, every late answer for the old account finds its task inactive.
