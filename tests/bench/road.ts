@@ -29,8 +29,7 @@ const stream = (side: Side, bytes: number) =>
 const memory = (side: Side) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(side.process.pid)])) / 1024;
 const mega = (rate: number) => Math.round(rate / 1e6);
 
-async function smallRequests(track: Track, bare: Side): Promise<Line> {
-  const program = await track.openProgram('inside');
+async function smallRequests(name: string, program: Side, bare: Side): Promise<Line> {
   const times: Record<'program' | 'bare', number[]> = { program: [], bare: [] };
   try {
     // In turns, so that whatever else the machine does meets both. The first turns warm up.
@@ -45,7 +44,7 @@ async function smallRequests(track: Track, bare: Side): Promise<Line> {
   }
   const [one, other] = [median(times.program), median(times.bare)];
   const detail = `${round(one)} against ${round(other)} ms`;
-  return { name: 'small request, added', value: round(one - other), unit: 'ms', aim: '≤ 1', detail };
+  return { name, value: round(one - other), unit: 'ms', aim: '≤ 1', detail };
 }
 
 async function longBodies(track: Track, bare: Side): Promise<Line[]> {
@@ -75,7 +74,11 @@ async function longBodies(track: Track, bare: Side): Promise<Line[]> {
 export default (async track => {
   const bare = await track.openBare();
   try {
-    return [await smallRequests(track, bare), ...(await longBodies(track, bare))];
+    return [
+      await smallRequests('small request, added', await track.openProgram('inside'), bare),
+      await smallRequests('the same when it goes on to the server', await track.openProgram('server'), bare),
+      ...(await longBodies(track, bare)),
+    ];
   } finally {
     await bare.close();
   }
