@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Refusal, type Route, text } from './http.ts';
+import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { samplePassword } from './sample.ts';
-import { type ScenarioName, type ScenarioOptions, scenarioNames } from './scenarios.ts';
+import { type ScenarioName, type ScenarioOptions, scenarioNames } from './core/scenarios.ts';
 
 /** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
 export const story = () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { createClock } from './clock.ts';
+import { createClock } from './core/clock.ts';
 import { type CloudOptions, createCloud, type SimulatedCloud } from './index.ts';
 import { type Client, client } from './test-client.ts';
 

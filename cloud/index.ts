@@ -1,31 +1,31 @@
 import { createHash } from 'node:crypto';
 import type { Fetch } from '../app/road/fetch.ts';
 import { headerNames, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
-import { type Account, type Accounts, amountOf, createAccounts } from './accounts.ts';
-import { apiKeyRoutes } from './api-keys.ts';
-import { authRoutes } from './auth.ts';
-import { type Catalog, catalogRoutes, createCatalog } from './catalog.ts';
-import { type Clock, createClock } from './clock.ts';
-import { createDeliveries, type Deliveries, deliveryRoutes, signedSource } from './deliveries.ts';
+import { type Account, type Accounts, amountOf, createAccounts } from './account/accounts.ts';
+import { apiKeyRoutes } from './account/api-keys.ts';
+import { authRoutes } from './account/auth.ts';
+import { type Catalog, catalogRoutes, createCatalog } from './video/catalog.ts';
+import { type Clock, createClock } from './core/clock.ts';
+import { createDeliveries, type Deliveries, deliveryRoutes, signedSource } from './video/deliveries.ts';
 import { demoRoutes } from './demo.ts';
-import { type Call, isJson, type Json, json, Refusal, type Route, refusalReply, router } from './http.ts';
+import { type Call, isJson, type Json, json, Refusal, type Route, refusalReply, router } from './core/http.ts';
 import { createImages, type Images, imageRoutes, pictureHost } from './images.ts';
 import { libraryRoutes } from './library.ts';
-import { createLog, type LogEntry, openLogFile, type RequestLog, withoutSecrets } from './log.ts';
+import { createLog, type LogEntry, openLogFile, type RequestLog, withoutSecrets } from './core/log.ts';
 import { createMedia, type Media } from './media.ts';
 import { noticeRoutes } from './notices.ts';
-import { gatewayHost, paymentRoutes } from './payments.ts';
-import { createRewards, type RewardService, rewardRoutes } from './rewards.ts';
-import { broken, sendReply, unlessAborted } from './road.ts';
+import { gatewayHost, paymentRoutes } from './account/payments.ts';
+import { createRewards, type RewardService, rewardRoutes } from './account/rewards.ts';
+import { broken, sendReply, unlessAborted } from './core/broken-replies.ts';
 import { addSamples } from './sample.ts';
-import { type Armed, createScenarios, type ScenarioName, type ScenarioOptions, type Scenarios } from './scenarios.ts';
-import { openState, type State } from './state.ts';
-import { refuseStrays } from './strays.ts';
-import { teamRoutes } from './team.ts';
-import { createTasks, type Pace, type Tasks, type VideoTask } from './tasks.ts';
+import { type Armed, createScenarios, type ScenarioName, type ScenarioOptions, type Scenarios } from './core/scenarios.ts';
+import { openState, type State } from './core/state.ts';
+import { refuseStrays } from './core/desktop-paths.ts';
+import { teamRoutes } from './account/team.ts';
+import { createTasks, type Pace, type Tasks, type VideoTask } from './video/tasks.ts';
 import { updateRoutes } from './updates.ts';
 import { createUploads, type Uploads, uploadRoutes } from './uploads.ts';
-import { videoRoutes } from './videos.ts';
+import { videoRoutes } from './video/videos.ts';
 
 /** The origins that the service answers for. */
 export interface Hosts {
@@ -66,7 +66,7 @@ export interface Cloud {
   rewards: RewardService;
   fetch: Fetch;
   arm: Scenarios['arm'];
-  /** Makes the film while the task runs, so that it is there when somebody asks. */
+  /** Makes the video while the task runs, so that it is there when somebody asks. */
   prepareVideo(task: VideoTask): void;
 }
 
@@ -127,7 +127,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     fetch: request => fetch(request),
     arm: scenarios.arm,
     prepareVideo(task) {
-      // In tests most films are never looked at.
+      // In tests most videos are never looked at.
       if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A film could not be made:', error));
     },
   };

@@ -1,6 +1,6 @@
 import { personalSkillDigest, type PersonalSkillRecord } from '../app/rules/skill-record.ts';
 import { defaultConfig } from '../app/rules/workflow-core.ts';
-import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from './http.ts';
+import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { type MediaFile, serveFile } from './media.ts';
 
@@ -26,7 +26,7 @@ export interface CloudAsset {
   prompt: string;
   version: number;
   createdAt: number;
-  /** The film of a task, or a painted picture. */
+  /** The video of a task, or a painted picture. */
   taskId?: string;
 }
 

@@ -1,4 +1,4 @@
-import { Refusal, type Route, text } from './http.ts';
+import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 
 interface Announcement {

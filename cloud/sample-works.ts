@@ -1,9 +1,9 @@
 import { money } from '../app/rules/prices.ts';
-import type { Account } from './accounts.ts';
+import type { Account } from './account/accounts.ts';
 import { story } from './demo.ts';
 import type { Cloud } from './index.ts';
 import type { CloudAsset, CloudProject } from './library.ts';
-import { day } from './tasks.ts';
+import { day } from './video/tasks.ts';
 
 const hour = 3_600_000;
 const project = 'demo-starlight';

@@ -1,5 +1,5 @@
-import type { Account } from './accounts.ts';
-import type { Model } from './catalog.ts';
+import type { Account } from './account/accounts.ts';
+import type { Model } from './video/catalog.ts';
 import type { Cloud } from './index.ts';
 import { addSampleWorks } from './sample-works.ts';
 

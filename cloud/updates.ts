@@ -1,4 +1,4 @@
-import type { Route } from './http.ts';
+import type { Route } from './core/http.ts';
 import type { Cloud } from './index.ts';
 
 /** Releases of the program. Without any the answer is an empty revision, and nothing interrupts whoever is working. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { sniff } from '../app/rules/media-types.ts';
-import { type Call, Refusal, type Route, text } from './http.ts';
+import { type Call, Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { type MediaFile, serveFile } from './media.ts';
 
@@ -85,7 +85,7 @@ export const uploadRoutes = (cloud: Cloud): Route[] => {
       async answer(call) {
         const { bytes, name } = await received(call);
         const found = sniff(bytes.subarray(0, 64));
-        // The same container holds sound and film; then the sender knows better than the first bytes.
+        // The same container holds sound and video; then the sender knows better than the first bytes.
         const sound = call.form?.get('mediaType') === 'audio' && found?.type === 'video/mp4';
         const kind = sound ? { type: 'audio/mp4', extension: '.m4a' } : found;
         if (!kind || !/^(?:audio|video)\//.test(kind.type))

@@ -2,7 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { openTrack, type Track } from './bench-track.ts';
+import { openTrack, type Track } from './bench-windows.ts';
 
 export interface Line {
   name: string;

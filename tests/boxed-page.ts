@@ -6,7 +6,7 @@ import { IDBFactory } from 'fake-indexeddb';
 import { JSDOM } from 'jsdom';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { samplePassword } from '../cloud/sample.ts';
-import type { Pace } from '../cloud/tasks.ts';
+import type { Pace } from '../cloud/video/tasks.ts';
 import { type Client, client } from '../cloud/test-client.ts';
 import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
 

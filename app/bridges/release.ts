@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { readRecord, writeRecord } from '../library/record-file.ts';
+import { readRecord, writeRecord } from '../disk/record-file.ts';
 import type { InvitationLinks } from '../payments/index.ts';
 import { Failure } from '../rules/failure.ts';
 import { pageFiles } from '../rules/page-files.ts';

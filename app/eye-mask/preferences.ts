@@ -2,7 +2,7 @@
  * One masking mode for each account and model, kept for clients that take the mode from here. What is done to a submission is
  * decided by the cloud's policy alone.
  */
-import { readRecord, writeRecord } from '../library/record-file.ts';
+import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';

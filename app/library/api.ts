@@ -39,7 +39,7 @@ function refusal(error: unknown): Response {
   return refuse(status, messageOf(error));
 }
 
-/** What a page shows first of a long list. Generated films are results, and stand elsewhere. */
+/** What a page shows first of a long list. Generated videos are results, and stand elsewhere. */
 const newestReferences = (assets: LibraryAsset[], count: number): LibraryAsset[] =>
   assets
     .filter(({ kind, taskId }) => kind !== 'prompt' && !(kind === 'video' && taskId))
@@ -177,7 +177,7 @@ const aborted = (signal: AbortSignal): Promise<never> =>
     else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
-/** A film that is being saved is waited for, not read a second time. Whoever stops watching leaves the save running. */
+/** A video that is being saved is waited for, not read a second time. Whoever stops watching leaves the save running. */
 async function taskVideo(library: MediaLibrary, request: Request, owner: string, taskId: string): Promise<Response | null> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return null;
   const running = library.resultTransfers.get(pair(owner, taskId));

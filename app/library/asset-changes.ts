@@ -9,7 +9,7 @@ import type { LibraryAsset } from './asset.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { type ProjectUse, projectReferences, type ReferenceRecords } from './project-references.ts';
-import { isMissing } from './record-file.ts';
+import { isMissing } from '../disk/record-file.ts';
 import { isNumberedVideo, jsonFile, key, validId } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });

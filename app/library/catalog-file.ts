@@ -4,7 +4,7 @@
  */
 import { readFile } from 'node:fs/promises';
 import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';
-import { isMissing, LocalIndexFailure, parseRecord } from './record-file.ts';
+import { isMissing, LocalIndexFailure, parseRecord } from '../disk/record-file.ts';
 import { recordPieces, rememberText } from './record-pieces.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
 

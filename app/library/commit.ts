@@ -22,7 +22,7 @@ import {
 import { storedFile } from './content.ts';
 import type { AssetInput, KnownProject, MediaLibrary, SavedAsset } from './media-library.ts';
 import { ensureProjectFolders, projectKey, writeProjectMarker } from './project-folders.ts';
-import { recordText, replaceFile, syncFolder } from './record-file.ts';
+import { recordText, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { type CatalogProject, exists, jsonFile, key, safeName, validId } from './storage.ts';
 
 /** A complete and proven file that waits, under a temporary name, in the folder where it will stay. */

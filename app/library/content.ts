@@ -6,7 +6,7 @@ import { Failure } from '../rules/failure.ts';
 import { readRange } from '../rules/http-range.ts';
 import type { AssetVersion, Catalog, LibraryAsset } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { isMissing } from './record-file.ts';
+import { isMissing } from '../disk/record-file.ts';
 import { safeName } from './storage.ts';
 
 export interface StoredFile {

@@ -108,7 +108,7 @@ const base = mkdtempSync(join(tmpdir(), 'faults-'));
 const folder = join(base, 'now');
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-/** What every run begins with: a picture, a film, and a file of the user's own. */
+/** What every run begins with: a picture, a video, and a file of the user's own. */
 beforeAll(async () => {
   mkdirSync(join(folder, 'trash'), { recursive: true });
   const library = start();

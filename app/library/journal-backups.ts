@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { link, lstat, readFile, rm } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { type Content, isMissing, LocalIndexFailure, parseRecord, replaceFile, writeBytes } from './record-file.ts';
+import { type Content, isMissing, LocalIndexFailure, parseRecord, replaceFile, writeBytes } from '../disk/record-file.ts';
 
 export const journalFile = '自动保存记录.json';
 export const continuationFile = '自动保存记录-续作.json';

@@ -17,7 +17,7 @@ import { relocate } from './relocate.ts';
 import { renameAsset } from './rename.ts';
 import { AssetThumbnails } from './thumbnails.ts';
 import { type TransferBudgets, transferPolicy } from './transfers/policy.ts';
-import { ToldLists } from './told-lists.ts';
+import { ToldLists } from './list-changes.ts';
 
 /** What the library needs to know of a project; the local projects keep more. */
 export interface KnownProject {
@@ -85,7 +85,7 @@ export interface ResultInput {
   projectId: string;
   taskId: string;
   name: string;
-  /** The task whose film was upscaled. */
+  /** The task whose video was upscaled. */
   _upscaleSourceTaskId?: string;
   _optionalUpscaleId?: string;
   _expectedHash?: string;
@@ -125,7 +125,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly origin: string;
   /** Answers from this computer first, once the local-first facade has wrapped it. */
   networkFetch: Fetch;
-  /** Always the cloud: a film whose file is gone is read anew. */
+  /** Always the cloud: a video whose file is gone is read anew. */
   resultNetworkFetch?: Fetch;
   getProject?: (owner: string, id: string) => Promise<KnownProject | null | undefined>;
   /** Also knows a removed project while a result that was bound to it before is being saved. */

@@ -1,6 +1,6 @@
 /**
  * A download that ends early, or a file cut short on the disk, leaves an MP4 file whose last box is shorter than it says. The
- * boxes must fill the file exactly, with the film's index and its data among them. Only their headers are read.
+ * boxes must fill the file exactly, with the video's index and its data among them. Only their headers are read.
  */
 import { open } from 'node:fs/promises';
 import { Failure } from '../rules/failure.ts';

@@ -12,7 +12,7 @@ import { categories } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { markerName, type ProjectMarker } from './project-folders.ts';
 import type { LocalProject, ProjectDocumentRecord } from './projects.ts';
-import { recordText } from './record-file.ts';
+import { recordText } from '../disk/record-file.ts';
 import { atomicJson, atomicText, type CatalogProject } from './storage.ts';
 
 /** True for the steps that concern the account's records: another folder for the project doesn't help there. */

@@ -9,7 +9,7 @@ import { fileName, type NameRule } from '../rules/file-names.ts';
 import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, categories } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { readState, recordText } from './record-file.ts';
+import { readState, recordText } from '../disk/record-file.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
 
 export type ProjectMarker = CatalogProject & { owner: string };

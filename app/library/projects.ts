@@ -14,7 +14,7 @@ import { cloudRequest } from './api.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
-import { LocalIndexFailure, parsedOnce, readRecord } from './record-file.ts';
+import { LocalIndexFailure, parsedOnce, readRecord } from '../disk/record-file.ts';
 import { atomicJson } from './storage.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 

@@ -3,7 +3,7 @@
  * text as long as it isn't replaced, so that a change encodes one entry and copies the others, piece by piece, and holds no request
  * up meanwhile.
  */
-import { recordText } from './record-file.ts';
+import { recordText } from '../disk/record-file.ts';
 
 /** It holds only because nobody changes an entry in place. */
 const texts = new WeakMap<object, Uint8Array>();

@@ -6,7 +6,7 @@ import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import type { LibraryInfo, MediaLibrary } from './media-library.ts';
-import { writeRecord } from './record-file.ts';
+import { writeRecord } from '../disk/record-file.ts';
 import { exists } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });

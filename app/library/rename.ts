@@ -12,7 +12,7 @@ import { managedFile, storedPaths } from './asset-changes.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { withPartialFile } from './partial-file.ts';
-import { isMissing, replaceFile, syncFolder } from './record-file.ts';
+import { isMissing, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { isNumberedVideo, key, type StoredVersion, safeName, validId } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });

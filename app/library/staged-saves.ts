@@ -28,7 +28,7 @@ import { validateMp4File } from './mp4.ts';
 import { ensureProjectFolders, projectKey } from './project-folders.ts';
 import { withPartialFile } from './partial-file.ts';
 import { hashFile } from './proved-file.ts';
-import { recordText } from './record-file.ts';
+import { recordText } from '../disk/record-file.ts';
 import { type CatalogProject, validId } from './storage.ts';
 import { readImageResult } from './transfers/image-reader.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
@@ -171,7 +171,7 @@ function checkResult({ id, projectId, taskId, _upscaleSourceTaskId: source, _opt
     throw refused('视频超分任务来源无效');
 }
 
-/** What is stored already, or null when the film has to be read. A film that the user put in the trash stays there. */
+/** What is stored already, or null when the video has to be read. A video that the user put in the trash stays there. */
 async function savedResult(library: MediaLibrary, owner: string, input: ResultInput) {
   const catalog = await library.snapshot(owner);
   if (catalog.removed?.includes(input.id)) throw refused('文件已移入回收站，不会重新保存', 410);

@@ -12,7 +12,7 @@ import { serial } from '../rules/queue.ts';
 import { isId, objectOf, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
-import { isMissing, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from './record-file.ts';
+import { isMissing, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from '../disk/record-file.ts';
 
 /** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');

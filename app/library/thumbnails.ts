@@ -1,5 +1,5 @@
 /**
- * Small pictures of images and films, made here so that no page decodes originals. They live in memory alone, within a budget,
+ * Small pictures of images and videos, made here so that no page decodes originals. They live in memory alone, within a budget,
  * and can be made again at any time.
  */
 import { spawn } from 'node:child_process';
@@ -45,7 +45,7 @@ export class AssetThumbnails {
 
   constructor(private readonly options: ThumbnailOptions = {}) {}
 
-  /** PNG of an image, JPEG of a film. `key` must change whenever the file does. */
+  /** PNG of an image, JPEG of a video. `key` must change whenever the file does. */
   async get(key: string, file: string, video: boolean): Promise<Bytes> {
     const cached = this.cache.get(key);
     if (!cached) return this.join(key, () => this.jobs.run(undefined, () => this.make(key, file, video)));

@@ -2,7 +2,7 @@
  * Whether this program follows the system's proxy or connects directly. The choice is applied once, before the first request: a
  * switch under way could break uploads, and a paid submission can't safely be sent again. It never touches the system's settings.
  */
-import { readRecord, writeBytes } from '../library/record-file.ts';
+import { readRecord, writeBytes } from '../disk/record-file.ts';
 import { Failure } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';
 import type { MenuItem } from '../shell/types.ts';

@@ -3,7 +3,7 @@
  * one, and on disk they are sealed for this user of the computer. Other hosts can't set any; pictures and clips need none.
  */
 import { readFile } from 'node:fs/promises';
-import { isMissing, writeBytes } from '../library/record-file.ts';
+import { isMissing, writeBytes } from '../disk/record-file.ts';
 import { serial } from '../rules/queue.ts';
 import type { TextProtection } from '../shell/types.ts';
 

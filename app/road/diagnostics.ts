@@ -5,7 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { preparationFailure } from '../library/submission.ts';
-import { readState, writeRecord } from '../library/record-file.ts';
+import { readState, writeRecord } from '../disk/record-file.ts';
 import { deadline } from '../rules/deadline.ts';
 import { newest, serial } from '../rules/queue.ts';
 import type { ConnectionModeState } from './connection-mode.ts';

@@ -3,7 +3,7 @@
  * no address, no account, no content. Writing it never gets in the way of anything.
  */
 import { lstat } from 'node:fs/promises';
-import { readState, writeRecord } from '../library/record-file.ts';
+import { readState, writeRecord } from '../disk/record-file.ts';
 import { serial } from '../rules/queue.ts';
 import type { DesktopApp, DesktopWindow, ProcessGone } from '../shell/types.ts';
 

@@ -7,7 +7,7 @@ export type Resource =
   | 'userVideo'
   | 'adminVideo'
   | 'teamVideo'
-  /** A video task behind the site's own interface, and its film. */
+  /** A video task behind the site's own interface, and its video. */
   | 'siteTask'
   | 'siteVideo'
   /** The same behind the public interface. */
@@ -87,7 +87,7 @@ export function resourceOf(address: string | URL, origin: string | null): Resour
     if (kind === 'libraryAsset' && /^\d{1,15}$/.test(version)) found.version = Number(version);
     if (kind === 'upscaledVideo') {
       const attempt = query.get('attempt') ?? '';
-      // Without a valid attempt the address names no film.
+      // Without a valid attempt the address names no video.
       if (!/^[1-9]\d{0,8}$/.test(attempt)) return null;
       found.attempt = Number(attempt);
     }

@@ -71,7 +71,7 @@ const first = (...values: unknown[]): string => values.map(text).find(Boolean) ?
 function savedAddress(task: TaskLike, services: TaskServices): string {
   const saved = task.localResult;
   const delivery = services.upscale?.primary?.(task);
-  // While a processed film is on its way, the file on disk may still be the unprocessed one.
+  // While a processed video is on its way, the file on disk may still be the unprocessed one.
   if (delivery && (delivery.status !== 'succeeded' || saved?.upscaleAttempt !== delivery.attempt)) return '';
   if (saved?.state !== 'saved') return '';
   const id = first(task.parentTaskId, task.taskId, task.id);

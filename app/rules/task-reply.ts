@@ -26,7 +26,7 @@ export function taskId(value: unknown, order: 'tracking' | 'accepted'): string {
 export interface TaskReply {
   /** Trimmed and in lower case. */
   status: string;
-  /** Generated, but the film can't be fetched yet. */
+  /** Generated, but the video can't be fetched yet. */
   pending: boolean;
   /** The cloud still settles whether the submission was accepted. */
   reconcile: boolean;

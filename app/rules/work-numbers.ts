@@ -96,7 +96,7 @@ export function assignWorkNumbers(data: WorkJournal): void {
     }
   }
 
-  // An upscaled film is the same work in another size.
+  // An upscaled video is the same work in another size.
   const byTask = new Map(rows.map(row => [row.taskId, row]));
   for (const row of rows) {
     const parent = row.upscaleSourceTaskId ? byTask.get(row.upscaleSourceTaskId) : undefined;

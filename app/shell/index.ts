@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { openEntrance } from './entrance.ts';
+import { openEntrance } from './proxy.ts';
 import type { Launch } from './launch.ts';
 import type { PageSettings } from './messages.ts';
 import { createSession, type WindowSession } from './session.ts';

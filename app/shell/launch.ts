@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import type { ShellApp } from './app.ts';
 import { type Browser, findBrowser } from './browser.ts';
-import { type Door, openDoor } from './door.ts';
+import { type Door, openDoor } from './proxy-listener.ts';
 import { openProfile, type Profile } from './profile.ts';
 
 export interface LaunchOptions {

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Browser } from './browser.ts';
-import type { Entrance } from './entrance.ts';
+import type { Entrance } from './proxy.ts';
 import type { PageProtocol } from './protocol.ts';
 
 /** A load that ended without a document. Its code is the browser's own word for the reason, such as `ERR_ABORTED`. */

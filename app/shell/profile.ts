@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, type BrowserOptions, killBrowser, readProfileFile, startBrowser, writePreferences } from './browser.ts';
-import type { Entrance } from './entrance.ts';
+import type { Entrance } from './proxy.ts';
 import { firstPage } from './page.ts';
 
 /** Addresses of the cloud origin that the shell answers by itself. */

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import { type Browser, killBrowser } from './browser.ts';
-import type { Entrance } from './entrance.ts';
+import type { Entrance } from './proxy.ts';
 import { bindingName, type FromPage, isolatedWorld, privatePaths, type ToPage } from './messages.ts';
 import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
 import { Signals } from './signals.ts';

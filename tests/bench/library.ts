@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { MediaLibrary } from '../../app/library/media-library.ts';
 import { picture } from '../../app/library/test-media.ts';
 import type { Measurement } from '../bench.ts';
-import { median, round } from '../bench-track.ts';
+import { median, round } from '../bench-windows.ts';
 
 const ASSETS = 10_000;
 const origin = 'https://cloud.test';

@@ -1,7 +1,7 @@
 // What the program's road costs a request: time, throughput, memory.
 import { execFileSync } from 'node:child_process';
 import type { Line, Measurement } from '../bench.ts';
-import { median, round, type Side, type Track } from '../bench-track.ts';
+import { median, round, type Side, type Track } from '../bench-windows.ts';
 
 /** Milliseconds of a small request, which passes every layer. */
 const small = (side: Side, times: number) =>

@@ -1,4 +1,4 @@
-// A finished film of 1 GiB on its way to the disk, and a poll that passes while thousands of tasks are followed.
+// A finished video of 1 GiB on its way to the disk, and a poll that passes while thousands of tasks are followed.
 import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
@@ -10,7 +10,7 @@ import { LocalResults } from '../../app/library/results/local-results.ts';
 import { attachTask, newBinding } from '../../app/library/results/rows.ts';
 import { createMedia, type MediaFile, serveFile } from '../../cloud/media.ts';
 import type { Measurement } from '../bench.ts';
-import { median, round } from '../bench-track.ts';
+import { median, round } from '../bench-windows.ts';
 
 const origin = 'https://cloud.test';
 const owner = 'demo';

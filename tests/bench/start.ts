@@ -1,6 +1,6 @@
 // From the start of the process to the first thing the user sees.
 import type { Measurement } from '../bench.ts';
-import { median, round, type Side } from '../bench-track.ts';
+import { median, round, type Side } from '../bench-windows.ts';
 
 async function firstPaint(open: () => Promise<Side>): Promise<number> {
   const side = await open();

@@ -1,7 +1,7 @@
 // What a redraw of the task list costs a page that shows thousands of tasks: every answer about any of them asks for one.
 import { samplePassword } from '../../cloud/sample.ts';
 import type { Measurement } from '../bench.ts';
-import { median, round } from '../bench-track.ts';
+import { median, round } from '../bench-windows.ts';
 
 /** The sample account's two thousand videos, but for those that belong to no project. */
 const CARDS = 1833;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import type { VideoPageState } from '../../app/ui/video/state.ts';
-import type { ScenarioName, ScenarioOptions } from '../../cloud/scenarios.ts';
+import type { ScenarioName, ScenarioOptions } from '../../cloud/core/scenarios.ts';
 import type { App } from '../harness.ts';
 import type { Journey, Traveller } from '../journey.ts';
 

@@ -1,6 +1,6 @@
 // The whole road of one paid video, as somebody takes it who has just installed the program.
 import assert from 'node:assert/strict';
-import { createClock } from '../../cloud/clock.ts';
+import { createClock } from '../../cloud/core/clock.ts';
 import { samplePassword } from '../../cloud/sample.ts';
 import type { Journey } from '../journey.ts';
 

@@ -22,8 +22,8 @@ const facts = async (folder: string, name: string, base64: string): Promise<Reco
 
 /** What the page offers this test, from the program's own modules. */
 const code = `
-  import { RozudovuMedia } from './app/ui/kit/media-compat.ts';
-  import { convert } from './app/ui/kit/convert.ts';
+  import { RozudovuMedia } from './app/ui/kit/media/media-compat.ts';
+  import { convert } from './app/ui/kit/media/convert.ts';
   import { normalizeReferenceAudio } from './app/ui/video/submit/reference-audio.ts';
   const text = blob => new Promise(resolve => {
     const reader = new FileReader();

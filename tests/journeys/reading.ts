@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
-const code = `import { installDisclaimer } from './app/ui/kit/disclaimer.tsx'; installDisclaimer();`;
+const code = `import { installDisclaimer } from './app/ui/kit/account/disclaimer.tsx'; installDisclaimer();`;
 interface Disclaimer {
   ensureRegistration(): Promise<boolean>;
   resetRegistration(): void;

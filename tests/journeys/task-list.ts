@@ -1,4 +1,4 @@
-// Living with finished work: the list stands still while nothing happens, a film plays, a prompt is changed and paid for again, and
+// Living with finished work: the list stands still while nothing happens, a video plays, a prompt is changed and paid for again, and
 // what was cleared stays away.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
@@ -31,7 +31,7 @@ export default {
     const press = async (text: string, within = '#taskList') =>
       (await page.waitForSelector(`${within} ::-p-text(${text})`))?.click();
 
-    // A form of film that many browsers don't know.
+    // A form of video that many browsers don't know.
     const clip = join(app.home, '推镜.mp4');
     const form = '-f lavfi -i testsrc2=s=320x180:r=10:d=1 -c:v libx265 -preset ultrafast -pix_fmt yuv420p -tag:v hvc1';
     execFileSync(ffmpeg.path, [...form.split(' '), clip], { stdio: 'ignore' });

@@ -7,7 +7,7 @@ import { fileName, freeName, splitName } from '../../rules/file-names.ts';
 import type { DownloadPreferences } from '../../rules/manual-downloads.ts';
 import { objectOf } from '../../rules/records.ts';
 import { cut } from '../../rules/text.ts';
-import { readState, writeRecord } from '../record-file.ts';
+import { readState, writeRecord } from '../../disk/record-file.ts';
 
 export interface PreferenceStore {
   readonly current: Readonly<DownloadPreferences>;

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { type DownloadStatus, manualDownloadKey } from '../../rules/manual-downloads.ts';
 import { newest } from '../../rules/queue.ts';
 import { isObject } from '../../rules/records.ts';
-import { readState, writeRecord } from '../record-file.ts';
+import { readState, writeRecord } from '../../disk/record-file.ts';
 
 export interface DownloadEntry {
   state: 'downloading' | 'completed' | 'failed' | 'cancelled';

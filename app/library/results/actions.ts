@@ -15,7 +15,7 @@ import { accountSnapshot, projectSnapshot } from './snapshots.ts';
 const refused = (message: string, status = 400) => new Failure(message, { status });
 const done = { ok: true } as const;
 
-/** Numbers that the user saw on the cards before the films had any. */
+/** Numbers that the user saw on the cards before the videos had any. */
 async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknown): Promise<object> {
   if (!Array.isArray(tasks) || !tasks.length || tasks.length > 200) throw refused('请选择有效的任务编号');
   const saved = await local.mutate(owner, data => {

@@ -1,5 +1,5 @@
 /**
- * Ties each paid video to its project before it leaves, and learns from the replies that pass what became of it. So a film finds
+ * Ties each paid video to its project before it leaves, and learns from the replies that pass what became of it. So a video finds
  * its way home even if the page that ordered it is long gone.
  */
 import { peekJson } from '../../road/whole-response.ts';

@@ -9,7 +9,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isObject, objectOf, own } from '../../rules/records.ts';
 import { assignWorkNumbers } from '../../rules/work-numbers.ts';
 import { continuationFile, journalFile, replaceJournal } from '../journal-backups.ts';
-import { parsedOnce, parseRecord } from '../record-file.ts';
+import { parsedOnce, parseRecord } from '../../disk/record-file.ts';
 import { recordPieces } from '../record-pieces.ts';
 import { atomicJson, exists, jsonFile, type LibraryStorage } from '../storage.ts';
 import type { LocalResultRow, ResultRecords, SubmissionBinding } from './rows.ts';

@@ -1,5 +1,5 @@
 /**
- * Tells the cloud that a film is safe on the user's disk, and only after reading it there once more to the last byte. The cloud
+ * Tells the cloud that a video is safe on the user's disk, and only after reading it there once more to the last byte. The cloud
  * keeps its own copy. Whatever becomes of a receipt, the file and its row stay as they are.
  */
 import { lstat } from 'node:fs/promises';
@@ -19,7 +19,7 @@ const runMs = 60_000;
 const runAgainMs = 30_000;
 const mostRows = 2;
 
-/** Where an upscaled film is the final one, its own row gets the receipt. */
+/** Where an upscaled video is the final one, its own row gets the receipt. */
 const needsReceipt = (row: LocalResultRow | undefined): row is LocalResultRow =>
   row?.protocol === 2 &&
   row.state === 'saved' &&

@@ -1,6 +1,6 @@
 /**
  * What the journal knows of a video that lands by itself: the binding ties a paid submission to its project before it leaves, the
- * row follows the task until its film stands in that project's folder. Both change only inside a journal write.
+ * row follows the task until its video stands in that project's folder. Both change only inside a journal write.
  */
 import { createHash } from 'node:crypto';
 import { Failure } from '../../rules/failure.ts';
@@ -58,7 +58,7 @@ export type SaveReceipt =
   | { state: 'pending'; attempts: number; nextAt: number; message: string };
 
 export interface LocalResultRow {
-  /** Also the asset id of the saved film. */
+  /** Also the asset id of the saved video. */
   id: string;
   taskId: string;
   projectId: string;
@@ -75,7 +75,7 @@ export interface LocalResultRow {
   requestKey?: string;
   versionGroupId?: string;
   sourceTaskId?: string;
-  /** The cloud reported the film as finished. */
+  /** The cloud reported the video as finished. */
   completed?: boolean;
   error?: string;
   saveFailure?: Omit<SaveFailure, 'message'>;
@@ -88,16 +88,16 @@ export interface LocalResultRow {
   workNo?: string;
   upscale?: UpscaleJob;
   upscaleCheckAt?: number;
-  /** It is settled which film is the final one. */
+  /** It is settled which video is the final one. */
   upscaleDone?: boolean;
-  /** The row of the upscaled film, when that is the final one. */
+  /** The row of the upscaled video, when that is the final one. */
   primaryResultId?: string;
   upscaleSourceTaskId?: string;
   upscaleAttempt?: number;
   optionalUpscaleId?: string;
   optionalUpscaleStatuses?: Record<string, string>;
   optionalUpscalePending?: boolean;
-  /** Older releases kept some films only as sources for upscaling. */
+  /** Older releases kept some videos only as sources for upscaling. */
   sourceOnly?: boolean;
   poolSaveReceipt?: SaveReceipt;
 }
@@ -115,7 +115,7 @@ export const rowOf = (data: ResultRecords, task: string): LocalResultRow | undef
 /** The id under which the cloud follows the task of a reply; empty when it names none. */
 export const taskIdOf = (reply: unknown): string => taskId(reply, 'tracking');
 
-/** What a submission, or the user later, says about the film to come. */
+/** What a submission, or the user later, says about the video to come. */
 export function resultMetadata(body: unknown) {
   const fields = objectOf(body);
   const prompt = stringOf(fields['prompt']) || stringOf(objectOf(fields['input'])['prompt']);

@@ -1,6 +1,6 @@
 /**
- * Brings one row a step further, up to the film in the project's folder under the number that the user knows. Whatever fails is
- * noted on the row and tried again; only a task that the cloud declares gone, or a film in the trash, ends it.
+ * Brings one row a step further, up to the video in the project's folder under the number that the user knows. Whatever fails is
+ * noted on the row and tried again; only a task that the cloud declares gone, or a video in the trash, ends it.
  */
 import { objectOf, own } from '../../rules/records.ts';
 import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../rules/save-failures.ts';
@@ -51,7 +51,7 @@ export async function processRow(
       if (row && !unless.includes(row.state)) Object.assign(row, fields);
     });
 
-  /** Whether this very film is the one to save; an upscaled one takes its place. */
+  /** Whether this very video is the one to save; an upscaled one takes its place. */
   const isFinalFilm = async ({ taskId }: LocalResultRow): Promise<boolean> => {
     stage = 'check_delivery';
     const answer = objectOf(await readNetwork(local, owner, upscaleList([taskId]), signal));
@@ -120,7 +120,7 @@ export async function processRow(
     if (!assetId) throw new SaveError('未收到本地素材编号');
     row = await read();
     if (!row) return;
-    // A film that was once reported as saved, or that the user has named, keeps its name: other programs may hold its path. One
+    // A video that was once reported as saved, or that the user has named, keeps its name: other programs may hold its path. One
     // that was only stored when the program stopped still gets its number.
     const isNew = !own(catalog.assets, id) || (!row.savedAt && saved.asset.version === 1);
     const name = numberedName(row);
@@ -143,7 +143,7 @@ export async function processRow(
     const { unavailable, unavailableReason, retryAfter } = objectOf(error);
     await local.mutate(owner, ({ results }) => {
       const row = own(results, id);
-      // A page may have brought the news while this question was out: its failure says nothing against the finished film.
+      // A page may have brought the news while this question was out: its failure says nothing against the finished video.
       if (!row || row.state === 'discarded' || (options.lookupOnly && row.completed)) return;
       const { message, ...noted } = failure;
       const attempt = row.attempts + 1;

@@ -1,6 +1,6 @@
 /**
  * Decides when something is done for the rows of the journal. One pass at a time looks up what is still unknown and saves what is
- * finished; status questions have a worker of their own, so that a slow answer never keeps a film waiting.
+ * finished; status questions have a worker of their own, so that a slow answer never keeps a video waiting.
  */
 import { own, objectOf } from '../../rules/records.ts';
 import type { TaskJournal } from './journal.ts';
@@ -36,7 +36,7 @@ const workStates = ['waiting', 'queued', 'error'];
 const isDue = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 && workStates.includes(row.state) && due(row.nextAt, now);
 
-/** Finished films of which it is not settled yet whether an upscaled one takes their place. */
+/** Finished videos of which it is not settled yet whether an upscaled one takes their place. */
 const needsCheck = (row: LocalResultRow, now: number): boolean =>
   row.protocol === 2 &&
   row.completed === true &&
@@ -175,7 +175,7 @@ class Pass {
     }
   }
 
-  /** New films first, then those that failed before; of equals the newest. */
+  /** New videos first, then those that failed before; of equals the newest. */
   private next(kind: Kind, data: TaskJournal): LocalResultRow | undefined {
     const now = Date.now();
     const rank = (row: LocalResultRow) => (row.state === 'queued' ? 0 : 2) + (row.attempts ? 1 : 0);

@@ -1,6 +1,6 @@
 /**
  * How pages see the results: for the works center every file of the account, for the video list the bound videos of a project.
- * Only sizes are looked at: a listing never opens a film and never asks the cloud.
+ * Only sizes are looked at: a listing never opens a video and never asks the cloud.
  */
 import { lstat } from 'node:fs/promises';
 import { messageOf } from '../../rules/failure.ts';
@@ -9,7 +9,7 @@ import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
 import { type AssetVersion, type Catalog, dto, type LibraryAsset, type PageAsset } from '../asset.ts';
 import { versionsOf } from '../commit.ts';
 import { type MediaLibrary, pair, type TransferProgress } from '../media-library.ts';
-import { isMissing } from '../record-file.ts';
+import { isMissing } from '../../disk/record-file.ts';
 import { assertNoLink } from '../storage.ts';
 import { type JournalHandle, journalNotice, type TaskJournal } from './journal.ts';
 import type { LocalResults } from './local-results.ts';
@@ -238,7 +238,7 @@ export async function projectSnapshot(local: LocalResults, owner: string, projec
   const catalog = await library.snapshot(owner);
   const listing: Listing = { library, owner, catalog, folders: new Set() };
   const here = (record: { projectId: string }) => !projectId || record.projectId === projectId;
-  // An upscaled film is shown by the card of its source, unless it was ordered by itself.
+  // An upscaled video is shown by the card of its source, unless it was ordered by itself.
   const rows = Object.values(journal.results).filter(
     row => row.protocol === 2 && !row.sourceOnly && here(row) && (!row.upscaleSourceTaskId || row.optionalUpscaleId),
   );

@@ -1,5 +1,5 @@
 /**
- * The cloud may upscale a finished film. Then the upscaled one is what the customer ordered, and the first is never saved. An
+ * The cloud may upscale a finished video. Then the upscaled one is what the customer ordered, and the first is never saved. An
  * optional upscale, ordered later, is a further work of its own.
  */
 import { objectOf, setOwn, stringOf } from '../../rules/records.ts';
@@ -22,13 +22,13 @@ const attemptOf = (job: unknown): number => {
   return Number.isInteger(attempt) && Number(attempt) >= 1 ? Number(attempt) : 0;
 };
 
-/** The row of a film that may be upscaled: an ordinary one that belongs to a project. */
+/** The row of a video that may be upscaled: an ordinary one that belongs to a project. */
 function sourceRow(data: TaskJournal, taskId: unknown): LocalResultRow | undefined {
   const row = validId(taskId) ? rowOf(data, taskId) : undefined;
   return row?.protocol === 2 && !row.upscaleSourceTaskId ? row : undefined;
 }
 
-/** The upscaled film, ready to be fetched. */
+/** The upscaled video, ready to be fetched. */
 function addUpscaled(
   data: TaskJournal,
   parent: LocalResultRow,
@@ -65,7 +65,7 @@ export async function observeUpscales(
       if (!inactive.includes(id)) continue;
       row.upscaleDone = true;
       if (!row.upscale || row.upscale.status === 'succeeded') continue;
-      // The job is gone without a film: the first one is the final one after all.
+      // The job is gone without a video: the first one is the final one after all.
       delete row.upscale;
       if (row.state === 'upscale_waiting') Object.assign(row, { state: 'queued', nextAt: 0 });
     }

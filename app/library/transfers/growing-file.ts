@@ -9,7 +9,7 @@ import { SaveError } from '../../rules/save-failures.ts';
 
 const headSize = 64;
 const blockSize = 1 << 20;
-/** So often the disk is told to begin, or all of a large film would wait for the end. */
+/** So often the disk is told to begin, or all of a large video would wait for the end. */
 const flushEvery = 64 * blockSize;
 
 export interface ReadResult {

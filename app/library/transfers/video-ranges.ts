@@ -1,6 +1,6 @@
 /**
- * Reads the rest of a film in small blocks over two connections. Some lines give each connection a trickle only; blocks also lose
- * little when one breaks. All of them must belong to the same film.
+ * Reads the rest of a video in small blocks over two connections. Some lines give each connection a trickle only; blocks also lose
+ * little when one breaks. All of them must belong to the same video.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { headerNames } from '../../rules/cloud-paths.ts';
@@ -16,7 +16,7 @@ export interface VideoRangesOptions {
   /** Where the rest begins. */
   offset: number;
   total: number;
-  /** The film's strong tag. */
+  /** The video's strong tag. */
   validator: string;
   timeoutMs?: number;
 }
@@ -34,7 +34,7 @@ export const isMp4 = (headers: Headers): boolean => /^video\/mp4\s*(?:;|$)/i.tes
 export const errorDetail = async (reply: Response): Promise<unknown> =>
   reply.headers.get('content-type')?.includes('json') ? reply.json().catch(() => undefined) : undefined;
 
-/** Another film stands there now: everything read so far is void. */
+/** Another video stands there now: everything read so far is void. */
 const changed = () =>
   Object.assign(new SaveError('视频版本或续传范围已变化，重新读取', { saveReason: 'incomplete' }), { changed: true });
 

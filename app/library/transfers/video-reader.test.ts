@@ -68,7 +68,7 @@ describe('a film is complete and right, whatever the line does', () => {
     expect(outcome).toEqual({ size: expected.length, head: expected.subarray(0, 64), contentHash: sha256(expected) });
     expect(stored.equals(expected)).toBe(true);
     expect(asked.map(headers => (headers.range ? 'rest' : 'all'))).toEqual(parts);
-    // A second try goes around the direct way, and a range always says of which film.
+    // A second try goes around the direct way, and a range always says of which video.
     for (const [n, headers] of asked.entries()) {
       expect(headers['x-davedu-media-proxy']).toBe(n ? '1' : undefined);
       expect(Boolean(headers['if-range'])).toBe(Boolean(headers.range));

@@ -1,6 +1,6 @@
 /**
- * Reads a finished film from the cloud into an open file. When the line breaks it goes on where it stopped, as long as the cloud
- * proves that it still holds the very same film; otherwise it begins again. Text is never taken for a film.
+ * Reads a finished video from the cloud into an open file. When the line breaks it goes on where it stopped, as long as the cloud
+ * proves that it still holds the very same video; otherwise it begins again. Text is never taken for a video.
  */
 import type { FileHandle } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
@@ -49,7 +49,7 @@ export interface VideoReadOptions {
 }
 
 const usualLimits = {
-  /** A film may take long, but not for ever: each term has to bring something. */
+  /** A video may take long, but not for ever: each term has to bring something. */
   termMs: 600_000,
   leastPerTerm: worthGoingOn,
   /** Two windows in a row below this rate, in bytes a second, count as slow. */
@@ -64,7 +64,7 @@ class FinalError extends SaveError {}
 
 const incomplete = (message: string) => new SaveError(message, { saveReason: 'incomplete' });
 
-/** Where a film's identity came from, so that the next reply is compared by the same header. */
+/** Where a video's identity came from, so that the next reply is compared by the same header. */
 interface Validator {
   header: 'etag' | 'last-modified';
   value: string;
@@ -88,7 +88,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   const file = new GrowingFile(options.handle, '视频文件写入中断');
   let total = 0;
   let validator: Validator | undefined;
-  /** Blocks of a slow film over several connections: at most once. */
+  /** Blocks of a slow video over several connections: at most once. */
   let ranges = 'possible' as 'possible' | 'next' | 'used';
   let lastError: unknown;
 
@@ -140,7 +140,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     if (file.size !== total) throw incomplete('视频分段未完成');
   };
 
-  /** Decides what the reply is good for. False: the film has changed, and the next attempt begins anew. */
+  /** Decides what the reply is good for. False: the video has changed, and the next attempt begins anew. */
   const accept = async (reply: Response): Promise<boolean> => {
     const { headers } = reply;
     const range = contentRange(headers.get('content-range'));

@@ -10,8 +10,8 @@ import { notice } from '../../rules/notice.ts';
 import { isProjectId } from '../../rules/routes.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
 import { Icon } from '../kit/design/icon.tsx';
-import { workspace } from '../kit/frame-client.ts';
-import { enterProject, readAccount } from '../kit/project-page.ts';
+import { workspace } from '../kit/page/frame-client.ts';
+import { enterProject, readAccount } from '../kit/projects/project-page.ts';
 import { filterTools, type Tool, toolboxCatalog, toolboxCategories, validateToolCatalog } from './catalog.ts';
 
 const categoryName = (id: string): string => toolboxCategories.find(one => one.id === id)?.name ?? '全部工具';

@@ -4,7 +4,7 @@ import { notice } from '../../rules/notice.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
 import { Icon } from '../kit/design/icon.tsx';
 import { bridgeMessage } from '../kit/desktop.ts';
-import { exportJianying, videoInfo } from '../kit/jianying-export.ts';
+import { exportJianying, videoInfo } from '../kit/media/jianying-export.ts';
 import { request } from '../kit/request.ts';
 import { readScript, sampleClip, shownFrame, type Tour, tours } from './tours.ts';
 

@@ -2,7 +2,7 @@
 // out wants to see the sign-in, or another account.
 import { sessionKeys } from '../../rules/stored-keys.ts';
 import { request } from '../kit/request.ts';
-import { readAccount } from '../kit/project-page.ts';
+import { readAccount } from '../kit/projects/project-page.ts';
 import { stored } from '../kit/stored.ts';
 
 const offered = stored(sessionKeys.demoSignedIn, { session: true });

@@ -1,6 +1,6 @@
 import './plain-page.css';
-import { openPage } from '../kit/frame-client.ts';
-import { enterProject, readAccount } from '../kit/project-page.ts';
+import { openPage } from '../kit/page/frame-client.ts';
+import { enterProject, readAccount } from '../kit/projects/project-page.ts';
 import { installProjects } from '../kit/projects/index.ts';
 
 const query = new URLSearchParams(location.search);

@@ -1,6 +1,6 @@
 // Balance and models change while the page is open: a recharge, another price, a model switched off.
 import { onPageEvent } from '../../rules/events.ts';
-import { inView } from '../kit/visible.ts';
+import { inView } from '../kit/page/visible.ts';
 import { updateAuthUi } from './account/dialog.tsx';
 import { syncGenerateButtonState } from './credits.ts';
 import { loadDerodoModels } from './models/catalog.ts';

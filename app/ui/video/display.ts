@@ -13,7 +13,7 @@ import { currentGenerationProjectId, projectWorkspaceEnabled, toast } from './ta
 const words = (text: string) => text.split(/\s+/);
 export const DISPLAY_IMAGE_KEYS = words(`url src preview previewUrl preview_url localPreview local_preview dataUrl data_url
   imageUrl image_url image thumbnailUrl thumbnail_url thumbnail thumb posterUrl poster_url poster coverUrl cover_url cover`);
-/** A plain `url` is no cover: it may be the film itself. */
+/** A plain `url` is no cover: it may be the video itself. */
 export const COVER_IMAGE_KEYS = words(`coverUrl cover_url cover thumbnailUrl thumbnail_url thumbnail thumb posterUrl poster_url
   poster imageUrl image_url image img photo snapshot still`);
 

@@ -1,9 +1,9 @@
 // The video page. Everything below runs at once and in this order: other scripts look for what is published, and the workspace
 // shows the page as soon as it stands.
-import { installDisclaimer } from '../kit/disclaimer.tsx';
-import { installBackdrop } from '../kit/page-chrome.tsx';
+import { installDisclaimer } from '../kit/account/disclaimer.tsx';
+import { installBackdrop } from '../kit/page/page-chrome.tsx';
 import { installProjects, mountProjects } from '../kit/projects/index.ts';
-import { installRewardDevice } from '../kit/reward-device.ts';
+import { installRewardDevice } from '../kit/account/reward-device.ts';
 import { publishInvitation } from './account/invitation.ts';
 import { followAdminChanges } from './admin-changes.ts';
 import { followAssetChanges } from './assets/helpers.ts';

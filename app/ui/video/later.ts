@@ -4,7 +4,7 @@ import { customerErrorMessage } from '../../rules/notice.ts';
 import { isObject, stringOf } from '../../rules/records.ts';
 import { savedVideoUrl } from '../../rules/task-presentation.ts';
 import { desktop } from '../kit/desktop.ts';
-import { downloadAddress } from '../kit/save-file.ts';
+import { downloadAddress } from '../kit/media/save-file.ts';
 import { factsOf } from './failure.ts';
 import {
   manualDownloadBridge,
@@ -96,9 +96,9 @@ export function prepareAutomationTask(task: VideoTaskRecord): void {
 /** Spaces the requests of batch shots. `send` must start its request in the turn in which it is called. */
 export const waitForAutomationRequestTurn = <T>(_task: VideoTaskRecord, send: () => Promise<T>): Promise<T> => send();
 
-// ---- Downloads: a film goes to the download manager as it is; the desktop's records are not followed yet
+// ---- Downloads: a video goes to the download manager as it is; the desktop's records are not followed yet
 
-/** What the desktop knows of a film's file. */
+/** What the desktop knows of a video's file. */
 export interface DownloadRecord {
   state: 'none' | 'downloading' | 'completed' | 'failed' | 'cancelled' | 'missing';
 }
@@ -148,7 +148,7 @@ export function isPendingVideo(error: unknown): boolean {
   );
 }
 
-/** What a customer reads of a film that couldn't be read. */
+/** What a customer reads of a video that couldn't be read. */
 export function downloadErrorNotice(error: unknown): string {
   if (isPendingVideo(error)) return '成片仍在准备，请稍后重试。';
   const { status = 0, code } = factsOf(error);

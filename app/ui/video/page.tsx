@@ -3,7 +3,7 @@
 import './page.css';
 import { render, type VNode } from 'preact';
 import { Icon } from '../kit/design/icon.tsx';
-import { openPage } from '../kit/frame-client.ts';
+import { openPage } from '../kit/page/frame-client.ts';
 import { drawSignIn, openConfigModal, SignInDialog } from './account/dialog.tsx';
 import { placeLibrary } from './assets/index.ts';
 import { AssetPreviewDialog } from './assets/panel.tsx';

@@ -2,7 +2,7 @@
 import type { DaveduProjectTasks } from '../kit/contracts.ts';
 import { publish } from '../../rules/globals.ts';
 import { taskPresentation } from '../../rules/task-presentation.ts';
-import { RozudovuMedia } from '../kit/media-compat.ts';
+import { RozudovuMedia } from '../kit/media/media-compat.ts';
 import { renderTasks } from './drawing.ts';
 import { removeSingleProjectTask } from './list/deletion.ts';
 import { DaveduVideoModelChoices, DaveduVideoModelPicker } from './models/picker.tsx';

@@ -2,7 +2,7 @@
 // the account. Whatever fails, the user is left in front of a sign-in dialog or a text that says what to do, never a blank page.
 import { Failure } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
-import { restoreTheme } from '../kit/theme.ts';
+import { restoreTheme } from '../kit/page/theme.ts';
 import { clearStartupWatchdog, initAuth, showStartup } from './account/check.ts';
 import { openConfigModal, showConfigMsg } from './account/dialog.tsx';
 import { setAuthGateLocked } from './account/sign-in.ts';

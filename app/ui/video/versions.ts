@@ -1,13 +1,13 @@
-// What this computer has saved of each video. The desktop saves finished films by itself and tells no page, so the page asks
-// while a film is on its way, and at the moments at which saved files may have changed.
+// What this computer has saved of each video. The desktop saves finished videos by itself and tells no page, so the page asks
+// while a video is on its way, and at the moments at which saved files may have changed.
 import { onPageEvent } from '../../rules/events.ts';
 import { publish } from '../../rules/globals.ts';
 import { isObject, stringOf } from '../../rules/records.ts';
 import { localMode } from '../kit/desktop.ts';
-import { onLibraryChange } from '../kit/library-signal.ts';
+import { onLibraryChange } from '../kit/assets/library-signal.ts';
 import { request } from '../kit/request.ts';
 import { capture, owner } from '../kit/scope.ts';
-import { inView, poll } from '../kit/visible.ts';
+import { inView, poll } from '../kit/page/visible.ts';
 import { renderTasks } from './drawing.ts';
 import { state } from './state.ts';
 import { persistTaskList } from './tasks/entries.ts';
@@ -17,7 +17,7 @@ const EVERY_MS = 5_000;
 const GAP_MS = 4_000;
 const READ_MS = 15_000;
 
-/** How often a finished film that the desktop doesn't know is looked for: its project may never have been on this computer. */
+/** How often a finished video that the desktop doesn't know is looked for: its project may never have been on this computer. */
 const MOST_LOOKS = 12;
 
 const RESULTS = '/api/desktop-local/project-results';
@@ -118,7 +118,7 @@ function readInTurn(): Promise<void> {
 
 const mayRead = (): boolean => inView() && isListShown();
 
-/** Reads what is saved. Unless forced, only while the list is looked at and one of its films is on its way to the disk. */
+/** Reads what is saved. Unless forced, only while the list is looked at and one of its videos is on its way to the disk. */
 export async function pollSavedVideos(force = false): Promise<void> {
   if (force || (mayRead() && state.tasks.some(isSaving))) await readInTurn();
 }

@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { PageMessage } from '../kit/frame-client.ts';
+import type { PageMessage } from '../kit/page/frame-client.ts';
 import { startHost } from './host.ts';
 
 const make = <T extends HTMLElement>(tag: string) => document.body.appendChild(document.createElement(tag)) as T;

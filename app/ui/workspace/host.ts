@@ -11,7 +11,7 @@ import { isProjectId, parseRoute, retiredRoute, routes, videoPaths } from '../..
 import { storedKeys } from '../../rules/stored-keys.ts';
 import type { WorkflowVideoService } from '../kit/contracts.ts';
 import { desktop } from '../kit/desktop.ts';
-import { type HostMessage, heard, type PageMessage, post } from '../kit/frame-client.ts';
+import { type HostMessage, heard, type PageMessage, post } from '../kit/page/frame-client.ts';
 import { stored } from '../kit/stored.ts';
 import { createView, enter, LOAD_LIMIT_MS, setShown, type WorkspaceView, windowOf } from './frames.ts';
 import { createStudioTasks } from './studio-tasks.ts';
@@ -230,7 +230,7 @@ export function startHost(elements: HostElements): void {
     }
   }
 
-  /** Shows a task's film over the workspace; false for every other address. */
+  /** Shows a task's video over the workspace; false for every other address. */
   function openPreview(address: string): boolean {
     if (!URL.canParse(address, root)) return false;
     const url = new URL(address, root);

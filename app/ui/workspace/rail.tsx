@@ -9,9 +9,9 @@ import { messageOf } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { Icon } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';
-import { plainClick } from '../kit/links.ts';
+import { plainClick } from '../kit/page/links.ts';
 import { stored } from '../kit/stored.ts';
-import { restoreTheme } from '../kit/theme.ts';
+import { restoreTheme } from '../kit/page/theme.ts';
 import { compactAssets } from './assets-layout.ts';
 import {
   contextKey,

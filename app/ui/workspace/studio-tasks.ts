@@ -1,7 +1,7 @@
 // Long steps of the script studio end while the user is elsewhere. Its page reports them here, and the host tells the user over
 // whatever page is on show, and leads there on request.
-import type { HostMessage, StudioCompletion } from '../kit/frame-client.ts';
-import type { StudioNotices } from '../kit/studio-notices.ts';
+import type { HostMessage, StudioCompletion } from '../kit/page/frame-client.ts';
+import type { StudioNotices } from '../kit/page/studio-notices.ts';
 import { type WorkspaceView, windowOf } from './frames.ts';
 
 export interface StudioTaskHost {
@@ -31,7 +31,7 @@ export function createStudioTasks(host: StudioTaskHost) {
       const reply = (type: 'studio-task-current' | 'studio-task-dismiss' | 'studio-task-open') => () =>
         host.tell(view, { type, id: task.id });
 
-      const queue = await import('../kit/studio-notices.ts');
+      const queue = await import('../kit/page/studio-notices.ts');
       if (!valid()) return;
       notices = queue.studioTaskNotices(document);
       notices.push({

@@ -1,10 +1,10 @@
-// A task's film over the workspace, for pages that list films but don't play them.
+// A task's video over the workspace, for pages that list videos but don't play them.
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
-import { release } from '../kit/media.ts';
+import { release } from '../kit/media/media.ts';
 
 let shown: OpenDialog | null = null;
 
-/** Plays the film; a second call switches it. */
+/** Plays the video; a second call switches it. */
 export function openVideoPreview(address: string): void {
   shown ??= openDialog({
     label: '视频预览',

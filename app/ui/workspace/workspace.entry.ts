@@ -1,6 +1,6 @@
 import './workspace.css';
-import { installHomeBar } from '../kit/home-bar.tsx';
-import { installImagePreview } from '../kit/image-preview.tsx';
+import { installHomeBar } from '../kit/page/home-bar.tsx';
+import { installImagePreview } from '../kit/media/image-preview.tsx';
 import { startHost } from './host.ts';
 import { startRail } from './rail.tsx';
 

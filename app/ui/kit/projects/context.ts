@@ -8,7 +8,7 @@ import { videoPaths } from '../../../rules/routes.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { DaveduProjects, LocalProject, ProjectDestination } from '../contracts.ts';
 import { bridgeMessage, desktop, localMode } from '../desktop.ts';
-import { isActive, workspace } from '../frame-client.ts';
+import { isActive, workspace } from '../page/frame-client.ts';
 import { ownWords, request, spoken } from '../request.ts';
 import { stored } from '../stored.ts';
 

@@ -9,7 +9,7 @@ import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../database.ts';
 import { localMode } from '../desktop.ts';
-import { workspace } from '../frame-client.ts';
+import { workspace } from '../page/frame-client.ts';
 import { siteConfirm } from '../site-dialogs.tsx';
 import { stored } from '../stored.ts';
 import type { ProjectContext } from './context.ts';

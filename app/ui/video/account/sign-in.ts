@@ -2,9 +2,9 @@
 // registration or a new password may have arrived although no answer came.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pageEvent } from '../../../rules/events.ts';
-import { clear as clearMedia } from '../../kit/media-compat.ts';
-import { rewardDevice } from '../../kit/reward-device.ts';
-import { restoreTheme } from '../../kit/theme.ts';
+import { clear as clearMedia } from '../../kit/media/media-compat.ts';
+import { rewardDevice } from '../../kit/account/reward-device.ts';
+import { restoreTheme } from '../../kit/page/theme.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { clearUserVideoHistoryState, loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';

@@ -3,7 +3,7 @@
 import { Component, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Icon } from '../../kit/design/icon.tsx';
-import { VideoThumbnails } from '../../kit/video-posters.ts';
+import { VideoThumbnails } from '../../kit/media/video-posters.ts';
 import { bindImageFallback } from '../display.ts';
 import type { PageAsset } from '../state.ts';
 import { assetMediaType } from './helpers.ts';
@@ -53,7 +53,7 @@ function Picture({ asset }: { asset: PageAsset }): VNode {
 
 let posters: VideoThumbnails | undefined;
 
-/** Nothing is read before it is played; a film's picture comes from the library. */
+/** Nothing is read before it is played; a video's picture comes from the library. */
 function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }): VNode {
   const player = useRef<HTMLVideoElement & HTMLAudioElement>(null);
   const source = assetPreviewSrc(asset);

@@ -3,7 +3,7 @@
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { onLibraryChange } from '../../kit/library-signal.ts';
+import { onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { stored } from '../../kit/stored.ts';
 import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
@@ -53,7 +53,7 @@ export function assetMediaType(asset: Typed): AssetMediaType {
 
 export const isAudioAsset = (asset: Typed): boolean => assetMediaType(asset) === 'audio';
 
-/** A generated film is a result, no reference, and what waits for review isn't released yet. */
+/** A generated video is a result, no reference, and what waits for review isn't released yet. */
 export const isReferenceLibraryAsset = (asset: PageAsset | null | undefined): boolean =>
   Boolean(asset) &&
   asset?.inLibrary !== false &&

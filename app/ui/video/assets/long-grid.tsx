@@ -36,7 +36,7 @@ interface LongGridState {
   layout: Layout | null;
   from: number;
   to: number;
-  /** Cards whose sound or film plays. */
+  /** Cards whose sound or video plays. */
   playing: string[];
 }
 

@@ -4,10 +4,10 @@
 import { databases } from '../../../rules/databases.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { publicNoticeText } from '../../../rules/notice.ts';
-import { isAutomationId } from '../../kit/automation-projects.ts';
+import { isAutomationId } from '../../kit/assets/automation-projects.ts';
 import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts.ts';
 import { database } from '../../kit/database.ts';
-import { announceLibraryChange } from '../../kit/library-signal.ts';
+import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
 import { capture } from '../../kit/scope.ts';
 import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../display.ts';
 import { drawWith, renderAssetLibrary, renderImages, renderReferenceMedia } from '../drawing.ts';

@@ -2,7 +2,7 @@
 // again, what is playing goes on.
 import { render, type VNode } from 'preact';
 import { Icon } from '../../kit/design/icon.tsx';
-import { unload } from '../../kit/media.ts';
+import { unload } from '../../kit/media/media.ts';
 import { referenceLibraryPreviewUrl } from '../display.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { insertReference, keepsCaret } from './editor.ts';

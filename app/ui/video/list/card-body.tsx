@@ -1,4 +1,4 @@
-// What stands in a card: references, words, film, from left to right as the task came about.
+// What stands in a card: references, words, video, from left to right as the task came about.
 import type { ComponentChildren, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { customerErrorMessage } from '../../../rules/notice.ts';
@@ -13,7 +13,7 @@ import { projectWorkspaceEnabled } from '../tasks/order.ts';
 import { restartTaskPolling } from '../tasks/polling.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask, submissionLookupTasks } from '../tasks/recovery.ts';
-import { Film, playbackOf } from './film.tsx';
+import { Film, playbackOf } from './preview.tsx';
 import { SavingButton, savingControl } from './saving.tsx';
 import { type Around, savesItself, type TaskStatus } from './status.ts';
 
@@ -190,7 +190,7 @@ const downloadLabels: Record<string, string> = {
   missing: '重试下载',
 };
 
-/** Films that don't save themselves are taken to the disk by hand. */
+/** Videos that don't save themselves are taken to the disk by hand. */
 function Downloads({ task, number, around }: CardBodyProps): VNode | null {
   const address = savesItself(task, around) ? '' : playbackOf(task, around);
   if (!address) return null;

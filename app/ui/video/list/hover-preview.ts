@@ -1,10 +1,10 @@
-// A small silent player beside a card while the mouse rests on its film. There is one at most; it is made when it is needed and
+// A small silent player beside a card while the mouse rests on its video. There is one at most; it is made when it is needed and
 // gone at the slightest change, and it never touches a task or a download.
 import './hover-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
-import { unload } from '../../kit/media.ts';
+import { unload } from '../../kit/media/media.ts';
 import { taskManualDownloadRecord } from '../later.ts';
 import { authState } from '../state.ts';
 import { taskInCurrentProject } from '../tasks/order.ts';
@@ -19,7 +19,7 @@ export interface HoverState {
   src: string;
   /** Shown while there is no `src`. */
   message: string;
-  /** Width by height, until the film tells its own. */
+  /** Width by height, until the video tells its own. */
   ratio: number;
 }
 
@@ -165,7 +165,7 @@ export function createTaskVideoHover(): TaskVideoHover {
   };
 }
 
-// ---- The cards' films
+// ---- The cards' videos
 
 function hoverState(task: VideoTaskRecord, user: string | undefined): HoverState | null {
   if (!authState.authenticated || authState.user?.username !== user || !taskInCurrentProject(task)) return null;

@@ -1,4 +1,4 @@
-// Where a finished film stands on its way to the project's folder, as a button that does what can be done about it.
+// Where a finished video stands on its way to the project's folder, as a button that does what can be done about it.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../rules/failure.ts';
@@ -31,7 +31,7 @@ export interface SavingControl {
   act?: 'reveal' | 'retry';
 }
 
-/** Null for a film that isn't saved by itself, or doesn't exist yet. */
+/** Null for a video that isn't saved by itself, or doesn't exist yet. */
 export function savingControl(task: VideoTaskRecord, around: Around): SavingControl | null {
   const saved = task.localResult;
   const state = saved?.state ?? '';

@@ -1,4 +1,4 @@
-// What a card says about the state of its task: the program's one wording, and where the finished film is to be found on this
+// What a card says about the state of its task: the program's one wording, and where the finished video is to be found on this
 // computer.
 import { readGlobal } from '../../../rules/globals.ts';
 import { describe, pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
@@ -26,7 +26,7 @@ export const lookAround = (): Around => ({
   downloads: manualDownloadBridge() !== null,
 });
 
-/** The finished film lands in its project's folder by itself, and plays from there. */
+/** The finished video lands in its project's folder by itself, and plays from there. */
 export const savesItself = (task: VideoTaskRecord, { services }: Around): boolean =>
   Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId);
 

@@ -1,5 +1,5 @@
-// Pictures of films for the lists of this page. The lists never load a film themselves.
-import { VideoThumbnails } from '../../kit/video-posters.ts';
+// Pictures of videos for the lists of this page. The lists never load a video themselves.
+import { VideoThumbnails } from '../../kit/media/video-posters.ts';
 import { authState } from '../state.ts';
 
 const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
@@ -27,7 +27,7 @@ export interface ThumbnailMarks {
 
 const FRAMES = '.history-thumb-ready, .task-preview-button, .reference-media-chip';
 
-/** Gives a film its picture and marks it, and the frame around it, with how that ended. */
+/** Gives a video its picture and marks it, and the frame around it, with how that ended. */
 export function primeVideoThumbnail(video: HTMLVideoElement | null | undefined, marks: ThumbnailMarks = {}): void {
   if (!video) return;
   const frame = video.closest<HTMLElement>(FRAMES) ?? video;

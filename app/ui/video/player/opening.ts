@@ -1,9 +1,9 @@
-// One film in the player, from its address to its first frame. Films come from several places, may be huge, not finished yet, or in
-// a form that this browser can't decode. So the player's silence is watched; when it lasts, or the player gives up, the film is
+// One video in the player, from its address to its first frame. Videos come from several places, may be huge, not finished yet, or in
+// a form that this browser can't decode. So the player's silence is watched; when it lasts, or the player gives up, the video is
 // read once as a whole and converted if need be, and when that fails too, the computer's own copy has its turn.
 import { resourceOf } from '../../../rules/cloud-paths.ts';
-import { unload } from '../../kit/media.ts';
-import { prepare } from '../../kit/media-compat.ts';
+import { unload } from '../../kit/media/media.ts';
+import { prepare } from '../../kit/media/media-compat.ts';
 import { downloadErrorNotice, isPendingVideo } from '../later.ts';
 import { state } from '../state.ts';
 import { setStatus } from '../tasks/order.ts';
@@ -21,7 +21,7 @@ const convertedMs = 20_000;
 const stallMs = 60_000;
 /** Without any word from the player. */
 const silenceMs = 20_000;
-/** How long the film may take to reach this computer. */
+/** How long the video may take to reach this computer. */
 const savingMs = 600_000;
 const tickMs = 1_000;
 
@@ -35,14 +35,14 @@ interface OpeningOptions {
   player: HTMLVideoElement;
   address: string;
   localCopy: string;
-  /** Films of projects land on this computer without being asked for. */
+  /** Videos of projects land on this computer without being asked for. */
   savedByItself: boolean;
   notice(text?: string, kind?: NoticeKind, retry?: () => void): void;
-  /** Opens the same film anew. */
+  /** Opens the same video anew. */
   again(): void;
 }
 
-/** The task whose film an address gives, or nothing. */
+/** The task whose video an address gives, or nothing. */
 function taskOf(address: string): { id: string; isOriginal: boolean } {
   const named = URL.canParse(address) ? resourceOf(address, location.origin) : null;
   const isOriginal = named?.kind === 'userVideo';
@@ -52,7 +52,7 @@ function taskOf(address: string): { id: string; isOriginal: boolean } {
 export class Opening {
   private readonly over = new AbortController();
   private readonly openedAt = Date.now();
-  /** What is being played: the film, later perhaps the computer's copy. */
+  /** What is being played: the video, later perhaps the computer's copy. */
   private active: string;
   private localCopy: string;
   private recovering = false;
@@ -72,11 +72,11 @@ export class Opening {
   start(): void {
     const { player, notice } = this.options;
     const on = (name: string, heard: () => void) => player.addEventListener(name, heard, { signal: this.over.signal });
-    // "canplay" as well: who pauses a film that waits for data hears nothing of "playing".
+    // "canplay" as well: who pauses a video that waits for data hears nothing of "playing".
     for (const name of ['loadeddata', 'canplay', 'playing']) on(name, () => this.frame());
     on('waiting', () => !this.recovering && this.watch());
     on('progress', () => !this.recovering && !this.hasFrame() && this.watch());
-    // A film without a picture that can be drawn.
+    // A video without a picture that can be drawn.
     on('loadedmetadata', () => !player.videoWidth && void this.recover(false));
     on('error', () => this.failed());
     notice();
@@ -86,7 +86,7 @@ export class Opening {
     this.watch();
   }
 
-  /** Whatever still comes back for this film is dropped. */
+  /** Whatever still comes back for this video is dropped. */
   end(): void {
     this.over.abort();
     clearTimeout(this.watchdog);
@@ -134,7 +134,7 @@ export class Opening {
 
   // ---- The watchdog
 
-  /** Called at every sign of life, so it bites after a silence, or when the film's time is up. */
+  /** Called at every sign of life, so it bites after a silence, or when the video's time is up. */
   private watch(): void {
     clearTimeout(this.watchdog);
     if (this.recovering || this.over.signal.aborted) return;
@@ -168,14 +168,14 @@ export class Opening {
     setStatus(text, true);
   }
 
-  // ---- Reading the film as a whole
+  // ---- Reading the video as a whole
 
   private async recover(preferProxy: boolean): Promise<void> {
     const { signal } = this.over;
     if (this.recovering || this.recovered || signal.aborted) return;
     this.recovering = this.recovered = true;
     clearTimeout(this.watchdog);
-    // Two reads of one large film would only slow each other.
+    // Two reads of one large video would only slow each other.
     unload(this.options.player);
     const onStatus = (text: string) => !signal.aborted && this.options.notice(text, 'loading');
     try {
@@ -200,7 +200,7 @@ export class Opening {
     this.recovering = false;
     const { id, isOriginal } = taskOf(this.active);
     if (this.localCopy) {
-      // It may stem from an older, broken save, which is why the cloud's film had the first try.
+      // It may stem from an older, broken save, which is why the cloud's video had the first try.
       this.active = this.localCopy;
       this.localCopy = '';
       this.recovered = false;

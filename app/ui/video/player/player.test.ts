@@ -1,6 +1,6 @@
 import { render } from 'preact';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { RozudovuMedia } from '../../kit/media-compat.ts';
+import { RozudovuMedia } from '../../kit/media/media-compat.ts';
 import { element } from '../elements.ts';
 import { authState, state } from '../state.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';

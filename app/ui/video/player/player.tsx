@@ -1,4 +1,4 @@
-// The large player over the page. It shows one film at a time; what becomes of it there is decided in opening.ts.
+// The large player over the page. It shows one video at a time; what becomes of it there is decided in opening.ts.
 import './player.css';
 import { render, type VNode } from 'preact';
 import { customerErrorMessage } from '../../../rules/notice.ts';
@@ -6,7 +6,7 @@ import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { desktop } from '../../kit/desktop.ts';
-import { installPreviewGuard } from '../../kit/page-chrome.tsx';
+import { installPreviewGuard } from '../../kit/page/page-chrome.tsx';
 import { element } from '../elements.ts';
 import { downloadVideo, setPreviewDownloadNotice } from '../later.ts';
 import { taskVideoHover } from '../list/hover-preview.ts';
@@ -25,7 +25,7 @@ export {
 
 const PREVIEW = 'videoModal';
 
-/** Drawn once; films move in and out. */
+/** Drawn once; videos move in and out. */
 export function PreviewDialog(): VNode {
   return (
     <dialog id={PREVIEW} class="dialog hidden preview" aria-label="视频预览">
@@ -77,7 +77,7 @@ const isOwnObject = (address: string) =>
   /^blob:/i.test(address) && URL.canParse(address) && new URL(address).origin === location.origin;
 
 /**
- * `taskNo` names a download; `localCopy` is played when the film itself can't be read. A file that this page has just taken in
+ * `taskNo` names a download; `localCopy` is played when the video itself can't be read. A file that this page has just taken in
  * plays from its address in memory, which no rule for addresses of the web knows.
  */
 export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''): void {

@@ -1,4 +1,4 @@
-// What the player learns about a task while it tries to show its film: that the film isn't there yet, or that it is gone for good.
+// What the player learns about a task while it tries to show its video: that the video isn't there yet, or that it is gone for good.
 import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
@@ -14,14 +14,14 @@ export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 
 
 const kinds: Record<number, MediaErrorKind> = { 1: 'aborted', 2: 'network', 3: 'unsupported', 4: 'source' };
 
-/** "source" is also what an address gives that answers with an error: it alone proves nothing about the film's form. */
+/** "source" is also what an address gives that answers with an error: it alone proves nothing about the video's form. */
 export const videoMediaErrorKind = (player: Pick<HTMLMediaElement, 'error'>): MediaErrorKind =>
   kinds[player.error?.code ?? 0] ?? 'unknown';
 
 const USUAL_WAIT_S = 20;
 const waits = { shortest: 1_000, longest: 120_000 };
 
-/** The cloud still prepares the film: its task goes back to being asked about. */
+/** The cloud still prepares the video: its task goes back to being asked about. */
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
   const task = state.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
   if (!task || task.status === 'failed') return false;

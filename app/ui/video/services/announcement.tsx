@@ -8,7 +8,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { Icon } from '../../kit/design/icon.tsx';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
-import { inView } from '../../kit/visible.ts';
+import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
 import { authState, localServerUrl } from '../state.ts';
 import { closeModal, isModalOpen, openModal } from './page-hooks.ts';

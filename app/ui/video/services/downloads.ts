@@ -12,7 +12,7 @@ import { pageTaskServices, savedVideoUrl } from '../../../rules/task-presentatio
 import type { DaveduDownloadSettings, DownloadPreferences, DownloadStatus } from '../../kit/contracts.ts';
 import { database } from '../../kit/database.ts';
 import { desktop } from '../../kit/desktop.ts';
-import { offerDownload } from '../../kit/save-file.ts';
+import { offerDownload } from '../../kit/media/save-file.ts';
 import { localServerUrl, state, storageGet, taskUsesDerodo } from '../state.ts';
 import { currentProjectTasks, displayTaskNo, pad2 } from '../tasks/order.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
@@ -20,7 +20,7 @@ import { taskSelectionKey } from '../tasks/selection.ts';
 
 // ---- What the desktop reported
 
-/** A film that was saved into the library before the desktop kept records of its own. */
+/** A video that was saved into the library before the desktop kept records of its own. */
 export interface SavedEarlier {
   state: 'completed';
   legacyId: string;
@@ -80,7 +80,7 @@ export function normalizeVideoDownloadName(taskNo: unknown): string {
 
 const OWN_FILMS = new Set(['upscaledVideo', 'libraryAsset', 'userVideo', 'adminVideo', 'siteVideo']);
 
-/** Where a task's film is fetched for saving: its own address as a download, or the cloud's relay for a supplier's address. */
+/** Where a task's video is fetched for saving: its own address as a download, or the cloud's relay for a supplier's address. */
 export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: VideoTaskRecord): string {
   const origin = new URL(localServerUrl('/'), location.href).origin;
   const filename = normalizeVideoDownloadName(taskNo);

@@ -2,7 +2,7 @@
 // the page answers when an update wants to reload it.
 import { onPageEvent } from '../../../rules/events.ts';
 import { keepTabInside, leave, onBackdrop } from '../../kit/design/dialog.tsx';
-import { isDiscarding, onPageUpdate } from '../../kit/restart.ts';
+import { isDiscarding, onPageUpdate } from '../../kit/page/restart.ts';
 import { scheduleProjectEditorSave } from '../composer/drafts.ts';
 import { saveProjectEditorDraft } from '../drawing.ts';
 import { element } from '../elements.ts';

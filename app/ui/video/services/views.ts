@@ -1,5 +1,5 @@
 // Which of the page's views is on show. The address names it; what the user may see decides.
-import { plainClick } from '../../kit/links.ts';
+import { plainClick } from '../../kit/page/links.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { authState } from '../state.ts';

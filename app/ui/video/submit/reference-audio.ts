@@ -2,7 +2,7 @@
 // generation service never meets a format it can't read.
 import { Failure } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
-import { convert } from '../../kit/convert.ts';
+import { convert } from '../../kit/media/convert.ts';
 
 /** Recorded with every upload. A reference that carries another profile is converted once more before a task is sent. */
 export const REFERENCE_AUDIO_PROFILE = 'mp3-44100-stereo-192k-v1';

@@ -43,7 +43,7 @@ export interface SubmissionResult {
   id: string;
   /** The id that the reply names. */
   task_id: string;
-  /** The chat interface may answer with the finished film. */
+  /** The chat interface may answer with the finished video. */
   immediateVideoUrl?: string;
   reconciliationRequired?: boolean;
   error?: string;

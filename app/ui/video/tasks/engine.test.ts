@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { expect, test } from 'vitest';
-import type { ScenarioName, ScenarioOptions } from '../../../../cloud/scenarios.ts';
+import type { ScenarioName, ScenarioOptions } from '../../../../cloud/core/scenarios.ts';
 import { createWorld, generate, type Page, type World } from '../../../../tests/boxed-page.ts';
 
 const MINUTE = 60_000;

@@ -4,7 +4,7 @@
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { statusWord, words } from '../../../rules/task-status.ts';
 import { request } from '../../kit/request.ts';
-import { inView } from '../../kit/visible.ts';
+import { inView } from '../../kit/page/visible.ts';
 import { renderTasks } from '../drawing.ts';
 import { reconcileDuplicateTaskRecords } from '../list/deletion.ts';
 import { $, authState, pollingTaskIds, state } from '../state.ts';

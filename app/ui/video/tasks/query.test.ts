@@ -24,7 +24,7 @@ test.each<[answer: object, final: boolean, after: Partial<VideoTaskRecord>]>([
     true,
     { status: 'succeed', videoUrl: video },
   ],
-  // A supplier's success without a playable film is none for the customer.
+  // A supplier's success without a playable video is none for the customer.
   [
     { status: 'done', video_url: 'https://cdn.example/cover.jpg' },
     false,

@@ -5,7 +5,7 @@ import { renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
 import { $, editor, pollingTaskIds, state, TASK_RESTORE_BATCH_SIZE } from '../state.ts';
 import { claimTask, keysElsewhere, releaseTasks } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
-import { inView } from '../../kit/visible.ts';
+import { inView } from '../../kit/page/visible.ts';
 import {
   INTERRUPTED_PREPARATION,
   persistTaskList,

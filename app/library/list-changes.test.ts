@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { headerNames } from '../rules/cloud-paths.ts';
+import { assetPages } from '../ui/kit/assets/asset-pages.ts';
+import type { LibraryAsset } from './asset.ts';
+import { ToldLists } from './list-changes.ts';
+
+const asset = (id: string, more = {}) => ({ id, name: id, ...more }) as LibraryAsset;
+
+test('a page keeps its list through changes and is sent only those', async () => {
+  let lists = new ToldLists();
+  let assets: Record<string, LibraryAsset> = { a: asset('a'), b: asset('b'), c: asset('c') };
+  const sent: string[][] = [];
+  const read = async (headers: Record<string, string> = {}) => {
+    const { changed, ...marks } = lists.changes('lan', assets, headers[headerNames.knownList] ?? '');
+    await new Promise(resolve => setTimeout(resolve, 5));
+    sent.push(changed.map(({ id }) => id));
+    return JSON.parse(JSON.stringify({ assets: [...changed, asset('cloud')], local: changed.length, ...marks }));
+  };
+  const { firstPage } = assetPages();
+  const look = async (owner = 'lan') => (await firstPage(owner, true, read)).assets?.map(({ name }) => name).join();
+
+  // Who comes while the long list is on its way doesn't have it sent again.
+  expect(await Promise.all([look(), look(), look()])).toEqual(Array(3).fill('a,b,c,cloud'));
+  expect(sent.splice(0)).toEqual([['a', 'b', 'c'], [], []]);
+
+  const { a, b } = assets as { a: LibraryAsset; b: LibraryAsset };
+  assets = { a, b: { ...b, name: 'B' }, d: asset('d'), e: asset('e', { inLibrary: false }) };
+  expect([await look(), sent.splice(0)]).toEqual(['a,B,d,cloud', [['b', 'd']]]);
+  assets = { ...assets, a: { ...a, inLibrary: false } };
+  expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
+
+  // The program was started again, or another account is signed in: nothing of the old list is relied on.
+  lists = new ToldLists();
+  expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
+  expect([await look('mei'), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
+});

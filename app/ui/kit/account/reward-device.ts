@@ -1,0 +1,34 @@
+// What sign-in and rewards tell the cloud about this installation, and how both read an invitation that somebody pasted.
+import { Failure } from '../../../rules/failure.ts';
+import { publish } from '../../../rules/globals.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+
+const isCode = (text: string): boolean => /^[0-9a-f]{32}$/.test(text);
+
+export const rewardDevice = Object.freeze({
+  /** Made once for each installation. Fails when the store can't be used: an identity made anew each time would be none. */
+  id(): string {
+    const known = localStorage.getItem(storedKeys.rewardDevice);
+    if (known) return known;
+    const made = crypto.randomUUID();
+    localStorage.setItem(storedKeys.rewardDevice, made);
+    return made;
+  },
+  /** The invitation code of a whole link or of the bare code; empty for an empty text. */
+  referral(value: string): string {
+    const text = value.trim();
+    if (!text) return '';
+    const isLink = text.includes('://') && URL.canParse(text);
+    const code = isLink ? (new URL(text).searchParams.get('ref') ?? '') : text;
+    if (!isCode(code)) throw new Failure('请粘贴完整邀请链接或 32 位邀请码');
+    return code;
+  },
+});
+
+/** Also takes the code of an invitation link over into the page's registration form. */
+export function installRewardDevice(): void {
+  publish('DaveduRewardDevice', rewardDevice);
+  const code = new URLSearchParams(location.search).get('ref') ?? '';
+  const field = document.getElementById('authReferralInput');
+  if (isCode(code) && field instanceof HTMLInputElement) field.value = code;
+}

@@ -1,0 +1,53 @@
+import './team-dialog.css';
+import { type OpenDialog, openDialog } from '../design/dialog.tsx';
+
+export interface TeamAccessOptions {
+  title?: string;
+  description?: string;
+  /** What team mode is good for; an empty text leaves the line out. */
+  note?: string;
+  /** Neutral throughout; false gives the button the accent. */
+  monochrome?: boolean;
+}
+
+let open: OpenDialog | null = null;
+
+/** Says why team mode stays closed. Resolves when the user has read it. */
+export function showTeamAccessDialog({
+  title = '团队模式未开通',
+  description = '团队模式请联系管理员开通权限',
+  note = '开通后可在团队页面管理员工、分配积分，并查看团队视频。',
+  monochrome = true,
+}: TeamAccessOptions = {}): Promise<void> {
+  open?.close();
+  return new Promise(resolve => {
+    const dialog = openDialog({
+      label: title,
+      body: (
+        <>
+          <div class="asks">
+            <div class="team-mark" aria-hidden="true">
+              ✦
+            </div>
+            <div>
+              <h2>{title}</h2>
+              <p>{description}</p>
+              {note && <p class="note">{note}</p>}
+            </div>
+          </div>
+          <div class="actions">
+            <button type="button" class={monochrome ? 'btn' : 'btn primary'} onClick={() => dialog.close()}>
+              知道了
+            </button>
+          </div>
+        </>
+      ),
+      onClose() {
+        if (open === dialog) open = null;
+        resolve();
+      },
+    });
+    open = dialog;
+    dialog.element.querySelector<HTMLButtonElement>('.actions .btn')?.focus();
+  });
+}

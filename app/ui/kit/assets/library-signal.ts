@@ -1,0 +1,20 @@
+// Tells every page of the origin that the media library has changed. The key-value store carries the news to the
+// other frames and windows; it never tells the document that wrote it, so an event does.
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { stored } from '../stored.ts';
+
+const event = 'library-changed';
+
+export function announceLibraryChange(where: 'page' | 'all-frames' = 'all-frames'): void {
+  if (where === 'all-frames') stored(storedKeys.libraryChanged).set(`${Date.now()}:${Math.random()}`);
+  window.dispatchEvent(new Event(event));
+}
+
+export function onLibraryChange(listener: () => void): () => void {
+  const off = stored(storedKeys.libraryChanged).onChange(text => text !== null && listener());
+  window.addEventListener(event, listener);
+  return () => {
+    off();
+    window.removeEventListener(event, listener);
+  };
+}

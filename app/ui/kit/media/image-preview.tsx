@@ -1,0 +1,101 @@
+// A picture at full size over the window. The main process opens links to pictures here instead of letting them replace the
+// workspace, and pages show what they have made.
+import './image-preview.css';
+import { onPageEvent } from '../../../rules/events.ts';
+import { publish } from '../../../rules/globals.ts';
+import { type OpenDialog, openDialog } from '../design/dialog.tsx';
+import { Icon } from '../design/icon.tsx';
+
+const pictureTypes = ['image/png', 'image/jpeg', 'image/webp'];
+
+interface Picture {
+  id: number;
+  source: string;
+}
+type State = 'loading' | 'shown' | 'failed';
+
+let shown: OpenDialog | null = null;
+/** The picture asked for last. One asked for earlier may still arrive, and then changes nothing. */
+let latest: Picture = { id: 0, source: '' };
+/** The address of the blob on show, while there is one. It keeps the whole picture in memory. */
+let blobAddress = '';
+
+function releaseBlob(): void {
+  if (blobAddress) URL.revokeObjectURL(blobAddress);
+  blobAddress = '';
+}
+
+/** The address to show, or none for what is no picture of this origin. */
+function sourceOf(picture: string | Blob): string | null {
+  if (picture instanceof Blob) {
+    if (!pictureTypes.includes(picture.type.split(';', 1)[0]?.trim() ?? '')) return null;
+    releaseBlob();
+    blobAddress = URL.createObjectURL(picture);
+    return blobAddress;
+  }
+  if (!URL.canParse(picture, location.href)) return null;
+  const url = new URL(picture, location.href);
+  return url.origin === location.origin && !url.username && !url.password ? url.href : null;
+}
+
+function Preview({ picture, state }: { picture: Picture; state: State }) {
+  const close = () => shown?.close();
+  const outside = (event: MouseEvent) => event.target === event.currentTarget && close();
+  return (
+    <>
+      <header>
+        <h2>图片预览</h2>
+        <small class="muted">按 Esc 返回工作台</small>
+        <button type="button" class="btn quiet close-preview" aria-label="关闭图片预览" onClick={close}>
+          返回工作台
+          <Icon name="x" />
+        </button>
+      </header>
+      <div class="stage" onClick={outside}>
+        <img
+          key={picture.id}
+          src={picture.source}
+          alt="原图预览"
+          hidden={state !== 'shown'}
+          onLoad={() => draw(picture, 'shown')}
+          onError={() => draw(picture, 'failed')}
+        />
+        {state !== 'shown' && (
+          <p role="status">{state === 'loading' ? '正在加载图片…' : '图片暂时无法加载，请返回工作台后重试。'}</p>
+        )}
+      </div>
+    </>
+  );
+}
+
+function draw(picture: Picture, state: State): void {
+  if (picture === latest) shown?.update(<Preview picture={picture} state={state} />);
+}
+
+/** Shows a picture; a second call switches it. What can't be shown is ignored. */
+export function openWorkspaceImagePreview(picture: string | Blob): void {
+  const source = sourceOf(picture);
+  if (!source) return;
+  if (!shown) {
+    const dialog = openDialog({
+      id: 'workspaceImagePreview',
+      label: '图片预览',
+      class: 'image-preview',
+      body: null,
+      onClose() {
+        shown = null;
+        releaseBlob();
+      },
+    });
+    shown = dialog;
+  }
+  latest = { id: latest.id + 1, source };
+  draw(latest, 'loading');
+  shown.element.querySelector<HTMLButtonElement>('.close-preview')?.focus({ preventScroll: true });
+}
+
+export function installImagePreview(): void {
+  publish('openWorkspaceImagePreview', openWorkspaceImagePreview);
+  onPageEvent(window, 'workspace:session-end', () => shown?.close());
+  window.addEventListener('pagehide', releaseBlob);
+}

@@ -1,0 +1,287 @@
+// Still pictures for lists of videos. A list never loads its videos: what is in view gets a small picture, from the caches, from the
+// local library, or from one early frame that is read out of sight.
+import { toBase64 } from '../../../rules/bytes.ts';
+import { headerNames, resourceOf } from '../../../rules/cloud-paths.ts';
+import { databases, recordKeys } from '../../../rules/databases.ts';
+import { deadline } from '../../../rules/deadline.ts';
+import { onPageEvent } from '../../../rules/events.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { database } from '../database.ts';
+import { desktop } from '../desktop.ts';
+import { draw, seek, UNDECODABLE, withMedia } from './media.ts';
+import { inView, onView } from '../page/visible.ts';
+
+const mib = 1024 * 1024;
+const most = { entries: 240, characters: 12 * mib };
+const keptMs = 7 * 24 * 3_600_000;
+const databaseMs = 1_500;
+const failedMs = 30_000;
+const retryAfterMs = 500;
+/** The first attempt gives up early: a slow video must not hold up the others. */
+const frameMs = [5_000, 12_000];
+const readyMade = { ms: 10_000, bytes: mib };
+const atOnce = 2;
+
+// ---- Caches
+
+interface PosterRow {
+  key: string;
+  /** A data address. */
+  value: string;
+  time: number;
+}
+
+const store = database<{ posters: PosterRow }>(databases.videoPosters);
+
+async function inTime<T>(work: () => Promise<T>): Promise<T> {
+  const limit = deadline(undefined, { totalMs: databaseMs, total: () => new Failure('封面缓存暂不可用') });
+  try {
+    return await limit.wait(work);
+  } finally {
+    limit.close();
+  }
+}
+
+const isFresh = ({ time }: PosterRow) => Date.now() - time < keptMs;
+
+const readPoster = (key: string): Promise<string> =>
+  inTime(async () => {
+    const row = await store.run(['posters'], 'readonly', tx => tx.get('posters', key));
+    return row && isFresh(row) ? row.value : '';
+  });
+
+const writePoster = (key: string, value: string): Promise<void> =>
+  inTime(() =>
+    store.run(['posters'], 'readwrite', async tx => {
+      await tx.put('posters', { key, value, time: Date.now() });
+      const rows = (await tx.all('posters')).sort((a, b) => b.time - a.time);
+      let characters = 0;
+      for (const [index, row] of rows.entries()) {
+        characters += row.value.length;
+        if (index >= most.entries || characters > most.characters || !isFresh(row)) await tx.delete('posters', row.key);
+      }
+    }),
+  );
+
+/** Shared by every list of the page, the most recently made last. */
+const memory = new Map<string, string>();
+/** Until when a video that gave no picture isn't tried again. */
+const failures = new Map<string, number>();
+
+function dropFirst(map: Map<string, unknown>): void {
+  for (const key of map.keys()) {
+    map.delete(key);
+    return;
+  }
+}
+
+function remember(key: string, poster: string): void {
+  memory.delete(key);
+  memory.set(key, poster);
+  let characters = 0;
+  for (const { length } of memory.values()) characters += length;
+  for (const [oldest, { length }] of memory) {
+    if (memory.size <= most.entries && characters <= most.characters) return;
+    characters -= length;
+    memory.delete(oldest);
+  }
+}
+
+// ---- Making one
+
+class PosterFailure extends Failure {
+  constructor(
+    message: string,
+    readonly retryable: boolean,
+  ) {
+    super(message);
+  }
+}
+
+const dataAddress = async (image: Blob): Promise<string> =>
+  `data:${image.type};base64,${toBase64(new Uint8Array(await image.arrayBuffer()))}`;
+
+const passing = new Set([408, 425, 429]);
+
+/** The local library has a frame of each of its videos at hand; an older one answers 415. */
+async function fromLibrary(source: string, owner: string, signal: AbortSignal): Promise<string> {
+  const url = new URL(source, location.href);
+  if (desktop.files()?.runtimeReady !== true || resourceOf(url, location.origin)?.kind !== 'libraryAsset') return '';
+  url.searchParams.set('thumbnail', '1');
+  const limit = deadline(signal, { totalMs: readyMade.ms });
+  try {
+    const reply = await limit.wait(() =>
+      fetch(url, {
+        credentials: 'same-origin',
+        headers: { [headerNames.owner]: encodeURIComponent(owner) },
+        signal: limit.signal,
+      }),
+    );
+    if (reply.ok && reply.headers.get('content-type')?.startsWith('image/')) {
+      const image = await limit.wait(() => reply.blob());
+      if (image.size > readyMade.bytes) throw new PosterFailure('封面过大', true);
+      return await dataAddress(image);
+    }
+    void reply.body?.cancel();
+    if (reply.status === 415) return '';
+    throw new PosterFailure('封面暂不可用', reply.status >= 500 || passing.has(reply.status));
+  } finally {
+    limit.close();
+  }
+}
+
+async function fromFilm(source: string, ms: number, signal: AbortSignal): Promise<string> {
+  const first = async (film: HTMLVideoElement) => {
+    const at = Number.isFinite(film.duration) ? Math.min(0.1, film.duration / 2) : 0;
+    if (film.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) await seek(film, at);
+    return film.videoWidth ? draw(film, { maxSide: 320, type: 'image/jpeg', quality: 0.72 }) : null;
+  };
+  const timeout = () => new PosterFailure('封面读取超时', true);
+  const frame = await withMedia(source, 'video', ms, first, { signal, timeout });
+  if (!frame) throw new PosterFailure('封面暂不可用', true);
+  return dataAddress(frame);
+}
+
+// ---- The lists' requests
+
+interface Job {
+  target: HTMLVideoElement;
+  source: string;
+  owner: string;
+  key: string;
+  result(ready: boolean): void;
+  visible: boolean;
+  /** What the caches hold: nothing while they haven't been asked. */
+  cached?: string | Promise<string>;
+  failedBefore: boolean;
+  retryAt: number;
+  retryTimer?: ReturnType<typeof setTimeout>;
+  making?: AbortController;
+}
+
+/** Gives videos that are in view their pictures, two at a time. */
+export class VideoThumbnails {
+  private readonly jobs = new Map<Element, Job>();
+  private making = 0;
+  private readonly watch: IntersectionObserver;
+
+  constructor(private readonly owner: () => string) {
+    const margin = '80px';
+    // The second margin counts inside lists that scroll.
+    const options: IntersectionObserverInit & { scrollMargin: string } = { rootMargin: margin, scrollMargin: margin };
+    this.watch = new IntersectionObserver(seen => {
+      for (const { target, isIntersecting } of seen) {
+        const job = this.jobs.get(target);
+        if (job) job.visible = isIntersecting;
+      }
+      this.pump();
+    }, options);
+    onView(() => this.pump());
+    onPageEvent(window, 'workspace:session-end', () => {
+      this.clear();
+      memory.clear();
+      failures.clear();
+    });
+    window.addEventListener('pagehide', () => this.clear());
+  }
+
+  /** A new request for an element takes the place of the former one, whose `result` is then never called. */
+  add(target: HTMLVideoElement, source: string, result: (ready: boolean) => void): void {
+    this.remove(target);
+    const owner = this.owner();
+    if (!source || !owner) return;
+    const key = recordKeys.videoPoster(owner, new URL(source, location.href).href);
+    this.jobs.set(target, { target, source, owner, key, result, visible: false, failedBefore: false, retryAt: 0 });
+    this.watch.observe(target);
+  }
+
+  remove(target: Element): void {
+    const job = this.jobs.get(target);
+    if (!job) return;
+    this.jobs.delete(target);
+    this.watch.unobserve(target);
+    this.rest(job);
+  }
+
+  clear(): void {
+    for (const target of this.jobs.keys()) this.remove(target);
+  }
+
+  /** Out of view, a request waits and nothing is read for it. */
+  private rest(job: Job): void {
+    clearTimeout(job.retryTimer);
+    job.making?.abort();
+  }
+
+  private isCurrent(job: Job): boolean {
+    return this.jobs.get(job.target) === job && job.owner === this.owner() && job.target.isConnected;
+  }
+
+  private finish(job: Job, poster: string): void {
+    if (!this.isCurrent(job)) return;
+    this.remove(job.target);
+    if (poster) job.target.poster = poster;
+    job.result(Boolean(poster));
+  }
+
+  pump(): void {
+    const shown = inView();
+    for (const job of this.jobs.values()) {
+      if (!this.isCurrent(job)) this.remove(job.target);
+      else if (!shown || !job.visible) this.rest(job);
+      else this.advance(job);
+    }
+  }
+
+  private advance(job: Job): void {
+    if (job.cached === undefined) {
+      const reading = Promise.resolve(memory.get(job.key) ?? readPoster(job.key).catch(() => ''));
+      job.cached = reading;
+      void reading.then(poster => {
+        job.cached = poster;
+        this.pump();
+      });
+      return;
+    }
+    if (typeof job.cached !== 'string') return;
+    const now = Date.now();
+    if (job.cached || (failures.get(job.key) ?? 0) > now) this.finish(job, job.cached);
+    else if (job.retryAt > now) {
+      clearTimeout(job.retryTimer);
+      job.retryTimer = setTimeout(() => this.pump(), job.retryAt - now);
+    } else if (!job.making && this.making < atOnce) void this.make(job);
+  }
+
+  private async make(job: Job): Promise<void> {
+    const { source, owner, key } = job;
+    const mine = new AbortController();
+    job.making = mine;
+    this.making += 1;
+    const wanted = () => !mine.signal.aborted && this.isCurrent(job);
+    try {
+      const poster =
+        (await fromLibrary(source, owner, mine.signal)) ||
+        (await fromFilm(source, frameMs[job.failedBefore ? 1 : 0] ?? 0, mine.signal));
+      if (!wanted()) return;
+      failures.delete(key);
+      remember(key, poster);
+      void writePoster(key, poster).catch(() => undefined);
+      this.finish(job, poster);
+    } catch (error) {
+      if (!wanted()) return;
+      const hopeless = error instanceof PosterFailure ? !error.retryable : (error as Failure).code === UNDECODABLE;
+      if (hopeless || job.failedBefore) {
+        failures.set(key, Date.now() + failedMs);
+        if (failures.size > most.entries) dropFirst(failures);
+        this.finish(job, '');
+      } else {
+        job.failedBefore = true;
+        job.retryAt = Date.now() + retryAfterMs;
+      }
+    } finally {
+      if (job.making === mine) job.making = undefined;
+      this.making -= 1;
+      queueMicrotask(() => this.pump());
+    }
+  }
+}

@@ -1,0 +1,231 @@
+/**
+ * The page's side of the workspace. Every feature page lives in a frame of its own that is never reloaded by switching, so a page
+ * may not leave its document, nor add entries to the window's history: it reports where it is and asks for where it wants to go,
+ * and the host alone decides what is shown. The other side is workspace/host.ts.
+ */
+import { pageEvent } from '../../../rules/events.ts';
+import { publish } from '../../../rules/globals.ts';
+import { parseRoute, type WorkspaceRoute } from '../../../rules/routes.ts';
+import { workspaceChannel } from '../../../rules/stored-keys.ts';
+import type { RozudovuWorkspace } from '../contracts.ts';
+import { plainClick } from './links.ts';
+
+/** A step of the novel-to-script page that finished in the background. */
+export interface StudioCompletion {
+  id: string;
+  kind: 'assets' | 'shots' | 'describe' | 'episodes' | 'adaptation';
+  assetKind?: 'character' | 'scene' | 'prop';
+  detail: string;
+  forceNotice?: boolean;
+  owner: string;
+  projectId: string;
+}
+
+/** What a page tells the host. */
+export type PageMessage =
+  | { type: 'ready'; url: string }
+  | { type: 'title'; title: string }
+  | { type: 'route'; url: string; replace: boolean }
+  | { type: 'navigate'; url: string }
+  | { type: 'open-video'; url: string }
+  | { type: 'owner'; owner: string }
+  | { type: 'session-reset' }
+  | { type: 'project-deleted'; projectId: string }
+  | ({ type: 'studio-task-complete' } & StudioCompletion);
+
+/** What the host tells a page. */
+export type HostMessage =
+  | { type: 'route'; url: string }
+  | { type: 'active'; active: boolean }
+  | { type: 'studio-task-current' | 'studio-task-dismiss' | 'studio-task-open'; id: string };
+
+/** Posts to a document of the same origin only. */
+export const post = (target: Window, message: PageMessage | HostMessage): void =>
+  target.postMessage({ channel: workspaceChannel, ...message }, location.origin);
+
+/** A message of the workspace, or null for everything else that windows say to each other. */
+export function heard<M extends PageMessage | HostMessage>(event: MessageEvent): M | null {
+  const message: unknown = event.data;
+  if (event.origin !== location.origin || typeof message !== 'object' || message === null) return null;
+  return 'channel' in message && message.channel === workspaceChannel ? (message as unknown as M) : null;
+}
+
+/** The workspace around this page, or none when the page stands alone. */
+export const workspace = (): RozudovuWorkspace | undefined => window.RozudovuWorkspace;
+
+/** Whether this page is the one on show; pollers and players rest while it isn't. */
+export const isActive = (): boolean => workspace()?.isActive() ?? true;
+
+/** Opens another page: in the workspace when there is one that takes it, else in this window. Pass addresses that begin with "/". */
+export function openPage(address: string, { replace = false } = {}): void {
+  const shell = workspace() ?? window.RozudovuWorkspaceHost;
+  if (shell?.navigate(address)) return;
+  if (replace) location.replace(address);
+  else location.assign(address);
+}
+
+/** The body of the window around this page, when that window can be read at all. */
+function parentBody(): HTMLElement | null {
+  try {
+    return window.parent === window ? null : window.parent.document.body;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Stops the questions that pages ask before they are left ("unsaved changes") once the session is over. A page that could veto the
+ * host's reload would stay open with the old account's data while the next account signs in beside it.
+ */
+export function releaseLeaving(): void {
+  const ended = (): boolean => {
+    try {
+      return window.top?.workspaceSessionEnded === true;
+    } catch {
+      return false;
+    }
+  };
+  window.addEventListener('beforeunload', event => ended() && event.stopImmediatePropagation(), { capture: true });
+}
+
+/** Joins the page to the workspace around it. Does nothing in the host itself and in a page that stands alone. */
+export function installFrameClient(): void {
+  if (!parentBody()?.hasAttribute('data-workspace-host')) return;
+  if (/^\/rewards(?:\.html)?\/?$/.test(location.pathname) && new URLSearchParams(location.search).get('modal') === '1') return;
+
+  // One switch for all pages: the host's.
+  const style = document.createElement('style');
+  style.textContent = '#themeToggleBtn { display: none !important; }';
+  document.head.append(style);
+
+  const initial = parseRoute(location.href, location.href);
+  if (initial) join(initial);
+}
+
+function join(initial: WorkspaceRoute): void {
+  const { parent } = window;
+  const tell = (message: PageMessage): void => post(parent, message);
+  const report = (replace: boolean): void => tell({ type: 'route', url: location.href, replace });
+  const replaceEntry = history.replaceState.bind(history);
+  let active = true;
+  let routing = false;
+
+  /** Moves the page to another of its own addresses; its router follows the same events as after a step in the history. */
+  const setRoute = (address: string): boolean => {
+    const route = parseRoute(address, location.href);
+    if (route?.identity !== initial.identity) return false;
+    const before = location.href;
+    const hash = location.hash;
+    const { state } = history;
+    routing = true;
+    try {
+      replaceEntry(state, '', route.url);
+      window.dispatchEvent(new PopStateEvent('popstate', { state }));
+      if (location.hash !== hash)
+        window.dispatchEvent(new HashChangeEvent('hashchange', { oldURL: before, newURL: location.href }));
+    } finally {
+      routing = false;
+    }
+    return true;
+  };
+
+  const write = (replace: boolean) => (state: unknown, unused: string, url?: string | URL | null) => {
+    replaceEntry(state, unused, url);
+    if (!routing) report(replace);
+  };
+  history.pushState = write(false);
+  history.replaceState = write(true);
+
+  // A page that sets its fragment would add an entry of its own to the window's history, and Back would then walk through every
+  // step twice. So the fragment is replaced instead, at once, as the page's next line may read it.
+  window.navigation?.addEventListener('navigate', event => {
+    const { navigationType: kind } = event;
+    if (!event.hashChange || !event.cancelable || event.downloadRequest !== null || (kind !== 'push' && kind !== 'replace'))
+      return;
+    event.preventDefault();
+    if (setRoute(event.destination.url)) report(kind === 'replace');
+  });
+  window.addEventListener('hashchange', () => {
+    if (!routing) report(false);
+  });
+
+  document.addEventListener(
+    'click',
+    event => {
+      const link = plainClick(event);
+      const route = link && parseRoute(link.href, location.href);
+      if (!link || !route) return;
+      const elsewhere = route.identity !== initial.identity;
+      // These links belong to the page's own router.
+      if (!elsewhere && link.matches('[data-edit-route], [data-page], [data-studio-view]')) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (elsewhere) return tell({ type: 'navigate', url: route.url });
+      setRoute(route.url);
+      report(false);
+      const target = location.hash && document.getElementById(decoded(location.hash.slice(1)));
+      if (target) target.scrollIntoView();
+    },
+    { capture: true },
+  );
+
+  window.addEventListener('message', event => {
+    const message = event.source === parent ? heard<HostMessage>(event) : null;
+    if (message?.type === 'route') setRoute(String(message.url));
+    if (message?.type === 'active') {
+      active = message.active === true;
+      window.dispatchEvent(pageEvent('workspace:visibility', { active }));
+    }
+  });
+
+  const client: RozudovuWorkspace = {
+    isActive: () => active,
+    setOwner: owner => tell({ type: 'owner', owner: String(owner || '') }),
+    resetSession: () => tell({ type: 'session-reset' }),
+    removeProject: projectId => tell({ type: 'project-deleted', projectId }),
+    videoService: async () => {
+      const host = parent.RozudovuWorkspaceHost;
+      if (!host) throw new Error('视频服务未能加载，请刷新预览后重试');
+      return host.videoService();
+    },
+    openVideoPreview: address => {
+      tell({ type: 'open-video', url: String(address) });
+      return true;
+    },
+    navigate: address => {
+      if (!parseRoute(address, location.href)) return false;
+      tell({ type: 'navigate', url: address });
+      return true;
+    },
+  };
+  publish('RozudovuWorkspace', Object.freeze(client));
+
+  whenStarted(() => {
+    tell({ type: 'ready', url: location.href });
+    const tellTitle = (): void => tell({ type: 'title', title: document.title });
+    const title = document.querySelector('title');
+    if (title) new MutationObserver(tellTitle).observe(title, { childList: true, characterData: true, subtree: true });
+    tellTitle();
+  });
+}
+
+/** A fragment as an id; one that isn't valid text stays as it is. */
+function decoded(fragment: string): string {
+  try {
+    return decodeURIComponent(fragment);
+  } catch {
+    return fragment;
+  }
+}
+
+/** Runs once the document is parsed and the page's own modules have run, so that the first thing shown is a page, not its skeleton. */
+function whenStarted(start: () => void): void {
+  const once = (): void => {
+    document.removeEventListener('DOMContentLoaded', once);
+    window.removeEventListener('load', once);
+    start();
+  };
+  document.addEventListener('DOMContentLoaded', once);
+  window.addEventListener('load', once);
+  if (document.readyState === 'complete') once();
+}

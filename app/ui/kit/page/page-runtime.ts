@@ -1,0 +1,34 @@
+// What ties every page to the window around it. The order of the listeners decides who gets a click on a link first: the rewards
+// dialog, then the door to team mode, then the frame client, which takes every other page's address.
+import { publish } from '../../../rules/globals.ts';
+import { retiredRoute } from '../../../rules/routes.ts';
+import { desktop } from '../desktop.ts';
+import { installFrameClient, releaseLeaving } from './frame-client.ts';
+import { installRewardsDialog } from '../account/rewards-dialog.tsx';
+import { installTeamAccess } from '../account/team-access.ts';
+
+export function installPageRuntime(): void {
+  releaseLeaving();
+  publish('DaveduProjectAssetRoute', (address: string) => retiredRoute(address, location.href));
+  installRewardsDialog();
+  installTeamAccess();
+  installFrameClient();
+  installDirectCaption();
+}
+
+/** A work page that is the desktop window's own document leaves the title bar free and lets the window be dragged by it. */
+function installDirectCaption(): void {
+  const { body, documentElement: root } = document;
+  const canvas = document.getElementById('canvasApp') !== null;
+  const workPage = body.id === 'studioRoot' || body.classList.contains('chat-page') || canvas;
+  if (window.top !== window || !desktop.release() || body.hasAttribute('data-workspace-host') || !workPage) return;
+  if (document.getElementById('desktopCaptionArea')) return;
+  root.classList.add('desktop-direct');
+  root.classList.toggle('desktop-canvas', canvas);
+  const style = Object.assign(document.createElement('link'), { rel: 'stylesheet', href: '/desktop-chrome.css' });
+  document.head.append(style);
+  const area = document.createElement('div');
+  area.id = 'desktopCaptionArea';
+  area.setAttribute('aria-hidden', 'true');
+  body.prepend(area);
+}

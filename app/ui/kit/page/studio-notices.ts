@@ -1,0 +1,121 @@
+// "Your step is done", told once and one at a time: the queue that the workspace host and a studio page of its own share.
+import { h } from 'preact';
+import { own } from '../../../rules/records.ts';
+import { openDialog } from '../design/dialog.tsx';
+import type { StudioCompletion } from './frame-client.ts';
+
+export type StudioStep = 'assets' | 'script' | 'shots';
+
+/** The studio's step on which the result of a kind lies open before the user. */
+export const studioSteps: Readonly<Record<StudioCompletion['kind'], StudioStep>> = {
+  assets: 'assets',
+  episodes: 'script',
+  adaptation: 'script',
+  shots: 'shots',
+  describe: 'shots',
+};
+
+const assetNames: Record<string, string> = { character: '人物', scene: '场景', prop: '道具' };
+
+export function studioTitle({ kind, assetKind }: Pick<StudioCompletion, 'kind' | 'assetKind'>): string {
+  if (kind === 'adaptation') return '本集剧本已生成，待审阅';
+  if (kind === 'episodes') return '剧本已分集完成';
+  if (kind === 'assets') return `${own(assetNames, String(assetKind)) ?? '资产'}已提取完成`;
+  return kind === 'describe' ? '分镜描述已生成完成' : '分镜已切分完成';
+}
+
+export interface StudioNotice {
+  id: string;
+  title: string;
+  detail: string;
+  /** Leads to the result. */
+  go(): unknown;
+  later?(): unknown;
+  /** False once the notice no longer concerns anybody; then neither action runs. */
+  valid?(): boolean;
+  /** True when the user already looks at the result: `currentAction` runs instead of a notice. */
+  current?(): boolean;
+  currentAction?(): unknown;
+}
+
+export interface StudioNotices {
+  push(notice: StudioNotice): void;
+  clear(): void;
+}
+
+/** The actions belong to others; a failure in one must not hold up the next notice. */
+async function run(action: (() => unknown) | undefined): Promise<void> {
+  try {
+    await action?.();
+  } catch {
+    // The page that owns the result shows its own failures.
+  }
+}
+
+function createQueue(): StudioNotices {
+  const seen = new Set<string>();
+  let waiting: StudioNotice[] = [];
+  let shown: { close(): void } | null = null;
+
+  function next(): void {
+    while (!shown) {
+      const notice = waiting.shift();
+      if (!notice) return;
+      if (notice.valid?.() === false) continue;
+      if (notice.current?.()) void run(notice.currentAction ?? notice.later);
+      else show(notice);
+    }
+  }
+
+  function show(notice: StudioNotice): void {
+    let goes = false;
+    const close = (go: boolean) => () => {
+      goes = go;
+      dialog.close();
+    };
+    const dialog = openDialog({
+      label: notice.title,
+      body: [
+        h('div', { class: 'asks' }, [
+          h('div', { class: 'who' }, h('img', { src: '/davedu-cutout.png', alt: '' })),
+          h('div', {}, [h('h2', {}, notice.title), h('p', {}, notice.detail)]),
+        ]),
+        h('div', { class: 'actions' }, [
+          h('button', { type: 'button', class: 'btn', onClick: close(false) }, '稍后'),
+          h('button', { type: 'button', class: 'btn primary', onClick: close(true) }, '前往'),
+        ]),
+      ],
+      onClose() {
+        shown = null;
+        if (notice.valid?.() !== false) void run(goes ? notice.go : notice.later);
+        // Once this one has left, and given the focus back.
+        setTimeout(next, 400);
+      },
+    });
+    shown = dialog;
+    dialog.element.querySelector<HTMLButtonElement>('.actions .btn')?.focus();
+  }
+
+  return {
+    push(notice) {
+      if (seen.has(notice.id)) return;
+      seen.add(notice.id);
+      waiting.push(notice);
+      next();
+    },
+    clear() {
+      waiting = [];
+      seen.clear();
+      shown?.close();
+    },
+  };
+}
+
+const queues = new WeakMap<Document, StudioNotices>();
+
+/** The queue of this document, made on first use. */
+export function studioTaskNotices(of: Document = document): StudioNotices {
+  const queue = queues.get(of) ?? createQueue();
+  queues.set(of, queue);
+  return queue;
+}

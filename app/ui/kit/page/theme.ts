@@ -1,0 +1,122 @@
+// One theme for the whole origin. The choice lies in one stored key; every document applies it by itself and hears of a
+// change through the store. `theme.classic.ts` runs this in the head, before the first paint.
+import sun from 'lucide-static/icons/sun.svg';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { shapesOf, svgElement } from '../design/svg.ts';
+import { stored } from '../stored.ts';
+
+export type Theme = 'mono' | 'light';
+
+const choice = stored(storedKeys.theme);
+const controls = '#themeToggleBtn, [data-global-theme]';
+
+/** Names that older versions stored for bright themes. */
+const bright = new Set(['light', 'soft-pink', 'blue']);
+
+export const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');
+
+/** The page behind the sign-in gate is dark, whatever was chosen. */
+const gated = () =>
+  document.documentElement.classList.contains('auth-checking') || document.body?.classList.contains('auth-locked') === true;
+
+export const chosenTheme = (): Theme => (!gated() && bright.has(choice.get()) ? 'light' : 'mono');
+
+function showState(): void {
+  const light = currentTheme() === 'light';
+  for (const control of document.querySelectorAll<HTMLElement>(controls)) {
+    control.classList.toggle('active', light);
+    control.setAttribute('aria-pressed', String(light));
+    control.setAttribute('aria-label', light ? '切换到黑色主题' : '切换到白色主题');
+    control.title = light ? '切换黑色主题' : '切换白色主题';
+    const label = control.querySelector('b, strong');
+    if (label) label.textContent = light ? '白色' : '黑色';
+  }
+}
+
+export function applyTheme(theme: Theme): void {
+  const root = document.documentElement;
+  if (root.dataset.theme !== theme) root.dataset.theme = theme;
+  showState();
+}
+
+/** Applies the stored choice again; also after the sign-in gate has opened or closed. */
+export const restoreTheme = (): void => applyTheme(chosenTheme());
+
+/** Changes the theme for every page. The event tells where the new theme spreads from. */
+export function toggleTheme(event?: Event): void {
+  const next: Theme = currentTheme() === 'mono' ? 'light' : 'mono';
+  const update = () => {
+    applyTheme(next);
+    choice.set(next);
+  };
+  if (window.StudioMotion) window.StudioMotion.changeTheme(update, event);
+  else update();
+}
+
+/** Inside the workspace the host has the one switch. */
+function hosted(): boolean {
+  try {
+    return window.top !== window && window.top?.document.body.hasAttribute('data-workspace-host') === true;
+  } catch {
+    return false;
+  }
+}
+
+const slots = [
+  '.canvas-header .header-actions',
+  'header :is(.top-actions, .header-actions, .actions)',
+  '.chat-topbar',
+  '#pageHomeNavigation',
+].join(', ');
+
+function place(control: HTMLElement): boolean {
+  const titlebar = document.getElementById('desktopTitlebar');
+  // The home bar stands hidden in the host, whose title bar may come a moment later.
+  const slot = titlebar ?? [...document.querySelectorAll(slots)].find(area => !area.closest('[hidden]'));
+  control.classList.toggle('theme-switch-floating', !slot);
+  if (!slot) {
+    if (!control.isConnected) document.body.append(control);
+    return false;
+  }
+  const menu = titlebar?.querySelector('#desktopMenu');
+  if (menu) menu.before(control);
+  else slot.append(control);
+  return true;
+}
+
+function makeSwitch(id: string): HTMLButtonElement {
+  const control = document.createElement('button');
+  control.type = 'button';
+  control.id = id;
+  control.className = 'btn quiet only-icon theme-switch';
+  control.dataset.globalTheme = '';
+  control.append(svgElement(shapesOf(sun)));
+  return control;
+}
+
+function addSwitch(): void {
+  const control = makeSwitch('workspaceThemeToggle');
+  if (!place(control)) {
+    const watch = new MutationObserver(() => {
+      if (place(control)) watch.disconnect();
+    });
+    watch.observe(document.body, { childList: true, subtree: true });
+  }
+  document.querySelector('#canvasLibrary .library-summary > *')?.prepend(makeSwitch('canvasLibraryTheme'));
+}
+
+export function installTheme(): void {
+  restoreTheme();
+  choice.onChange(restoreTheme);
+  window.addEventListener('pageshow', restoreTheme);
+  document.addEventListener('click', event => {
+    if (event.target instanceof Element && event.target.closest(controls)) toggleTheme(event);
+  });
+  new MutationObserver(showState).observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  const parsed = () => {
+    if (!hosted() && !document.getElementById('themeToggleBtn')) addSwitch();
+    restoreTheme();
+  };
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', parsed, { once: true });
+  else parsed();
+}

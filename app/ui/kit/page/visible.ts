@@ -1,0 +1,89 @@
+// A hidden frame lives on with its queues, but must not ask the cloud for what nobody looks at.
+import { pause } from '../../../rules/waits.ts';
+
+/** True while the document is visible and, inside the workspace, its frame is the one shown. */
+export const inView = (): boolean => document.visibilityState !== 'hidden' && window.RozudovuWorkspace?.isActive() !== false;
+
+/** Calls back whenever this page comes into view or leaves it. */
+export function onView(listener: (shown: boolean) => void): () => void {
+  let last = inView();
+  const check = () => {
+    const now = inView();
+    if (now !== last) listener((last = now));
+  };
+  document.addEventListener('visibilitychange', check);
+  window.addEventListener('workspace:visibility', check);
+  return () => {
+    document.removeEventListener('visibilitychange', check);
+    window.removeEventListener('workspace:visibility', check);
+  };
+}
+
+export interface PollOptions {
+  everyMs: number;
+  /** Least time between the starts of two runs, whatever asks for them. */
+  gapMs?: number;
+  /** A further condition. The page's being in view is always one, unless `hidden` is set. */
+  when?: () => boolean;
+  /** Also run while the page is out of view. */
+  hidden?: boolean;
+  /** Events that ask for a run at once. Coming into view always does. */
+  on?: ('focus' | 'online' | 'hash')[];
+  /** Wait after the nth failure in a row, instead of `everyMs`. */
+  backOffMs?: (failures: number) => number;
+}
+
+const eventNames = { focus: 'focus', online: 'online', hash: 'hashchange' } as const;
+
+/** Runs `work` again and again, one run at a time. `now` asks for a run at once; `stop` ends the running one too. */
+export function poll(work: (signal: AbortSignal) => Promise<void>, options: PollOptions): { now(): void; stop(): void } {
+  const ended = new AbortController();
+  let wake = new AbortController();
+  let running = false;
+  let again = false;
+  let startedAt = Number.NEGATIVE_INFINITY;
+  let failures = 0;
+
+  const allowed = () => (options.hidden || inView()) && (options.when?.() ?? true);
+  const now = () => {
+    if (running) again = true;
+    else wake.abort();
+  };
+
+  const loop = async () => {
+    let wait = options.everyMs;
+    while (!ended.signal.aborted) {
+      wake = new AbortController();
+      await pause(wait, AbortSignal.any([wake.signal, ended.signal])).catch(() => undefined);
+      if (ended.signal.aborted) return;
+      const early = startedAt + (options.gapMs ?? 0) - performance.now();
+      if (early > 0) {
+        wait = early;
+        continue;
+      }
+      wait = options.everyMs;
+      if (!allowed()) continue;
+      running = true;
+      again = false;
+      startedAt = performance.now();
+      try {
+        await work(ended.signal);
+        failures = 0;
+      } catch {
+        // The work reports its own failures; the next run is the remedy.
+        failures += 1;
+        if (options.backOffMs) wait = options.backOffMs(failures);
+      }
+      running = false;
+      if (again) wait = 0;
+    }
+  };
+
+  const shown = () => inView() && now();
+  const names = (options.on ?? []).map(name => eventNames[name]);
+  for (const name of names) window.addEventListener(name, now, { signal: ended.signal });
+  document.addEventListener('visibilitychange', shown, { signal: ended.signal });
+  window.addEventListener('workspace:visibility', shown, { signal: ended.signal });
+  void loop();
+  return { now, stop: () => ended.abort() };
+}

@@ -1,0 +1,16 @@
+// What every page loads before its own script, in this order: the policy for texts that reach customers, the tie to the
+// workspace (it takes over history and links, so no page script may run before it), the dialogs, and the motion layer.
+import '../design/tokens.css';
+import '../design/parts.css';
+import '../design/chrome.css';
+import '../motion/motion.css';
+import { publish } from '../../../rules/globals.ts';
+import { notice } from '../../../rules/notice.ts';
+import { installMotion } from '../motion/motion.ts';
+import { installPageRuntime } from './page-runtime.ts';
+import { installSiteDialogs } from '../site-dialogs.tsx';
+
+publish('RozudovuNotice', notice);
+installPageRuntime();
+installSiteDialogs();
+installMotion();

@@ -1,0 +1,84 @@
+// The right side of a card: the video, or the frame that it will fill.
+import type { VNode } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { taskPlaybackUrl } from '../../../rules/playback.ts';
+import { savedVideoUrl } from '../../../rules/task-presentation.ts';
+import { Icon } from '../../kit/design/icon.tsx';
+import { Viewfinder } from '../../kit/design/pictures.tsx';
+import { bindCoverImageFallback, safeCoverImageUrl } from '../display.ts';
+import { openVideoPreview } from '../player/player.tsx';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskVideoHover } from './hover-preview.ts';
+import { type Around, savesItself } from './status.ts';
+import { primeVideoThumbnail } from './thumbnails.ts';
+
+/** Where the finished video plays; empty while there is none. */
+export function playbackOf(task: VideoTaskRecord, { services }: Around): string {
+  const saved = savedVideoUrl(task, services);
+  if (task.status !== 'succeed' && !saved) return '';
+  return task.videoUrl || saved || services.upscale?.primary?.(task) ? taskPlaybackUrl(task) : '';
+}
+
+/** The computer's own copy, for when the cloud's stream fails. */
+function offlineCopy(task: VideoTaskRecord, { services }: Around): string {
+  const usable = task.localVideoUrl && !services.upscale?.primary?.(task) && window.rozudovuLibrary?.isLocal();
+  return usable ? new URL(String(task.localVideoUrl), location.href).href : '';
+}
+
+/** One function for all, or every drawing would ask for the picture anew. */
+const prime = (video: HTMLVideoElement | null) =>
+  primeVideoThumbnail(video, { readyClass: 'has-video', errorClass: 'thumb-load-failed' });
+
+function Cover({ task, number }: { task: VideoTaskRecord; number: string }): VNode {
+  const shown = useRef<HTMLImageElement>(null);
+  useLayoutEffect(() => bindCoverImageFallback(shown.current, task), [safeCoverImageUrl(task)]);
+  return <img ref={shown} alt={`任务 #${number} 封面`} loading="lazy" />;
+}
+
+interface FilmProps {
+  task: VideoTaskRecord;
+  number: string;
+  around: Around;
+}
+
+function Preview({ task, number, around, address }: FilmProps & { address: string }): VNode {
+  const button = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => taskVideoHover.bind(button.current, task), []);
+  const saved = savedVideoUrl(task, around.services);
+  const cover = safeCoverImageUrl(task);
+  const hasOwnFilm = saved || around.services.upscale?.primary?.(task);
+  // A video that is still being saved isn't read a second time for its picture.
+  const source = savesItself(task, around) && !saved ? '' : address;
+  return (
+    <button
+      type="button"
+      class="task-preview-button"
+      ref={button}
+      aria-label={`预览任务 #${number} 视频`}
+      onClick={() => openVideoPreview(address, number, offlineCopy(task, around))}
+    >
+      {cover && !hasOwnFilm ? (
+        <Cover task={task} number={number} />
+      ) : (
+        // The cover holds the place until the video's own picture is there.
+        <video key={source} muted playsInline preload="none" poster={cover} data-thumbnail-src={source} ref={prime} />
+      )}
+      <span class="task-thumb-fallback">{cover && !hasOwnFilm ? '加载封面' : source ? '加载缩略图' : '点击预览'}</span>
+      <Icon name="play" />
+    </button>
+  );
+}
+
+/** The video takes the very frame in which it was awaited. */
+export function Film({ task, number, around, isComing }: FilmProps & { isComing: boolean }): VNode {
+  const address = playbackOf(task, around);
+  const ratio = task.options.video_aspect_ratio;
+  return (
+    <div class="film">
+      <Viewfinder ratio={ratio}>
+        {address && <Preview key={address} task={task} number={number} around={around} address={address} />}
+        {!address && isComing && <progress class="progress" aria-label="正在生成" />}
+      </Viewfinder>
+    </div>
+  );
+}

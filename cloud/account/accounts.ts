@@ -1,0 +1,256 @@
+import { createHash, randomBytes, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
+import type { Clock } from '../core/clock.ts';
+import { type Json, Refusal } from '../core/http.ts';
+import type { State } from '../core/state.ts';
+
+export type Role = 'user' | 'studio' | 'admin';
+
+export interface Account {
+  /** The key of the account everywhere; never changes. */
+  username: string;
+  loginName: string;
+  email: string;
+  role: Role;
+  primaryAdmin?: true;
+  password: string;
+  createdAt: number;
+  apiAccess: boolean;
+  blocked?: true;
+  deletedAt?: number;
+  /** The studio whose employee this is. */
+  studio?: string;
+  teamNote?: string;
+  /** Own prices by `{model}:{resolution}`. */
+  prices?: Record<string, number>;
+}
+
+export const sources = ['signin', 'invite', 'admin', 'transfer', 'marketplace', 'legacy', 'cash'] as const;
+export type Source = (typeof sources)[number];
+type Parts = Partial<Record<Source, number>>;
+
+/** One movement of balance. Amounts are whole millionths, so that sums stay exact. */
+export interface Entry {
+  id: string;
+  wallet: string;
+  kind: string;
+  units: number;
+  parts: Parts;
+  at: number;
+  actor: string;
+  note: string;
+  /** What it was paid for: a task, an order. */
+  about?: string;
+  /** Yuan paid, where money came in. */
+  cash?: number;
+  /** The charge that this gives back. */
+  refunds?: string;
+}
+
+export interface Movement {
+  /** The operation's id: the same operation never moves anything twice. */
+  id: string;
+  wallet: string;
+  kind: string;
+  amount: number;
+  source?: Source;
+  actor?: string;
+  note?: string;
+  about?: string;
+  cash?: number;
+  at?: number;
+}
+
+type Facts = Omit<Movement, 'amount' | 'source'> & { refunds?: string };
+
+const million = 1_000_000;
+export const unitsOf = (amount: number) => Math.round(amount * million);
+export const amountOf = (units: number) => units / million;
+
+export type Accounts = ReturnType<typeof createAccounts>;
+
+export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entry) => void = () => {}) {
+  const accounts = state.table<Account>('accounts');
+  const entries = state.table<Entry>('ledger');
+  const sessions = state.table<{ username: string; at: number }>('sessions');
+
+  // Balances are sums of the ledger; the running sums only save adding it up for every request.
+  const sums = new Map<string, Parts>();
+  const add = (wallet: string, parts: Parts, sign: 1 | -1) => {
+    const sum = { ...sums.get(wallet) };
+    for (const [source, units] of Object.entries(parts) as [Source, number][]) sum[source] = (sum[source] ?? 0) + sign * units;
+    sums.set(wallet, sum);
+  };
+  for (const entry of entries.values()) add(entry.wallet, entry.parts, 1);
+
+  const total = (parts: Parts) => Object.values(parts).reduce((sum, units) => sum + units, 0);
+
+  /** Gifts are spent before money, so that what a person paid lasts longest. */
+  const take = (wallet: string, units: number): Parts => {
+    const parts: Parts = {};
+    let left = units;
+    for (const source of sources) {
+      const part = Math.min(left, Math.max(0, sums.get(wallet)?.[source] ?? 0));
+      if (part) parts[source] = -part;
+      left -= part;
+    }
+    if (left) parts.cash = (parts.cash ?? 0) - left;
+    return parts;
+  };
+
+  const record = (movement: Facts, parts: Parts): Entry => {
+    const entry: Entry = {
+      id: movement.id,
+      wallet: movement.wallet,
+      kind: movement.kind,
+      units: total(parts),
+      parts,
+      at: movement.at ?? clock.now(),
+      actor: movement.actor ?? '',
+      note: movement.note ?? '',
+      ...(movement.about ? { about: movement.about } : {}),
+      ...(movement.cash === undefined ? {} : { cash: movement.cash }),
+      ...(movement.refunds ? { refunds: movement.refunds } : {}),
+    };
+    entries.set(entry.id, entry);
+    // The ledger and its sum change in the same breath; should the step be undone, so is the sum.
+    add(entry.wallet, parts, 1);
+    state.undo(() => add(entry.wallet, parts, -1));
+    onEntry(entry);
+    return entry;
+  };
+
+  const balanceOf = (wallet: string) => amountOf(total(sums.get(wallet) ?? {}));
+
+  return {
+    accounts,
+    entries,
+    get: (username: string) => {
+      const account = accounts.get(username);
+      return account?.deletedAt ? undefined : account;
+    },
+    byLogin: (name: string) => {
+      const wanted = name.trim().toLowerCase();
+      for (const account of accounts.values())
+        if (!account.deletedAt && [account.username, account.loginName, account.email].some(own => own.toLowerCase() === wanted))
+          return account;
+      return undefined;
+    },
+
+    // —— balance ——
+    /** A studio's owner pays from the team's wallet, everybody else from their own. */
+    walletOf: (account: Account) => (account.role === 'studio' ? `team:${account.username}` : account.username),
+    balanceOf,
+    sourcesOf: (wallet: string) =>
+      sources.map(source => ({ source, amount: amountOf(sums.get(wallet)?.[source] ?? 0) })).filter(({ amount }) => amount !== 0),
+
+    /** Takes an amount, or refuses with 402 and takes nothing. Taking again for the same operation changes nothing. */
+    charge(movement: Movement): Entry {
+      const known = entries.get(movement.id);
+      if (known) return known;
+      const units = unitsOf(movement.amount);
+      if (total(sums.get(movement.wallet) ?? {}) < units)
+        throw new Refusal(402, '余额不足，请充值后重试', {
+          code: 'insufficient_credits',
+          credits: balanceOf(movement.wallet),
+          requiredCredits: movement.amount,
+        });
+      return record(movement, take(movement.wallet, units));
+    },
+    /** Gives back what a charge took, or a part of it, to the wallet and the sources it came from. */
+    refund(o: { charge: string; amount: number; part?: string | number; note?: string; at?: number }): Entry {
+      const id = `refund:${o.charge}${o.part === undefined ? '' : `:${o.part}`}`;
+      const known = entries.get(id);
+      if (known) return known;
+      const charge = entries.get(o.charge);
+      if (!charge) throw new Error(`Nothing was charged as ${o.charge}.`);
+      const returned = [...entries.values()].filter(entry => entry.refunds === o.charge);
+      let left = unitsOf(o.amount);
+      const parts: Parts = {};
+      for (const source of [...sources].reverse()) {
+        const open = -(charge.parts[source] ?? 0) - returned.reduce((sum, entry) => sum + (entry.parts[source] ?? 0), 0);
+        const part = Math.min(left, open);
+        if (part <= 0) continue;
+        parts[source] = part;
+        left -= part;
+      }
+      if (left) throw new Error(`${o.charge} can't return more than it took.`);
+      const { wallet, about } = charge;
+      return record({ id, wallet, about, kind: 'refund', note: o.note, at: o.at, refunds: o.charge }, parts);
+    },
+    /** Brings in an amount, or with a negative one takes it out again. */
+    move(movement: Movement): Entry {
+      const known = entries.get(movement.id);
+      if (known) return known;
+      const units = unitsOf(movement.amount);
+      return record(movement, units < 0 ? take(movement.wallet, -units) : { [movement.source ?? 'admin']: units });
+    },
+
+    // —— sign-in ——
+    checkPassword: (account: Account, password: string) => samePassword(account.password, password),
+    hashPassword,
+    openSession(username: string): string {
+      const token = randomBytes(24).toString('base64url');
+      sessions.set(sessionKey(token), { username, at: clock.now() });
+      return `${cookieName}=${token}; Path=/; Max-Age=31536000; HttpOnly; Secure; SameSite=Lax`;
+    },
+    closeSession(request: Request) {
+      const token = cookieOf(request);
+      if (token) sessions.delete(sessionKey(token));
+    },
+    /** Ends every session of an account but the one that asks. */
+    closeOthers(username: string, request?: Request) {
+      const own = request && sessionKey(cookieOf(request));
+      for (const [key, session] of [...sessions.entries()])
+        if (session.username === username && key !== own) sessions.delete(key);
+    },
+    switchSession(request: Request, username: string) {
+      sessions.set(sessionKey(cookieOf(request)), { username, at: clock.now() });
+    },
+    signedIn(request: Request): Account | undefined {
+      const token = cookieOf(request);
+      const session = token ? sessions.get(sessionKey(token)) : undefined;
+      const account = session && accounts.get(session.username);
+      return account && !account.deletedAt && !account.blocked ? account : undefined;
+    },
+  };
+}
+
+const cookieName = 'davedu_session';
+export const clearedCookie = `${cookieName}=; Path=/; Max-Age=0; HttpOnly; Secure; SameSite=Lax`;
+
+const cookieOf = (request: Request) =>
+  new RegExp(`(?:^|;\\s*)${cookieName}=([^;]+)`).exec(request.headers.get('cookie') ?? '')?.[1] ?? '';
+
+/** The state holds no session that could be used by whoever reads it. */
+const sessionKey = (token: string) => createHash('sha256').update(token).digest('hex');
+
+const derive = (password: string, salt: string) => scryptSync(password, salt, 32, { N: 1024 });
+
+export function hashPassword(password: string): string {
+  const salt = randomUUID();
+  return `${salt}:${derive(password, salt).toString('hex')}`;
+}
+
+function samePassword(stored: string, password: string): boolean {
+  const [salt = '', hash = ''] = stored.split(':');
+  const known = Buffer.from(hash, 'hex');
+  const given = derive(password, salt);
+  return known.length === given.length && timingSafeEqual(known, given);
+}
+
+/** The account as every reply names it. */
+export function userOf(service: Accounts, account: Account): Json {
+  const credits = service.balanceOf(service.walletOf(account));
+  return {
+    username: account.username,
+    loginName: account.loginName,
+    email: account.email,
+    role: account.role,
+    primaryAdmin: account.primaryAdmin === true,
+    credits,
+    ...(account.role === 'studio' ? { wallet: credits } : {}),
+    unlimitedCredits: account.role === 'admin',
+    rechargeVisible: !account.studio,
+    apiAccessEnabled: account.apiAccess,
+  };
+}

@@ -1,0 +1,146 @@
+import type { Account } from '../account/accounts.ts';
+import { type Call, type Json, json, Refusal, type Route } from '../core/http.ts';
+import type { Cloud } from '../index.ts';
+import type { State } from '../core/state.ts';
+
+export interface Tier {
+  resolution: string;
+  label: string;
+  price: number;
+  apiPrice: number;
+}
+
+/** A video model as the administration keeps it. */
+export interface Model {
+  id: string;
+  name: string;
+  apiName: string;
+  billingMode: 'per_task' | 'per_second';
+  resolutions: Tier[];
+  durations: number[];
+  allowedRatios: string[];
+  supportsAudio: boolean;
+  supportsVideo: boolean;
+  supportsFirstFrame: boolean;
+  supportsLastFrame: boolean;
+  requiresMedia: boolean;
+  /** Null: only the provider limits the number. 0: not supported. */
+  maxImages: number | null;
+  maxAudios: number | null;
+  maxVideos: number | null;
+  eyeMaskEnabled: boolean;
+  eyeMaskMode: string;
+  /** Every result is upscaled to this before it is delivered. */
+  upscale?: string;
+  modelEnabled: boolean;
+  apiEnabled: boolean;
+  archived: boolean;
+  order: number;
+}
+
+export function createCatalog(state: State) {
+  const models = state.table<Model>('models');
+  const usable = (model: Model) => model.modelEnabled && !model.archived;
+  return {
+    models,
+    usable: (id: string) => {
+      const model = models.get(id);
+      return model && usable(model) ? model : undefined;
+    },
+    list: () => [...models.values()].filter(usable).sort((a, b) => a.order - b.order),
+    /** What another administrator might do in between: the first model moves to the end and costs more. */
+    disturb() {
+      const [first] = this.list();
+      if (!first) return;
+      const resolutions = first.resolutions.map(tier => ({ ...tier, price: Math.round(tier.price * 1100) / 1000 }));
+      models.patch(first.id, { resolutions, order: Math.max(...[...models.values()].map(model => model.order)) + 1 });
+    },
+    /** The price of one second or one task, with the account's own prices first. */
+    price: (account: Account | undefined, model: Model, tier: Tier, api = false) =>
+      account?.prices?.[`${model.id}:${tier.resolution}`] ?? (api ? tier.apiPrice : tier.price),
+  };
+}
+
+export type Catalog = ReturnType<typeof createCatalog>;
+
+function row(cloud: Cloud, model: Model, account: Account | undefined, api: boolean): Json {
+  const tiers = model.resolutions.map(tier => ({
+    ...(api ? { value: tier.resolution } : {}),
+    resolution: tier.resolution,
+    label: tier.label,
+    price: cloud.catalog.price(account, model, tier),
+    apiPrice: cloud.catalog.price(account, model, tier, true),
+  }));
+  const limited = { image: model.maxImages, audio: model.maxAudios, video: model.maxVideos };
+  return {
+    id: model.id,
+    name: model.name,
+    displayName: model.name,
+    apiName: model.apiName,
+    billingMode: model.billingMode,
+    price: tiers[0]?.price ?? 0,
+    resolutions: tiers,
+    durations: model.durations,
+    allowedRatios: model.allowedRatios,
+    supportsImages: model.maxImages !== 0,
+    supportsAudio: model.supportsAudio,
+    supportsVideo: model.supportsVideo,
+    supportsFirstFrame: model.supportsFirstFrame,
+    supportsLastFrame: model.supportsLastFrame,
+    requiresMedia: model.requiresMedia,
+    maxImages: model.maxImages,
+    maxAudios: model.maxAudios,
+    maxVideos: model.maxVideos,
+    referenceLimitPolicy: Object.fromEntries(
+      Object.entries(limited).flatMap(([kind, max]) => (max === null ? [[kind, 'provider']] : [])),
+    ),
+    referenceProcessing: {
+      version: 'desktop-yunet-eye-cover-v1',
+      location: 'desktop',
+      enabled: model.eyeMaskEnabled,
+      mode: model.eyeMaskMode,
+    },
+    capabilitiesSource: 'live',
+    catalogStatus: 'ready',
+    modelEnabled: model.modelEnabled,
+    apiEnabled: model.apiEnabled,
+    archived: model.archived,
+  };
+}
+
+/** Groups of the progressive catalog: the models of one provider. */
+const groupOf = (model: Model) => model.id.split('-')[0]!;
+
+function progressive(cloud: Cloud, call: Call, models: Model[], options: Json): Response {
+  const group = call.query.get('catalog_group');
+  if (group === null) {
+    const waiting = { catalogStatus: 'loading', durations: [], allowedRatios: [], resolutions: [] };
+    const data = models.map(model => ({ ...row(cloud, model, call.visitor, false), ...waiting, catalogGroup: groupOf(model) }));
+    return json({ ok: true, catalogMode: 'progressive', data });
+  }
+  if (options.failGroup === group) throw new Refusal(500, '模型目录读取失败');
+  const data = models
+    .filter(model => groupOf(model) === group && options.missing !== group)
+    .map(model => ({
+      ...row(cloud, model, call.visitor, false),
+      catalogGroup: group,
+      capabilitiesCheckedAt: new Date(cloud.clock.now()).toISOString(),
+    }));
+  return json({ ok: true, catalogMode: 'progressive', data });
+}
+
+export const catalogRoutes = (cloud: Cloud): Route[] => [
+  {
+    method: 'GET',
+    path: '/api/derodo/pricing',
+    access: 'account',
+    answer(call) {
+      const api = call.query.get('public_api') === '1';
+      if (call.scenario('catalog.changed')) cloud.catalog.disturb();
+      const models = cloud.catalog.list().filter(model => !api || model.apiEnabled);
+      const grouped = call.scenario('catalog.progressive');
+      if (grouped) return progressive(cloud, call, models, grouped.options);
+      return { catalogMode: 'configured', data: models.map(model => row(cloud, model, call.visitor, api)) };
+    },
+  },
+];

@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto';
+import type { Account, Accounts } from '../account/accounts.ts';
+import type { Clock } from '../core/clock.ts';
+import type { State } from '../core/state.ts';
+
+export interface Reference {
+  type: string;
+  url: string;
+  name: string;
+}
+
+/**
+ * One video. Its state is never stored but follows from these moments and the present time, so that every list, the task's
+ * own read and the lookup by key can't contradict each other, and a restart changes nothing.
+ */
+export interface VideoTask {
+  id: string;
+  number: number;
+  username: string;
+  key: string;
+  /** Tells whether a repeated key came with the same request. */
+  fingerprint: string;
+  source: 'web' | 'api';
+  modelId: string;
+  modelName: string;
+  prompt: string;
+  resolution: string;
+  ratio: string;
+  duration: number;
+  references: Reference[];
+  /** Addresses of the pictures that went to the model, where they differ from the references. */
+  submitted?: string[];
+  projectId: string;
+  versionGroupId: string;
+  sourceTaskId: string;
+  taskNo: string;
+  amount: number;
+  createdAt: number;
+  generatingAt: number;
+  /** The result exists and is being prepared for delivery. */
+  preparedAt: number;
+  endsAt: number;
+  /** The submission is still to be confirmed until then. */
+  reconciledAt?: number;
+  /** What the model will say at the end, when it doesn't succeed. */
+  failure?: string;
+  /** Set once the failure has been paid back. */
+  refundedAt?: number;
+  submittedNothing?: true;
+  deletedAt?: number;
+  /** The result is delivered upscaled: the customer gets this file, not the model's. */
+  upscale?: Upscale;
+  /** Faults that a scenario has given this task. */
+  fault?: { noAddress?: true; sourceLost?: true; unsettled?: true };
+  /** Another take of the same video, and its size where it isn't the usual one. */
+  take?: number;
+  bytes?: number;
+}
+
+export interface Upscale {
+  resolution: string;
+  attempt: number;
+  startedAt: number;
+  endsAt: number;
+  /** Stands still in this state. */
+  status?: string;
+}
+
+/** What became of an idempotency key. */
+export interface Submission {
+  taskId?: string;
+  /** The refusal a repeated request gets again. */
+  refused?: { status: number; error: string; fields: Record<string, unknown> };
+  closed?: true;
+  deleted?: true;
+}
+
+export type Stage = 'reconciling' | 'queued' | 'generating' | 'file' | 'succeeded' | 'failed';
+export type Pace = 'demo' | 'staged' | 'instant';
+
+/** How long a video waits, is made, and is prepared for delivery. */
+const paces = {
+  demo: { reply: 300, queued: 0, generating: 0, file: 5000, upscale: 3000, picture: 1500, nextPicture: 800 },
+  staged: { reply: 300, queued: 2000, generating: 16_000, file: 2000, upscale: 12_000, picture: 6000, nextPicture: 3200 },
+  instant: { reply: 0, queued: 0, generating: 0, file: 0, upscale: 0, picture: 0, nextPicture: 0 },
+} satisfies Record<Pace, object>;
+
+export const day = 24 * 3_600_000;
+
+type Given = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
+export type NewTask = Omit<VideoTask, Given> & Partial<VideoTask> & { upscaleTo?: string };
+
+export type Tasks = ReturnType<typeof createTasks>;
+
+export function createTasks(state: State, clock: Clock, accounts: Accounts, pace: Pace) {
+  const tasks = state.table<VideoTask>('tasks');
+  const submissions = state.table<Submission>('submissions');
+  const times = paces[pace];
+
+  const ended = (task: VideoTask) => task.endsAt <= clock.now();
+  // Only tasks under way can still cost or return anything; the others need no look.
+  const open = new Set<string>();
+  for (const task of tasks.values()) if (task.failure && !task.refundedAt) open.add(task.id);
+
+  const stageOf = (task: VideoTask): Stage => {
+    const now = clock.now();
+    if (task.reconciledAt && now < task.reconciledAt) return 'reconciling';
+    if (now >= task.endsAt) return task.failure ? 'failed' : 'succeeded';
+    if (now < task.generatingAt) return 'queued';
+    return now < task.preparedAt ? 'generating' : 'file';
+  };
+
+  /** Pays back what has failed since the last request. It runs before each one, so that no list shows an old balance. */
+  const settle = () => {
+    for (const id of open) {
+      const task = tasks.get(id);
+      if (task?.failure && !task.refundedAt && !ended(task)) continue;
+      open.delete(id);
+      if (!task?.failure || task.refundedAt) continue;
+      state.together(() => {
+        if (task.amount) accounts.refund({ charge: `charge:${id}`, amount: task.amount, at: task.endsAt });
+        tasks.patch(id, { refundedAt: task.endsAt });
+      });
+    }
+  };
+
+  const change = (task: VideoTask, part: Partial<VideoTask>): VideoTask => {
+    const next = tasks.patch(task.id, part);
+    if (next.failure && !next.refundedAt) open.add(next.id);
+    return next;
+  };
+
+  const submissionId = (username: string, key: string) => `${username}\n${key}`;
+
+  return {
+    tasks,
+    times,
+    stageOf,
+    ended,
+    archived: (task: VideoTask) => clock.now() >= task.endsAt + day,
+    settle,
+    change,
+    of: (username: string) => [...tasks.values()].filter(task => task.username === username),
+
+    submission: (username: string, key: string) => submissions.get(submissionId(username, key)),
+    keep: (username: string, key: string, submission: Submission) => submissions.set(submissionId(username, key), submission),
+
+    /** Takes the price, creates the task and binds the key to it in one step. */
+    accept(account: Account, { upscaleTo, ...o }: NewTask): VideoTask {
+      const createdAt = o.createdAt ?? clock.now();
+      const generatingAt = createdAt + times.queued;
+      const preparedAt = generatingAt + times.generating;
+      const task: VideoTask = {
+        id: `task-${randomUUID()}`,
+        number: tasks.size + 1,
+        username: account.username,
+        createdAt,
+        generatingAt,
+        preparedAt,
+        endsAt: preparedAt + times.file,
+        ...o,
+        amount: account.role === 'admin' ? 0 : o.amount,
+      };
+      if (upscaleTo)
+        task.upscale = { resolution: upscaleTo, attempt: 1, startedAt: task.endsAt, endsAt: task.endsAt + times.upscale };
+      state.together(() => {
+        if (task.amount)
+          accounts.charge({
+            id: `charge:${task.id}`,
+            wallet: accounts.walletOf(account),
+            kind: 'consume',
+            amount: task.amount,
+            about: task.id,
+            at: createdAt,
+          });
+        tasks.set(task.id, task);
+        submissions.set(submissionId(account.username, o.key), { taskId: task.id });
+      });
+      if (task.failure) open.add(task.id);
+      return task;
+    },
+    /** Ends a running task as failed; what it cost comes back at once. */
+    fail(task: VideoTask, error: string) {
+      if (ended(task)) return;
+      change(task, { failure: error, endsAt: clock.now() });
+      settle();
+    },
+  };
+}
