@@ -25,7 +25,7 @@ import { startDemo, watchPages } from './bridges/preview.ts';
 import { createDocumentReader } from './bridges/project-documents.ts';
 import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
-import { registerJianying, repairDialog, writesDrafts } from './jianying/index.ts';
+import { registerJianying, repairDialog, WRITES_DRAFTS } from './jianying/index.ts';
 import { registerDownloadPreferences } from './library/downloads/index.ts';
 import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
 import { registerPaymentCheckout } from './payments/index.ts';
@@ -64,7 +64,7 @@ async function openNetwork(): Promise<Network> {
       return simulatedNetwork(remoteCloud(simulated));
     }
     const [{ createCloud }, sample] = await Promise.all([import('../cloud/index.ts'), import('../cloud/sample.ts')]);
-    Object.assign(news, { accounts: sample.sampleAccounts, password: sample.samplePassword });
+    Object.assign(news, { accounts: sample.sampleAccounts, password: sample.SAMPLE_PASSWORD });
     return simulatedNetwork(createCloud({ folder: simulated, sampleWorks: true }).fetch);
   }
   return createNetwork();
@@ -75,7 +75,7 @@ export async function start(launch: Launch): Promise<void> {
   const { origin } = launch;
   const shell = await openShell(launch, {
     title: 'DaveduAI',
-    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, jianying: writesDrafts },
+    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, jianying: WRITES_DRAFTS },
     mayUnload: () => leaving.exiting || leaving.refreshApproved,
   });
 

@@ -2,8 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
-import { samplePassword } from './sample.ts';
-import { type ScenarioName, type ScenarioOptions, scenarioNames } from './core/scenarios.ts';
+import { SAMPLE_PASSWORD } from './sample.ts';
+import { type ScenarioName, type ScenarioOptions, SCENARIO_NAMES } from './core/scenarios.ts';
 
 /** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
 export const story = () => {
@@ -15,7 +15,7 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
   {
     method: 'GET',
     path: '/api/demo/info',
-    answer: () => ({ script: story(), account: { username: 'demo', password: samplePassword }, scenarios: scenarioNames }),
+    answer: () => ({ script: story(), account: { username: 'demo', password: SAMPLE_PASSWORD }, scenarios: SCENARIO_NAMES }),
   },
   {
     method: 'POST',
@@ -23,7 +23,7 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
     answer(call) {
       const { body } = call;
       const name = body.result === 'failed' ? 'video.fail' : text(body.arm, 100);
-      if (!Object.hasOwn(scenarioNames, name)) throw new Refusal(400, '未知的模拟场景', { code: 'unknown_scenario' });
+      if (!Object.hasOwn(SCENARIO_NAMES, name)) throw new Refusal(400, '未知的模拟场景', { code: 'unknown_scenario' });
       const options = (body.options ?? {}) as ScenarioOptions;
       const account = call.visitor && body.result === 'failed' ? { match: { account: call.visitor.username } } : {};
       cloud.arm(name as ScenarioName, { ...account, ...options, times: Number(body.times ?? 1) });

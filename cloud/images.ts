@@ -1,17 +1,17 @@
 import { createHash } from 'node:crypto';
-import { headerNames } from '../app/rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../app/rules/cloud-paths.ts';
 import { money } from '../app/rules/prices.ts';
 import { type Call, type Json, listOf, Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { type MediaFile, serveFile } from './media.ts';
-import { day } from './video/tasks.ts';
+import { DAY } from './video/tasks.ts';
 
-const ratios = { '1:1': [1, 1], '16:9': [16, 9], '9:16': [9, 16], '4:3': [4, 3], '3:4': [3, 4] } as const;
+const RATIOS = { '1:1': [1, 1], '16:9': [16, 9], '9:16': [9, 16], '4:3': [4, 3], '3:4': [3, 4] } as const;
 
 /** Sizes of about the same number of pixels for every ratio, in steps that encoders like. */
 const sizes = (pixels: number) =>
   Object.fromEntries(
-    Object.entries(ratios).map(([ratio, [across, down]]) => {
+    Object.entries(RATIOS).map(([ratio, [across, down]]) => {
       const width = Math.round(Math.sqrt((pixels * across) / down) / 16) * 16;
       return [ratio, `${width}x${Math.round((width * down) / across / 16) * 16}`];
     }),
@@ -45,7 +45,7 @@ interface ImageJob {
 
 const sizeOf = (job: ImageJob) => tiers[job.resolution]!.sizes[job.ratio]!.split('x').map(Number) as [number, number];
 
-const nothingSent = { video_submitted: false, requestState: 'not_submitted' };
+const NOTHING_SENT = { video_submitted: false, requestState: 'not_submitted' };
 
 type Parts = Pick<Cloud, 'state' | 'clock' | 'accounts' | 'tasks' | 'media' | 'uploads'>;
 
@@ -142,7 +142,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       failures,
       error: finished && !made.length ? (failures[0]?.error ?? '') : '',
       billing: { expected, actual: money(expected - refunded), refunded, status: free ? 'free' : charged },
-      expiresAt: job.createdAt + day,
+      expiresAt: job.createdAt + DAY,
       deletedIndexes: job.deleted,
       // Until then the balance still holds what a failed picture may give back.
       ...(finished ? { credits: accounts.balanceOf(accounts.walletOf(accounts.accounts.get(job.username)!)) } : {}),
@@ -152,7 +152,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
   /** A job as it was asked for, or a refusal that says that nothing was paid. */
   const read = (call: Call): ImageJob => {
     const { body, account } = call;
-    const refuse = (error: string, code = 'invalid_input') => new Refusal(400, error, { code, ...nothingSent });
+    const refuse = (error: string, code = 'invalid_input') => new Refusal(400, error, { code, ...NOTHING_SENT });
     const jobId = text(body.jobId, 101);
     if (!/^[\w-]{8,100}$/.test(jobId)) throw refuse('任务编号无效');
     const prompt = text(body.prompt, 3000);
@@ -212,7 +212,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
           });
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          const fields = { ...nothingSent, ...error.fields };
+          const fields = { ...NOTHING_SENT, ...error.fields };
           images.keep({ ...job, failures: [], refused: { status: error.status, error: error.message, fields } });
           throw new Refusal(error.status, error.message, fields);
         }
@@ -231,16 +231,16 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
         const index = Number(call.params.index);
         const made = index < job.count && job.endsAt[index]! <= clock.now() && !job.failures.some(one => one.index === index);
         if (!made || job.deleted.includes(index)) throw new Refusal(404, '图片不存在', { code: 'image_not_found' });
-        if (clock.now() >= job.createdAt + day || call.scenario('image.expired', { key: job.jobId }))
+        if (clock.now() >= job.createdAt + DAY || call.scenario('image.expired', { key: job.jobId }))
           throw new Refusal(410, '图片已过保存期限', { code: 'image_expired' });
         const file = await images.file(job, index);
         if (call.query.get('preview') === '1') return serveFile(call.request, await cloud.media.preview(file));
-        const signed = call.request.headers.get(headerNames.imageSource) === '1';
+        const signed = call.request.headers.get(HEADER_NAMES.imageSource) === '1';
         if (signed && call.scenario('image.signed-source', { key: job.jobId })) {
           const path = `/image-results/${jobHash(job)}/${index}/${file.sha256}`;
           const query = `expires=${Math.floor(clock.now() / 1000) + 600}&size=${file.size}`;
           const address = `${cloud.hosts.images}${path}?${query}&signature=${cloud.deliveries.sign(`${path}?${query}`)}`;
-          return new Response(null, { status: 204, headers: { [headerNames.imageSource]: address } });
+          return new Response(null, { status: 204, headers: { [HEADER_NAMES.imageSource]: address } });
         }
         return serveFile(call.request, file, { ranges: !call.scenario('image.no-ranges', { key: job.jobId }) });
       },

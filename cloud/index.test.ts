@@ -19,7 +19,7 @@ const order = (more: object = {}) => ({
   parameters: { resolution: '720p', ratio: '16:9', duration: 5 },
   ...more,
 });
-const price = 1.75;
+const PRICE = 1.75;
 const submit = (key: string, more?: object, by = demo) =>
   by.post('/api/derodo/v1/videos', order(more), { 'Idempotency-Key': key });
 const balance = async (by = demo) => (await by.get('/api/credits')).body.credits;
@@ -32,9 +32,9 @@ describe('a paid video', () => {
     expect(new Set(replies.map(reply => reply.body.task_id)).size).toBe(1);
     expect(replies[0]!.body).toMatchObject({ ok: true, status: 'PROCESSING' });
     expect(replies.some(reply => 'video_url' in reply.body)).toBe(false);
-    expect(await balance()).toBe(500 - price);
+    expect(await balance()).toBe(500 - PRICE);
     expect(cloud.log.posts('k1')).toBe(8);
-    expect(cloud.log.entries.flatMap(entry => entry.ledger)).toEqual([{ kind: 'consume', amount: -price, wallet: 'demo' }]);
+    expect(cloud.log.entries.flatMap(entry => entry.ledger)).toEqual([{ kind: 'consume', amount: -PRICE, wallet: 'demo' }]);
   });
 
   test('says the same everywhere once it is finished', async () => {
@@ -43,7 +43,7 @@ describe('a paid video', () => {
     expect(await read(id)).toMatchObject({
       status: 'SUCCEEDED',
       video_url: content,
-      billing: { status: 'charged', actual: price },
+      billing: { status: 'charged', actual: PRICE },
     });
     const { tasks } = (await demo.get('/api/user/tasks?limit=100')).body;
     expect(tasks).toMatchObject([
@@ -76,7 +76,7 @@ describe('a paid video', () => {
     expect(await read(id)).toMatchObject({
       status: 'FAILED',
       error: '内容审核未通过',
-      billing: { refunded: price, status: 'refunded' },
+      billing: { refunded: PRICE, status: 'refunded' },
     });
     await Promise.all([read(id), submit('k1'), balance()]);
     expect(await balance()).toBe(500);
@@ -122,7 +122,7 @@ describe('a key', () => {
     expect(refused).toMatchObject({ status: 400, body: { ok: false, video_submitted: false, pre_submit_validation: true } });
     expect(await submit('k2')).toMatchObject({ status: 400, body: refused.body });
     expect(await lookUp('k2')).toMatchObject({ state: 'not_submitted' });
-    expect(await balance()).toBe(500 - price);
+    expect(await balance()).toBe(500 - PRICE);
   });
 
   test('that is closed or deleted buys nothing any more; an existing task wins', async () => {
@@ -139,7 +139,7 @@ describe('a key', () => {
     for (const key of ['k2', 'k3']) expect(await submit(key)).toMatchObject({ status: 410, body: { code: 'task_deleted' } });
     expect((await demo.get(`/api/derodo/v1/videos/${id}`)).status).toBe(410);
     expect((await demo.get('/api/user/tasks')).body.tasks).toEqual([]);
-    expect(await balance()).toBe(500 - price);
+    expect(await balance()).toBe(500 - PRICE);
   });
 
   test.each([
@@ -152,14 +152,14 @@ describe('a key', () => {
     cloud.arm(name, { match: { key: 'k1', method: 'POST' } });
     await submit('k1').catch(() => {});
     expect((await lookUp('k1')).state).toBe(state);
-    expect(await balance()).toBe(state === 'found' ? 500 - price : 500);
+    expect(await balance()).toBe(state === 'found' ? 500 - PRICE : 500);
   });
 });
 
 test('whoever has too little pays nothing and gets nothing', async () => {
   const poor = await client(cloud, 'lowfund');
   const reply = await submit('k1', {}, poor);
-  expect(reply).toMatchObject({ status: 402, body: { code: 'insufficient_credits', credits: 0.5, requiredCredits: price } });
+  expect(reply).toMatchObject({ status: 402, body: { code: 'insufficient_credits', credits: 0.5, requiredCredits: PRICE } });
   expect(reply.body).not.toHaveProperty('upstreamStatus');
   expect((await poor.get('/api/user/tasks')).body.tasks).toEqual([]);
   expect(await balance(poor)).toBe(0.5);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Fetch } from '../app/road/fetch.ts';
-import { headerNames, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
+import { HEADER_NAMES, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
 import { type Account, type Accounts, amountOf, createAccounts } from './account/accounts.ts';
 import { apiKeyRoutes } from './account/api-keys.ts';
 import { authRoutes } from './account/auth.ts';
@@ -183,7 +183,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
       throw new Refusal(501, `页面文件不在云端：${url.pathname}`, { code: 'answered_by_the_desktop' });
     }
     refuseStrays(request.method, url);
-    const owner = request.headers.get(headerNames.owner);
+    const owner = request.headers.get(HEADER_NAMES.owner);
     if (owner !== null && account && owner !== encodeURIComponent(account.username))
       throw new Refusal(409, '账号已切换', { code: 'account_changed' });
     const found = find(request.method, url.pathname);

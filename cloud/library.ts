@@ -36,7 +36,7 @@ interface Skills {
 }
 
 const time = (ms: number) => new Date(ms).toISOString();
-const largestSkill = 64 * 1024 * 1024;
+const LARGEST_SKILL = 64 * 1024 * 1024;
 
 export const libraryRoutes = (cloud: Cloud): Route[] => {
   const { state, clock } = cloud;
@@ -225,7 +225,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
           const record = body.asset as PersonalSkillRecord;
           if (body.mode !== 'upsert' || !isJson(record) || !/^(?:skill|template)-[\w-]{1,180}$/.test(text(record.id)))
             throw new Refusal(400, '技能内容无效', { code: 'invalid_skill' });
-          if (JSON.stringify(record).length > largestSkill)
+          if (JSON.stringify(record).length > LARGEST_SKILL)
             throw new Refusal(413, '超过单份同步容量', { code: 'skill_too_large' });
           next = { ...records, [record.id]: record };
         }

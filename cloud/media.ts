@@ -184,7 +184,7 @@ function read(path: string, start: number, end: number): ReadableStream<Uint8Arr
     {
       async pull(controller) {
         file ??= await open(path);
-        const piece = new Uint8Array(Math.min(pieceSize, end + 1 - at));
+        const piece = new Uint8Array(Math.min(PIECE_SIZE, end + 1 - at));
         const { bytesRead } = await file.read(piece, 0, piece.length, at);
         at += bytesRead;
         if (bytesRead) controller.enqueue(piece.subarray(0, bytesRead));
@@ -197,4 +197,4 @@ function read(path: string, start: number, end: number): ReadableStream<Uint8Arr
     { highWaterMark: 0 },
   );
 }
-const pieceSize = 1 << 18;
+const PIECE_SIZE = 1 << 18;

@@ -8,7 +8,7 @@ interface Announcement {
   updatedAt: string;
 }
 
-const codeImage = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z0-9+/]+={0,2}$/;
+const CODE_IMAGE = /^data:image\/(?:png|jpeg|webp);base64,[A-Za-z0-9+/]+={0,2}$/;
 
 export const noticeRoutes = (cloud: Cloud): Route[] => {
   const announcements = cloud.state.table<Announcement>('announcements');
@@ -57,7 +57,7 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
         for (const name of ['serviceQr', 'groupQr']) {
           const image = call.body[name];
           if (image === undefined) continue;
-          if (typeof image !== 'string' || image.length > 700_000 || (image && !codeImage.test(image)))
+          if (typeof image !== 'string' || image.length > 700_000 || (image && !CODE_IMAGE.test(image)))
             throw new Refusal(400, '请上传 PNG、JPG 或 WebP 二维码图片', { code: 'invalid_input' });
           contacts.set(name, { image });
         }

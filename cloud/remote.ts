@@ -11,7 +11,7 @@ import { Agent } from 'undici';
 import type { Fetch } from '../app/road/fetch.ts';
 import { createWire } from '../app/road/wire.ts';
 
-const addressHeader = 'x-simulated-address';
+const ADDRESS_HEADER = 'x-simulated-address';
 
 export interface RemoteEnd {
   /** What the program is told instead of a state folder. */
@@ -53,7 +53,7 @@ export async function answerOver(
 export async function serveCloud(cloud: Fetch): Promise<RemoteEnd> {
   const secret = `/${randomBytes(16).toString('hex')}`;
   const server = createServer(async (incoming, outgoing) => {
-    const { [addressHeader]: address, ...headers } = incoming.headers as Record<string, string>;
+    const { [ADDRESS_HEADER]: address, ...headers } = incoming.headers as Record<string, string>;
     if (incoming.url !== secret || !address) return void outgoing.writeHead(404).end();
     if (end.unreachable) return void incoming.socket.destroy();
     await answerOver(incoming, outgoing, cloud, address, headers);
@@ -77,7 +77,7 @@ export function remoteCloud(address: string): Fetch {
   const wire = createWire(async () => ({ dispatcher: agent, throughProxy: false }));
   return request => {
     const headers = new Headers(request.headers);
-    headers.set(addressHeader, request.url);
+    headers.set(ADDRESS_HEADER, request.url);
     const { method, signal, body } = request;
     return wire(new Request(address, { method, headers, signal, ...(body && { body, duplex: 'half' }) } as RequestInit));
   };

@@ -3,10 +3,10 @@ import type { Account } from './account/accounts.ts';
 import { story } from './demo.ts';
 import type { Cloud } from './index.ts';
 import type { CloudAsset, CloudProject } from './library.ts';
-import { day } from './video/tasks.ts';
+import { DAY } from './video/tasks.ts';
 
-const hour = 3_600_000;
-const project = 'demo-starlight';
+const HOUR = 3_600_000;
+const PROJECT = 'demo-starlight';
 
 interface Work {
   prompt: string;
@@ -20,7 +20,7 @@ interface Work {
   api?: true;
 }
 
-const works: Work[] = [
+const WORKS: Work[] = [
   { prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。', age: 0.4 },
   { prompt: '群峰之间一叶扁舟，船头灯火映在水面，雾气贴着江面流动。', age: 1.2, ratio: '9:16' },
   { prompt: '千盏河灯顺流而下，远处楼阁亮着暖光，孔明灯缓缓升起。', age: 2.5, resolution: '1080p' },
@@ -43,12 +43,12 @@ function addWork(cloud: Cloud, account: Account, work: Work, number: number, key
   const model = catalog.models.get(work.model ?? 'yunjing-2-pro')!;
   const tier = model.resolutions.find(one => one.resolution === (work.resolution ?? '720p'))!;
   const duration = work.duration ?? 5;
-  const createdAt = Math.floor(clock.now() - work.age * hour);
+  const createdAt = Math.floor(clock.now() - work.age * HOUR);
   const amount = money(tier.price * duration);
   tasks.accept(account, {
     ...{ key, fingerprint: '', source: work.api ? 'api' : 'web', modelId: model.id, modelName: model.name },
     ...{ prompt: work.prompt, resolution: tier.resolution, ratio: work.ratio ?? '16:9', duration, references: [], amount },
-    ...{ projectId: work.api ? '' : project, versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
+    ...{ projectId: work.api ? '' : PROJECT, versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
     ...{ createdAt, generatingAt: createdAt + 4000, preparedAt: createdAt + 90_000, endsAt: createdAt + 95_000 },
     ...(work.failure ? { failure: work.failure } : {}),
   });
@@ -61,7 +61,7 @@ export function addSampleWorks(cloud: Cloud) {
   const demo = accounts.accounts.get('demo')!;
   const now = clock.now();
   state.together(() => {
-    const oldest = [...works].reverse();
+    const oldest = [...WORKS].reverse();
     const spent = oldest.reduce((sum, work, n) => sum + addWork(cloud, demo, work, n + 1, `web:sample:${n + 1}`), 0);
     accounts.move({
       id: 'samples:demo',
@@ -70,14 +70,14 @@ export function addSampleWorks(cloud: Cloud) {
       source: 'cash',
       amount: money(spent),
       cash: money(spent),
-      at: now - day,
+      at: now - DAY,
     });
 
     const projects = state.table<CloudProject>('projects');
     const assets = state.table<CloudAsset>('assets');
-    const times = { createdAt: now - 20 * day, updatedAt: now - 2 * day };
-    projects.set(project, {
-      ...{ id: project, username: 'demo', name: '星光旅行', projectKind: 'script', ...times },
+    const times = { createdAt: now - 20 * DAY, updatedAt: now - 2 * DAY };
+    projects.set(PROJECT, {
+      ...{ id: PROJECT, username: 'demo', name: '星光旅行', projectKind: 'script', ...times },
       documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text: story(), assets: [] } } },
     });
     const people = [
@@ -86,10 +86,10 @@ export function addSampleWorks(cloud: Cloud) {
       { id: 'starlight-lamp', kind: 'prop', name: '红灯笼', prompt: '红灯笼，道具，暖光' },
     ];
     for (const asset of people)
-      assets.set(asset.id, { ...asset, username: 'demo', projectId: project, version: 1, createdAt: times.createdAt });
+      assets.set(asset.id, { ...asset, username: 'demo', projectId: PROJECT, version: 1, createdAt: times.createdAt });
 
     for (const [n, name] of ['studio01', 'studio02', 'studio'].entries())
-      addWork(cloud, accounts.accounts.get(name)!, { ...works[n]!, age: 2 + n }, 1, `web:sample:${name}`);
+      addWork(cloud, accounts.accounts.get(name)!, { ...WORKS[n]!, age: 2 + n }, 1, `web:sample:${name}`);
   });
 }
 
@@ -102,7 +102,7 @@ export function addHeavyWorks(cloud: Cloud) {
       addWork(
         cloud,
         heavy,
-        { ...works[n % works.length]!, age: (2000 - n) / 60, failure: n % 9 ? undefined : '生成服务繁忙，任务未完成。' },
+        { ...WORKS[n % WORKS.length]!, age: (2000 - n) / 60, failure: n % 9 ? undefined : '生成服务繁忙，任务未完成。' },
         n + 1,
         `web:heavy:${n + 1}`,
       );

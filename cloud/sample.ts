@@ -4,7 +4,7 @@ import type { Cloud } from './index.ts';
 import { addSampleWorks } from './sample-works.ts';
 
 /** One password for every sample account. The simulation is the only service that knows it. */
-export const samplePassword = 'davedu-demo';
+export const SAMPLE_PASSWORD = 'davedu-demo';
 
 const tier = (resolution: string, price: number) => ({
   resolution,
@@ -13,12 +13,12 @@ const tier = (resolution: string, price: number) => ({
   apiPrice: Math.round(price * 900) / 1000,
 });
 
-const ratios = ['16:9', '9:16', '1:1', '4:3', '3:4', '21:9'];
+const RATIOS = ['16:9', '9:16', '1:1', '4:3', '3:4', '21:9'];
 
-const basic: Omit<Model, 'id' | 'name' | 'apiName' | 'resolutions' | 'order'> = {
+const BASIC: Omit<Model, 'id' | 'name' | 'apiName' | 'resolutions' | 'order'> = {
   billingMode: 'per_second',
   durations: [5, 10, 15],
-  allowedRatios: ratios,
+  allowedRatios: RATIOS,
   supportsAudio: false,
   supportsVideo: false,
   supportsFirstFrame: false,
@@ -36,7 +36,7 @@ const basic: Omit<Model, 'id' | 'name' | 'apiName' | 'resolutions' | 'order'> = 
 
 const models: Omit<Model, 'order'>[] = [
   {
-    ...basic,
+    ...BASIC,
     id: 'yunjing-2-pro',
     name: '云境视频 2.0 专业版 · 多参考',
     apiName: '云境',
@@ -49,23 +49,23 @@ const models: Omit<Model, 'order'>[] = [
     maxAudios: 3,
     maxVideos: 3,
   },
-  { ...basic, id: 'yunjing-2-lite', name: '云境视频 2.0 极速版', apiName: '云境', resolutions: [tier('720p', 0.2)] },
+  { ...BASIC, id: 'yunjing-2-lite', name: '云境视频 2.0 极速版', apiName: '云境', resolutions: [tier('720p', 0.2)] },
   {
-    ...basic,
+    ...BASIC,
     id: 'rozudovu-2-pro',
     name: 'Rozudovu 2.0 Pro',
     apiName: 'Rozudovu',
     billingMode: 'per_task',
     resolutions: [tier('720p', 2.8), tier('1080p', 4.8)],
     durations: [4, 8, 12],
-    allowedRatios: ['adaptive', ...ratios],
+    allowedRatios: ['adaptive', ...RATIOS],
     supportsAudio: true,
     maxImages: 6,
     maxAudios: 1,
     eyeMaskEnabled: true,
   },
   {
-    ...basic,
+    ...BASIC,
     id: 'rozudovu-1-5',
     name: 'Rozudovu 1.5 首尾帧',
     apiName: 'Rozudovu',
@@ -78,7 +78,7 @@ const models: Omit<Model, 'order'>[] = [
     maxImages: 2,
   },
   {
-    ...basic,
+    ...BASIC,
     id: 'heyan-cinema',
     name: '鹤岩电影镜头 · 高清交付',
     apiName: '鹤岩',
@@ -88,7 +88,7 @@ const models: Omit<Model, 'order'>[] = [
     upscale: '1080p',
   },
   {
-    ...basic,
+    ...BASIC,
     id: 'shiguang-story',
     name: '拾光短片 · 纯文字',
     apiName: '拾光',
@@ -99,7 +99,7 @@ const models: Omit<Model, 'order'>[] = [
   },
 ];
 
-const people: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance: number })[] = [
+const PEOPLE: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance: number })[] = [
   { username: 'demo', role: 'user', balance: 500, apiAccess: true },
   { username: 'lowfund', role: 'user', balance: 0.5 },
   { username: 'studio', role: 'studio', balance: 2000, apiAccess: true },
@@ -111,17 +111,17 @@ const people: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance
 ];
 
 /** Who can sign in, for whoever shows the simulation. */
-export const sampleAccounts = people.map(({ username, role, balance }) => ({ username, role, balance }));
+export const sampleAccounts = PEOPLE.map(({ username, role, balance }) => ({ username, role, balance }));
 
 /** Fills an empty state. Tests mostly want accounts that have done nothing yet. */
 export function addSamples(cloud: Cloud, works: boolean) {
   const { accounts, catalog, clock, state } = cloud;
   if (accounts.accounts.size) return;
-  const password = accounts.hashPassword(samplePassword);
+  const password = accounts.hashPassword(SAMPLE_PASSWORD);
   const createdAt = clock.now() - 30 * 24 * 3_600_000;
   state.together(() => {
     for (const [order, model] of models.entries()) catalog.models.set(model.id, { ...model, order });
-    for (const { balance, ...person } of people) {
+    for (const { balance, ...person } of PEOPLE) {
       const account = accounts.accounts.set(person.username, {
         loginName: person.username,
         email: `${person.username}@davedu.example`,

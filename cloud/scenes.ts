@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 
 /** The painted scenes that clips and pictures are made from, and the words that ask for them. */
-const scenes = [
+const SCENES = [
   { name: 'bamboo', tall: true, words: /竹|森林|树林|山林|小径|forest|bamboo/gi, drift: 'rising' },
   { name: 'dune', words: /沙|漠|驼|戈壁|荒|desert|dune/gi, drift: 'rising' },
   { name: 'inn', words: /客栈|古镇|寺|庙|楼|村|院|门|inn|temple/gi, drift: 'rising' },
@@ -16,7 +16,7 @@ const scenes = [
   { name: 'street', tall: true, words: /街|雨|城|霓虹|伞|巷|都市|street|city|rain|neon/gi, drift: 'falling' },
 ] as const;
 
-const portraits = [
+const PORTRAITS = [
   { name: 'lady', words: /女|她|姑娘|公主|lady|girl|woman/i },
   { name: 'hat', words: /人物|角色|侠|男|少年|老人|将军|character|man|hero/i },
   { name: 'lamp', words: /道具|物品|灯笼|器|prop|object/i },
@@ -35,15 +35,15 @@ const fileOf = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media
 
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   // Portraits fill a square at most; in a wide picture they would lose their heads.
-  const portrait = stills && ratio < 1.2 && portraits.find(one => one.words.test(prompt));
+  const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
   if (portrait) return { file: fileOf(portrait.name), drift: 'rising' };
   // The scene with the most words wins, among equals the one that is named first.
-  const counts = scenes.map(scene => {
+  const counts = SCENES.map(scene => {
     const found = [...prompt.matchAll(scene.words)];
     return found.length && found.length - found[0]!.index / (prompt.length + 1);
   });
   const most = Math.max(...counts);
-  const scene = scenes[most ? counts.indexOf(most) : createHash('sha256').update(prompt).digest()[0]! % scenes.length]!;
+  const scene = SCENES[most ? counts.indexOf(most) : createHash('sha256').update(prompt).digest()[0]! % SCENES.length]!;
   return { file: fileOf('tall' in scene && ratio < 0.9 ? `${scene.name}-tall` : scene.name), drift: scene.drift };
 }
 

@@ -10,7 +10,7 @@ import { parseArgs } from 'node:util';
 import type { Fetch } from '../app/road/fetch.ts';
 import { type CloudOptions, createCloud, type SimulatedCloud } from './index.ts';
 import { answerOver } from './remote.ts';
-import { sampleAccounts, samplePassword } from './sample.ts';
+import { sampleAccounts, SAMPLE_PASSWORD } from './sample.ts';
 
 export interface ServeOptions extends Omit<CloudOptions, 'hosts' | 'pages'> {
   /** 0 takes any free one. */
@@ -46,7 +46,7 @@ export async function openCloudServer(
   };
 }
 
-const types: Record<string, string> = {
+const TYPES: Record<string, string> = {
   ...{ '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; charset=utf-8', '.css': 'text/css; charset=utf-8' },
   ...{ '.svg': 'image/svg+xml', '.png': 'image/png', '.json': 'application/json', '.wasm': 'application/wasm' },
 };
@@ -59,7 +59,7 @@ const pageFiles =
       // A normalised absolute path can't lead out of the folder it is joined to.
       const file = extname(path) ? path : `${path}.html`;
       return new Response(await readFile(join(folder, file)), {
-        headers: { 'Content-Type': types[extname(file)] ?? 'application/octet-stream' },
+        headers: { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' },
       });
     } catch {
       return new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain' } });
@@ -82,6 +82,6 @@ if (process.argv[1] === import.meta.filename) {
   const accounts = sampleAccounts
     .map(({ username, role, balance }) => `  ${username.padEnd(10)}${role.padEnd(8)}${balance}`)
     .join('\n');
-  console.log(`Simulated cloud: ${origin}\nAccounts, all with the password ${samplePassword}:\n${accounts}`);
+  console.log(`Simulated cloud: ${origin}\nAccounts, all with the password ${SAMPLE_PASSWORD}:\n${accounts}`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close().finally(() => process.exit()));
 }

@@ -1,5 +1,5 @@
 import type { SimulatedCloud } from './index.ts';
-import { samplePassword } from './sample.ts';
+import { SAMPLE_PASSWORD } from './sample.ts';
 
 export interface Reply {
   status: number;
@@ -40,6 +40,6 @@ export async function client(cloud: Pick<SimulatedCloud, 'fetch' | 'hosts'>, use
     get: (path, headers) => own.send('GET', path, undefined, headers),
     post: (path, body, headers) => own.send('POST', path, body, headers),
   };
-  if (username) await own.post('/auth/login', { username, password: samplePassword });
+  if (username) await own.post('/auth/login', { username, password: SAMPLE_PASSWORD });
   return own;
 }

@@ -4,7 +4,7 @@ import { type Call, Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { type MediaFile, serveFile } from './media.ts';
 
-const largest = 300 * 1024 * 1024;
+const LARGEST = 300 * 1024 * 1024;
 
 interface Upload {
   username: string;
@@ -50,7 +50,7 @@ export type Uploads = ReturnType<typeof createUploads>;
 async function received(call: Call): Promise<{ bytes: Uint8Array; name: string }> {
   const file = call.form?.get('file');
   if (!file || typeof file === 'string') throw new Refusal(400, '请选择要上传的文件', { code: 'file_required' });
-  if (file.size > largest) throw new Refusal(413, '文件不能超过 300 MB', { code: 'file_too_large' });
+  if (file.size > LARGEST) throw new Refusal(413, '文件不能超过 300 MB', { code: 'file_too_large' });
   if (!file.size) throw new Refusal(400, '文件为空', { code: 'file_empty' });
   return { bytes: new Uint8Array(await file.arrayBuffer()), name: text(call.form?.get('originalName'), 255) || file.name };
 }

@@ -39,7 +39,7 @@ export const onPath = name =>
     .map(folder => join(folder, name))
     .find(file => existsSync(file)) ?? '';
 
-const browserNames = [
+const BROWSER_NAMES = [
   'chromium',
   'chromium-browser',
   'google-chrome',
@@ -53,7 +53,7 @@ function systemPrograms(needs) {
   if (process.platform !== 'linux') return;
   const screen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   const missing = [];
-  if (needs.browser && !process.env.DAVEDU_BROWSER && !browserNames.some(onPath)) missing.push('chromium', 'fonts-noto-cjk');
+  if (needs.browser && !process.env.DAVEDU_BROWSER && !BROWSER_NAMES.some(onPath)) missing.push('chromium', 'fonts-noto-cjk');
   if (needs.display && !screen && !onPath('Xvfb')) missing.push('xvfb');
   // Folder choosers and message boxes.
   if (needs.display && !onPath('zenity') && !onPath('kdialog')) missing.push('zenity');

@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
-const projects = ['app/rules', 'app', 'app/ui', 'tests'];
+const PROJECTS = ['app/rules', 'app', 'app/ui', 'tests'];
 
 const check = project =>
   new Promise(done => {
@@ -15,7 +15,7 @@ const check = project =>
     child.on('close', code => done({ code, text }));
   });
 
-const results = await Promise.all(projects.map(check));
+const results = await Promise.all(PROJECTS.map(check));
 const lines = new Set(results.flatMap(result => result.text.split('\n')).filter(Boolean));
 for (const line of lines) console.log(line);
 process.exitCode = results.some(result => result.code) ? 1 : 0;

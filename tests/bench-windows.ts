@@ -44,7 +44,7 @@ export interface Track {
   close(): Promise<void>;
 }
 
-const types: Record<string, string> = {
+const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'application/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -74,7 +74,7 @@ async function answer(request: Http2ServerRequest, reply: Http2ServerResponse): 
     const name = page ? (top ? 'workspace.html' : page) : url.pathname.slice(1);
     const content = await readFile(join(buildFolder, 'ui', name)).catch(() => null);
     reply.writeHead(content ? 200 : 404, {
-      'content-type': types[extname(name)] ?? 'application/octet-stream',
+      'content-type': TYPES[extname(name)] ?? 'application/octet-stream',
       'cache-control': 'no-store',
     });
     reply.end(content ?? '');

@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { IDBFactory } from 'fake-indexeddb';
 import { JSDOM } from 'jsdom';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
-import { samplePassword } from '../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../cloud/sample.ts';
 import type { Pace } from '../cloud/video/tasks.ts';
 import { type Client, client } from '../cloud/test-client.ts';
 import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
@@ -22,7 +22,7 @@ import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
 };
 
 const folder = join(import.meta.dirname, '../app/ui/video');
-const modules = {
+const MODULES = {
   state: 'state.ts',
   drawing: 'drawing.ts',
   models: 'models/catalog.ts',
@@ -61,7 +61,7 @@ type Box = Record<string, unknown>;
 let compiled: Promise<(box: Box) => PageModules> | undefined;
 
 async function compile() {
-  const contents = Object.entries(modules)
+  const contents = Object.entries(MODULES)
     .map(([name, file]) => `export * as ${name} from './${file}';`)
     .join('\n');
   const { outputFiles } = await build({
@@ -333,7 +333,7 @@ export async function createWorld(
     time,
     open,
     async signIn(username = account) {
-      await person.post('/auth/login', { username, password: samplePassword });
+      await person.post('/auth/login', { username, password: SAMPLE_PASSWORD });
     },
   };
 }

@@ -5,10 +5,10 @@ import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 
 const sign = process.env.DAVEDU_TEST_FAULTS ?? '';
-const share = 1 / 20;
+const SHARE = 1 / 20;
 
 function mayFail(path) {
-  if (Math.random() > share || !String(path).includes('Davedu素材区') || !existsSync(sign)) return;
+  if (Math.random() > SHARE || !String(path).includes('Davedu素材区') || !existsSync(sign)) return;
   const code = Math.random() < 0.5 ? 'ENOSPC' : 'EACCES';
   throw Object.assign(new Error(`${code}: injected, '${path}'`), { code });
 }

@@ -8,15 +8,15 @@ import puppeteer, { type Browser, type Frame, type Page } from 'puppeteer-core';
 import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
-import { samplePassword } from '../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../cloud/sample.ts';
 import { type Desktop, fakeDesktop } from './harness-desktop.ts';
 
 const root = join(import.meta.dirname, '..');
 export const buildFolder = process.env['DAVEDU_BUILD_DIR'] || join(root, 'build');
 export const cloudOrigin = 'https://cloud.davedu.example';
 /** Waiting ends as soon as it can, so only a real failure pays for patience with a busy machine. */
-const openMs = 120_000;
-const waitMs = 60_000;
+const OPEN_MS = 120_000;
+const WAIT_MS = 60_000;
 
 export interface AppOptions {
   /** Signs this sample account in before `startApp` returns. */
@@ -82,7 +82,7 @@ export interface PageReply {
 }
 
 /** The compiler marks named functions with this, also those that a test sends into a page. */
-const helper = 'globalThis.__name ??= value => value';
+const HELPER = 'globalThis.__name ??= value => value';
 
 /** A browser profile that has been through its first start, which takes longest. */
 const preparedProfile = join(tmpdir(), `davedu-test-profile-${process.getuid?.() ?? ''}`);
@@ -132,7 +132,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   /** What the program says of itself; "ended" when it ends without a word. */
   const said = (one: ChildProcess) =>
     new Promise<string>((resolve, reject) => {
-      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), openMs);
+      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), OPEN_MS);
       const done = (word: string) => {
         clearTimeout(late);
         resolve(word);
@@ -146,9 +146,9 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
     page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
     if (!page) throw new Error('The workspace has no page.');
-    page.setDefaultTimeout(waitMs);
-    await page.evaluateOnNewDocument(helper);
-    await Promise.all(page.frames().map(frame => frame.evaluate(helper).catch(() => {})));
+    page.setDefaultTimeout(WAIT_MS);
+    await page.evaluateOnNewDocument(HELPER);
+    await Promise.all(page.frames().map(frame => frame.evaluate(HELPER).catch(() => {})));
   };
 
   const app: App = {
@@ -219,7 +219,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       await app.page.waitForFunction(() => !('beforeReload' in window) && document.readyState === 'complete');
     },
     async signIn(username) {
-      const { status, body } = await app.request('POST', '/auth/login', { username, password: samplePassword });
+      const { status, body } = await app.request('POST', '/auth/login', { username, password: SAMPLE_PASSWORD });
       if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
       // The page reloads itself: a reload from outside looks to the program like somebody closing the window.
       await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
@@ -236,7 +236,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       }
     },
     async until(holds) {
-      const end = Date.now() + waitMs;
+      const end = Date.now() + WAIT_MS;
       while (!(await holds())) {
         if (Date.now() > end) throw new Error(`Waited in vain for: ${holds}`);
         await pause(25);

@@ -26,7 +26,7 @@ const names = readdirSync(folder)
   .filter(file => file.endsWith('.ts'))
   .map(file => file.slice(0, -3))
   .sort();
-const limitMs = 300_000;
+const LIMIT_MS = 300_000;
 
 async function run(name: string, times: number | undefined): Promise<boolean> {
   const lines: string[] = [];
@@ -39,7 +39,7 @@ async function run(name: string, times: number | undefined): Promise<boolean> {
     // A file without one has made its journey while it was loaded.
     const journey = module.default ?? { title: name, run: async () => {} };
     title = journey.title;
-    const limit = limitMs + 20_000 * (times ?? 0);
+    const limit = LIMIT_MS + 20_000 * (times ?? 0);
     let late: ReturnType<typeof setTimeout> | undefined;
     const tooLong = new Promise<never>((_resolve, reject) => {
       late = setTimeout(() => {

@@ -10,7 +10,7 @@ import { findBrowser } from '../app/shell/browser.ts';
 
 const root = join(import.meta.dirname, '..');
 const built = join(process.env.DAVEDU_BUILD_DIR || join(root, 'build'), 'ui');
-const types: Record<string, string> = {
+const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript',
   '.css': 'text/css',
@@ -55,7 +55,7 @@ export async function showPage({ code, body = '', files = {}, reducedMotion = fa
     const path = new URL(request.url ?? '/', 'http://localhost').pathname;
     const content = own[path] ?? (await readFile(join(built, path)).catch(() => null));
     response.writeHead(content === null ? 404 : 200, {
-      'Content-Type': types[extname(path)] ?? 'application/octet-stream',
+      'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
       ...(content === null ? {} : { 'Content-Length': Buffer.byteLength(content) }),
     });
     response.end(content);

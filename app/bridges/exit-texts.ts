@@ -1,5 +1,5 @@
 /** The exit question, in the page and, when the page can't ask, in a box of the system. */
-export const exitTexts = {
+export const EXIT_TEXTS = {
   title: '要退出Rezove DA 吗？',
   description: '退出后，本地剪辑和未提交任务会停止。',
   note: '已提交的云端任务会继续运行，下次打开可以从当前位置继续创作。',
@@ -8,7 +8,7 @@ export const exitTexts = {
   exit: '退出软件',
 } as const;
 
-export const refreshTexts = {
+export const REFRESH_TEXTS = {
   title: '刷新当前工作台？',
   description: '刷新会中断本地剪辑和未提交的任务，请确认当前操作已完成。',
   note: '已提交的云端生成任务会继续运行。',

@@ -32,8 +32,8 @@ export interface LocalFiles {
   register(channels: Channels): void;
 }
 
-const choiceLastsMs = 86_400_000;
-const refusal = '本地项目存储不可用';
+const CHOICE_LASTS_MS = 86_400_000;
+const REFUSAL = '本地项目存储不可用';
 
 export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
   const { dialogs, operations, getOwner } = options;
@@ -43,7 +43,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
 
   const library = (): LibraryOnBridge => {
     const found = options.getLibrary();
-    if (!found) throw new Failure(refusal);
+    if (!found) throw new Failure(REFUSAL);
     return found;
   };
 
@@ -58,7 +58,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
       const now = Date.now();
       for (const [token, { expires }] of projectLocations) if (expires <= now) projectLocations.delete(token);
       const token = randomUUID();
-      projectLocations.set(token, { owner, folder, expires: now + choiceLastsMs });
+      projectLocations.set(token, { owner, folder, expires: now + CHOICE_LASTS_MS });
       return { folder, token };
     } finally {
       choosingProjectFolder = false;
@@ -112,7 +112,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     isBusy: () => choosingProjectFolder || repairingEditorPaths,
 
     register(channels) {
-      channels.handle('desktop:project-folder', refusal, async (action: unknown, id: unknown) => {
+      channels.handle('desktop:project-folder', REFUSAL, async (action: unknown, id: unknown) => {
         const files = library();
         const owner = getOwner();
         files.assertOwner(owner);
@@ -121,7 +121,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
         if (action === 'open') return openProject(files, owner, id);
         throw new Failure('不支持的项目目录操作');
       });
-      channels.handle('desktop:local-files', refusal, async (action: unknown) => {
+      channels.handle('desktop:local-files', REFUSAL, async (action: unknown) => {
         const files = library();
         const owner = getOwner();
         files.assertOwner(owner);

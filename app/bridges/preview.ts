@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process';
 import { watch } from 'node:fs';
 import type { Channels, DesktopWindow } from '../shell/types.ts';
 
-const restMs = 160;
+const REST_MS = 160;
 
 /** Puts a fresh copy of every style sheet beside the old one, in all frames; the old one goes when the new one has loaded. */
-const renewStyles = `() => {
+const RENEW_STYLES = `() => {
   const renew = view => {
     for (const link of view.document.querySelectorAll('link[rel=stylesheet]')) {
       const address = new URL(link.href);
@@ -31,7 +31,7 @@ export function watchPages(root: string, window: DesktopWindow, channels: Pick<C
     if (/\.(?:js|html)$/.test(file)) channels.push('desktop:preview-updated');
     if (!file.endsWith('.css')) return;
     clearTimeout(resting);
-    resting = setTimeout(() => window.run(renewStyles).catch(() => {}), restMs);
+    resting = setTimeout(() => window.run(RENEW_STYLES).catch(() => {}), REST_MS);
   });
   // A build replaces the folder as a whole; then the old one ends here, and the next start watches the new one.
   watcher.on('error', () => {});

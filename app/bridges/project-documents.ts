@@ -4,7 +4,7 @@ import { pageFiles } from '../rules/page-files.ts';
 import { isTrusted } from '../shell/addresses.ts';
 import type { DesktopWindow } from '../shell/types.ts';
 
-const readMs = 15_000;
+const READ_MS = 15_000;
 
 /** Asks the workspace which library assets the projects kept in the browser still use. */
 export function createDocumentReader(options: { getWindow(): DesktopWindow | null; getOwner(): string; origin: string }) {
@@ -21,7 +21,7 @@ export function createDocumentReader(options: { getWindow(): DesktopWindow | nul
     );
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Failure('项目引用读取超时')), readMs);
+      timer = setTimeout(() => reject(new Failure('项目引用读取超时')), READ_MS);
     });
     try {
       const documents = (await Promise.race([reading, late])) as ProjectReferenceDocument[];

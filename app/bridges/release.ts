@@ -22,13 +22,13 @@ export interface ReleaseOptions {
   openExternal(url: string): Promise<void>;
 }
 
-const refusal = '不允许的调用';
+const REFUSAL = '不允许的调用';
 
 /** The channels that are answered by the program as a whole: what it is, how it is renewed, and the small services around it. */
 export function registerRelease(options: ReleaseOptions): void {
   const { channels, app, development, demo, pageUpdates, appUpdates, invitations, protectedTexts } = options;
 
-  channels.handle('desktop:release-info', refusal, () => ({
+  channels.handle('desktop:release-info', REFUSAL, () => ({
     version: app.version,
     development,
     demo,
@@ -36,7 +36,7 @@ export function registerRelease(options: ReleaseOptions): void {
     arch: process.arch,
   }));
 
-  channels.handle('desktop:page-updates', refusal, async (action: unknown) => {
+  channels.handle('desktop:page-updates', REFUSAL, async (action: unknown) => {
     if (action === 'info') return pageUpdates.info();
     if (action !== 'check') throw new Failure('不支持的页面更新操作');
     await pageUpdates.check();
@@ -60,13 +60,13 @@ export function registerRelease(options: ReleaseOptions): void {
     return true;
   });
 
-  channels.handle('desktop:invitation', refusal, (action: unknown, code: unknown) => {
+  channels.handle('desktop:invitation', REFUSAL, (action: unknown, code: unknown) => {
     if (action === 'read') return invitations.read();
     if (action === 'clear') return invitations.clear(String(code));
     throw new Failure('不支持的操作');
   });
 
-  channels.handle('desktop:protected-text', refusal, async (action: unknown, name: unknown, text: unknown): Promise<unknown> => {
+  channels.handle('desktop:protected-text', REFUSAL, async (action: unknown, name: unknown, text: unknown): Promise<unknown> => {
     if (typeof name !== 'string' || !name || name.length > 1000) throw new Failure('不支持的操作');
     if (action === 'read') return protectedTexts.read(name);
     if (action === 'write' && typeof text === 'string') return protectedTexts.write(name, text);

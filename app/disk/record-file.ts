@@ -11,7 +11,7 @@ import { pause } from '../rules/waits.ts';
 
 export type DamageReason = 'all_zero' | 'invalid_json' | 'read_failed';
 
-const damageTexts: Record<DamageReason, string> = {
+const DAMAGE_TEXTS: Record<DamageReason, string> = {
   all_zero: '记录文件全部为空字节',
   invalid_json: '文件内容不完整或格式异常',
   read_failed: '文件读取失败',
@@ -24,7 +24,7 @@ export class LocalIndexFailure extends Error {
     readonly localIndexReason: DamageReason,
     cause?: unknown,
   ) {
-    super(`本地素材索引无法读取，请保留文件并重试（${damageTexts[localIndexReason]}）`, { cause });
+    super(`本地素材索引无法读取，请保留文件并重试（${DAMAGE_TEXTS[localIndexReason]}）`, { cause });
     const systemCode = localIndexReason === 'read_failed' ? (cause as NodeJS.ErrnoException | undefined)?.code : undefined;
     this.code = systemCode || `local_index_${localIndexReason}`;
   }
@@ -99,7 +99,7 @@ export function parsedOnce<T>(): ParsedOnce<T> {
 /** For settings that may be lost without harm: a damaged file counts as a missing one. */
 export const readState = <T>(file: string, missing: T): Promise<T> => readRecord(file, missing).catch(() => missing);
 
-const busyCodes = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const BUSY_CODES = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 /** Puts a finished file in place of another; a program that holds the target for a moment does not spoil it. */
 export async function replaceFile(from: string, to: string): Promise<void> {
@@ -107,7 +107,7 @@ export async function replaceFile(from: string, to: string): Promise<void> {
     try {
       return await rename(from, to);
     } catch (error) {
-      if (attempt === 8 || !busyCodes.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
+      if (attempt === 8 || !BUSY_CODES.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
       await pause(Math.min(10 * 2 ** (attempt - 1), 500));
     }
   }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { createEyeMaskPreferences, createLocalEyeMask, VERSION } from './index.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 
 describe('reference pictures of a paid request', () => {
   const policy = (enabled: unknown, more = {}) => ({ version: VERSION, location: 'desktop', enabled, ...more });
@@ -12,9 +12,9 @@ describe('reference pictures of a paid request', () => {
   const submit = async (referenceProcessing: object, media: object[], revisions = [0]) => {
     const networkFetch = async () => Response.json({ data: [{ id: 'm', referenceProcessing }] });
     const body = JSON.stringify({ model: 'm', input: { media } });
-    const request = new Request(`${origin}/api/derodo/v1/videos`, { method: 'POST', body });
+    const request = new Request(`${ORIGIN}/api/derodo/v1/videos`, { method: 'POST', body });
     const getRevision = () => revisions.shift() ?? 0;
-    return { request, reply: await createLocalEyeMask({ origin, networkFetch, getRevision })(request) };
+    return { request, reply: await createLocalEyeMask({ origin: ORIGIN, networkFetch, getRevision })(request) };
   };
 
   it('are not paid for by whoever signed in meanwhile', async () => {
@@ -52,9 +52,9 @@ it('keeps one mode for each account and model, and a damaged file as it is', asy
   const folder = await mkdtemp(join(tmpdir(), 'eye-mask-'));
   const file = join(folder, 'modes.json');
   let owner = 'anna';
-  const { handle, getMode } = createEyeMaskPreferences({ file, origin, getOwner: () => owner });
+  const { handle, getMode } = createEyeMaskPreferences({ file, origin: ORIGIN, getOwner: () => owner });
   const post = async (model: string, mode: string) => {
-    const address = `${origin}/api/desktop/eye-mask-settings?model=${model}`;
+    const address = `${ORIGIN}/api/desktop/eye-mask-settings?model=${model}`;
     return (await handle(new Request(address, { method: 'POST', body: JSON.stringify({ mode }) })))?.json();
   };
   await Promise.all([post('a', 'soft-black'), post('b', 'rotate-ai')]);

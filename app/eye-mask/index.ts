@@ -11,7 +11,7 @@ import { Failure, messageOf, refuse, refuseSubmission } from '../rules/failure.t
 export { createEyeMaskPreferences } from './preferences.ts';
 
 export const VERSION = 'desktop-yunet-eye-cover-v1';
-const unavailable = '当前版本暂不能在本机处理参考图';
+const UNAVAILABLE = '当前版本暂不能在本机处理参考图';
 
 export interface LocalEyeMaskOptions {
   origin: string;
@@ -32,7 +32,7 @@ interface Policy {
   enabled?: unknown;
 }
 
-const pictureTypes = new Set(['reference_image', 'first_frame', 'last_frame']);
+const PICTURE_TYPES = new Set(['reference_image', 'first_frame', 'last_frame']);
 
 async function modelOfPictures(request: Request): Promise<string | undefined> {
   const body = (await request
@@ -41,7 +41,7 @@ async function modelOfPictures(request: Request): Promise<string | undefined> {
     .catch(() => null)) as Submission | null;
   const media = body?.input?.media;
   if (!Array.isArray(media)) return undefined;
-  const pictures = media.some(item => pictureTypes.has(String((item as { type?: unknown } | null)?.type).toLowerCase()));
+  const pictures = media.some(item => PICTURE_TYPES.has(String((item as { type?: unknown } | null)?.type).toLowerCase()));
   return pictures ? String(body?.model ?? body?.model_id ?? body?.modelId ?? '') : undefined;
 }
 
@@ -85,7 +85,7 @@ export function createLocalEyeMask({ origin, networkFetch, getRevision = () => 0
       if (!policy.enabled) return undefined;
       stage = 'reference_processing';
       label = '处理第 1 张参考图';
-      throw new Failure(unavailable);
+      throw new Failure(UNAVAILABLE);
     } catch (error) {
       if (request.signal.aborted) throw error;
       const { code, category, reason } = networkFailure(error);
@@ -107,5 +107,5 @@ export async function localEyeMaskPreview(request: Request, origin: string): Pro
   const url = urlOf(request);
   if (url.origin !== origin || url.pathname !== '/api/desktop/eye-mask-preview') return undefined;
   if (request.method === 'GET') return Response.json({ ok: true, localOnly: true, version: VERSION, modes: [] });
-  return request.method === 'POST' ? refuse(422, unavailable) : new Response(null, { status: 405 });
+  return request.method === 'POST' ? refuse(422, UNAVAILABLE) : new Response(null, { status: 405 });
 }

@@ -8,9 +8,9 @@ import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';
 import { own, setOwn } from '../rules/records.ts';
 
-export const maskModes = ['classic', 'soft-black', 'rotate-ai', 'face-four-grid', 'face-eyes-mouth'] as const;
-export type EyeMaskMode = (typeof maskModes)[number];
-export const isMaskMode = (value: unknown): value is EyeMaskMode => maskModes.some(mode => mode === value);
+export const MASK_MODES = ['classic', 'soft-black', 'rotate-ai', 'face-four-grid', 'face-eyes-mouth'] as const;
+export type EyeMaskMode = (typeof MASK_MODES)[number];
+export const isMaskMode = (value: unknown): value is EyeMaskMode => MASK_MODES.some(mode => mode === value);
 
 export interface EyeMaskPreferencesOptions {
   file: string;

@@ -3,7 +3,7 @@ import { Failure } from '../rules/failure.ts';
 import type { Channels } from '../shell/types.ts';
 
 /** Pages learn from it whether to offer the editor at all. */
-export const writesDrafts = false;
+export const WRITES_DRAFTS = false;
 
 export interface JianyingService {
   pauseForUpdate(): void;

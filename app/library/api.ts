@@ -2,7 +2,7 @@
  * The library's paths on the cloud origin. Pages speak to one address, and what is on this computer is answered here; null sends
  * a request on to the cloud. After a refusal nothing is sent on.
  */
-import { headerNames, resourceOf, urlOf } from '../rules/cloud-paths.ts';
+import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
@@ -16,8 +16,8 @@ const refused = (message: string, status: number) => new Failure(message, { stat
 const unsupported = () => refuse(405, '不支持的操作');
 const done = (body: object) => Response.json(body, { headers: { 'Cache-Control': 'no-store' } });
 
-const largestBody = 85 * 1024 * 1024;
-const largestSelection = 200_000;
+const LARGEST_BODY = 85 * 1024 * 1024;
+const LARGEST_SELECTION = 200_000;
 
 /** A request of the library itself to the cloud, in the account's name. */
 export const cloudRequest = (library: MediaLibrary, owner: string, path: string, signal?: AbortSignal): Request =>
@@ -52,7 +52,7 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   let cloudWarning = '';
   if (query.get('storage') !== 'local') {
     const forwarded = new Request(request);
-    forwarded.headers.delete(headerNames.knownList);
+    forwarded.headers.delete(HEADER_NAMES.knownList);
     cloud = await readRemoteJson(library.networkFetch, forwarded, library.transferPolicy.statusMs).then(objectOf, () => ({}));
     if (!Array.isArray(cloud['assets'])) {
       cloud = {};
@@ -68,7 +68,7 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   });
   const projectId = query.get('projectId');
   const firstPage = !(Number(query.get('offset')) > 0);
-  const named = firstPage && !projectId ? request.headers.get(headerNames.knownList) : null;
+  const named = firstPage && !projectId ? request.headers.get(HEADER_NAMES.knownList) : null;
   const few = Number(query.get('newest')) || 0;
   const changes = named === null ? null : library.toldLists.changes(owner, catalog.assets, named);
   const fits = (asset: LibraryAsset) => inLibrary(asset) && (!projectId || asset.projectId === projectId);
@@ -89,14 +89,14 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   return new Response(inBlocks(texts()), { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
 }
 
-const blockBytes = 64 * 1024;
+const BLOCK_BYTES = 64 * 1024;
 
 /** A long answer leaves block by block, and never lies in memory as a whole. */
 const inBlocks = (texts: Iterator<string | Buffer, void>): ReadableStream<Uint8Array> =>
   new ReadableStream({
     pull(sink) {
       const parts: Buffer[] = [];
-      for (let size = 0; size < blockBytes; ) {
+      for (let size = 0; size < BLOCK_BYTES; ) {
         const next = texts.next();
         if (next.done) {
           if (parts.length) sink.enqueue(Buffer.concat(parts));
@@ -124,7 +124,7 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
   const body = objectOf(JSON.parse(text));
   const stored = id ? own((await library.snapshot(owner)).assets, id) : undefined;
   const size = Math.max(Number(request.headers.get('content-length')) || 0, text.length);
-  if (size > largestBody && !isSkillText(body['kind'] ?? stored?.kind, id ?? body['id'])) throw refused('请求内容过大', 413);
+  if (size > LARGEST_BODY && !isSkillText(body['kind'] ?? stored?.kind, id ?? body['id'])) throw refused('请求内容过大', 413);
 
   // These two say what the cloud holds; a page can't know.
   const { _cloudVersion, _expectedHash, ...fields } = body;
@@ -240,7 +240,7 @@ async function answer(library: MediaLibrary, request: Request, url: URL, taskId:
   if (path === '/api/desktop-storage/delete') {
     if (method !== 'POST') return unsupported();
     requireOwner(request, '请刷新本地文件列表后重试');
-    if (Number(request.headers.get('content-length')) > largestSelection) throw refused('选择的文件过多', 413);
+    if (Number(request.headers.get('content-length')) > LARGEST_SELECTION) throw refused('选择的文件过多', 413);
     return done(await library.trashAssets(owner, objectOf(await request.json())['ids']));
   }
   if (path === '/api/library/assets/remove' && method === 'POST') {

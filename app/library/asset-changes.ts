@@ -83,7 +83,7 @@ export async function removeAssets(
 }
 
 /** 61: a cut name may have got its "_" in front of a device name after the cut. */
-const managedNames = {
+const MANAGED_NAMES = {
   flat: /^[\s\S]{1,61}-([0-9a-f]{20})-v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
   older: /^(?:[^\\/:*?"<>|\x00-\x1f]{1,61}-)?v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/,
 };
@@ -103,11 +103,11 @@ export async function managedFile(
   const managed = record.storageProjectId
     ? parts.length === 3 &&
       ['图片', '音频', '视频'].includes(category) &&
-      (managedNames.flat.exec(third)?.[1] === own || (category === '视频' && isNumberedVideo(record, asset, third)))
+      (MANAGED_NAMES.flat.exec(third)?.[1] === own || (category === '视频' && isNumberedVideo(record, asset, third)))
     : parts.length === 4 &&
       ['素材', '图片', '音频', '视频', '剧本'].includes(category) &&
       third.endsWith(`-${own}`) &&
-      managedNames.older.test(fourth);
+      MANAGED_NAMES.older.test(fourth);
   if (!managed) throw refused('素材路径不属于当前文件，未执行操作', 403);
   if ((await lstat(library.root)).isSymbolicLink()) throw refused('素材目录包含链接，未执行操作', 403);
   const path = await library.resolveRecord(owner, record, asset);

@@ -7,10 +7,10 @@ import { sniff } from '../rules/media-types.ts';
 import type { SkillPackage } from '../rules/skill-package.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
 
-export const assetKinds = ['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video', 'prompt'] as const;
-export type AssetKind = (typeof assetKinds)[number];
+export const ASSET_KINDS = ['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video', 'prompt'] as const;
+export type AssetKind = (typeof ASSET_KINDS)[number];
 
-export const categories = ['图片', '音频', '视频', '剧本'] as const;
+export const CATEGORIES = ['图片', '音频', '视频', '剧本'] as const;
 export type MediaCategory = '图片' | '音频' | '视频';
 
 export const categoryOf = (kind: string): MediaCategory => (kind === 'video' ? '视频' : kind === 'audio' ? '音频' : '图片');

@@ -22,28 +22,28 @@ export function copyOf<Asset extends StoredAsset>(catalog: Readonly<LibraryCatal
   return { ...catalog, projects: structuredClone(projects), assets: { ...assets }, ...(removed && { removed: [...removed] }) };
 }
 
-const opening = '\n  "assets": {\n';
-const closing = '\n  }';
-const entryEnd = '\n    }';
-const groupBytes = 32_768;
+const OPENING = '\n  "assets": {\n';
+const CLOSING = '\n  }';
+const ENTRY_END = '\n    }';
+const GROUP_BYTES = 32_768;
 
 /**
  * Reads a file of our own writing in small groups of assets, which costs a fraction of parsing a text of many megabytes, and
  * remembers each asset's text. Null for any other form.
  */
 function readOwnForm(bytes: Buffer): JsonObject | null {
-  const start = bytes.indexOf(opening) + opening.length;
-  if (start < opening.length) return null;
+  const start = bytes.indexOf(OPENING) + OPENING.length;
+  if (start < OPENING.length) return null;
   const assets: Record<string, object> = {};
   let group: [id: string, text: Uint8Array][] = [];
   let first = start;
   for (let at = start; ; ) {
     const colon = bytes.indexOf('": {\n', at);
-    const end = bytes.indexOf(entryEnd, colon) + entryEnd.length;
+    const end = bytes.indexOf(ENTRY_END, colon) + ENTRY_END.length;
     if (colon < 0 || end < colon) return null;
     group.push([bytes.toString('latin1', at + 5, colon), bytes.subarray(colon + 3, end)]);
     const last = bytes.toString('latin1', end, end + 2) !== ',\n';
-    if (last || end - first > groupBytes) {
+    if (last || end - first > GROUP_BYTES) {
       const found = JSON.parse(`{${bytes.toString('utf8', first, end)}}`) as Record<string, object>;
       if (Object.keys(found).length !== group.length) return null;
       for (const [id, text] of group) {
@@ -59,7 +59,7 @@ function readOwnForm(bytes: Buffer): JsonObject | null {
     if (!last) continue;
     // What is left must be a whole record around an empty list: then all the parts together are the file.
     const rest = objectOf(JSON.parse(`${bytes.toString('utf8', 0, start - 2)}{${bytes.toString('utf8', end + 1)}`));
-    const whole = bytes.toString('latin1', end, end + closing.length) === closing;
+    const whole = bytes.toString('latin1', end, end + CLOSING.length) === CLOSING;
     return whole && isObject(rest['assets']) && !Object.keys(rest['assets']).length ? { ...rest, assets } : null;
   }
 }

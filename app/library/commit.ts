@@ -11,7 +11,7 @@ import { type SkillPackage, updatePackageContent, validateSkillPackage } from '.
 import {
   type AssetKind,
   type AssetVersion,
-  assetKinds,
+  ASSET_KINDS,
   type Catalog,
   dto,
   inLibrary,
@@ -92,7 +92,7 @@ interface Described {
 
 function describe(id: string, input: AssetInput, previous: LibraryAsset | undefined): Described {
   const kind = (input.kind ?? previous?.kind ?? 'reference') as AssetKind;
-  if (!assetKinds.includes(kind)) throw refused('素材类型无效');
+  if (!ASSET_KINDS.includes(kind)) throw refused('素材类型无效');
   const name = stringOf(input.name ?? previous?.name).trim();
   const prompt = stringOf(input.prompt ?? previous?.prompt);
   const skill = isSkillText(kind, id);

@@ -83,7 +83,7 @@ vi.mock('node:fs/promises', async load => {
   );
 });
 
-const owner = 'amy';
+const OWNER = 'amy';
 const hash = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
 function start(): MediaLibrary {
@@ -92,7 +92,7 @@ function start(): MediaLibrary {
     configFile: join(folder, 'settings.json'),
     origin: 'https://cloud.test',
     networkFetch: testCloud({ '/api/user/tasks/t1/content': film(1), '/api/user/tasks/t2/content': film(2) }),
-    getOwner: () => owner,
+    getOwner: () => OWNER,
     trashItem: async path => renameSync(path, join(folder, 'trash', basename(path))),
     showItemInFolder: () => {},
   });
@@ -113,9 +113,9 @@ beforeAll(async () => {
   mkdirSync(join(folder, 'trash'), { recursive: true });
   const library = start();
   await library.init();
-  await library.saveAsset(owner, upload, null, request());
-  await library.saveResult(owner, result(1), request());
-  writeFileSync(join(library.accountRoot(owner), '分镜/视频/7.mp4'), 'my own film');
+  await library.saveAsset(OWNER, upload, null, request());
+  await library.saveResult(OWNER, result(1), request());
+  writeFileSync(join(library.accountRoot(OWNER), '分镜/视频/7.mp4'), 'my own film');
   cpSync(folder, join(base, 'first'), { recursive: true });
 });
 
@@ -137,17 +137,17 @@ async function check(after: string): Promise<MediaLibrary> {
   // Every finished file is still somewhere, and every record finds its own.
   const hashes = new Set(found.map(file => hash(readFileSync(file))));
   for (const bytes of [picture(1).bytes, film(1)]) expect(hashes.has(hash(bytes)), after).toBe(true);
-  const catalog = await library.catalog(owner);
+  const catalog = await library.catalog(OWNER);
   for (const asset of Object.values(catalog.assets))
     for (const version of asset.versions) {
-      const path = await library.resolveRecord(owner, version, asset);
+      const path = await library.resolveRecord(OWNER, version, asset);
       const trashed = existsSync(join(folder, 'trash', basename(path)));
       if (!trashed) expect(hash(readFileSync(path)), `${after}: ${path}`).toBe(version.contentHash);
     }
   return library;
 }
 
-const answers: Record<string, object> = {
+const ANSWERS: Record<string, object> = {
   '/api/user/video-upscales': { ok: true, jobs: [], inactiveIds: ['t2'], optionalJobs: [] },
   '/api/user/tasks/t2/local-receipt': {
     ...{ ok: true, eligible: true, savedTaskId: 't2' },
@@ -162,19 +162,19 @@ async function orderFilm(library: MediaLibrary): Promise<void> {
   const receipts: unknown[] = [];
   const networkFetch: Fetch = async asked => {
     if (asked.method === 'POST') receipts.push(await asked.json());
-    return Response.json(answers[new URL(asked.url).pathname] ?? {});
+    return Response.json(ANSWERS[new URL(asked.url).pathname] ?? {});
   };
   const results = new LocalResults({ library, networkFetch });
   try {
     const ordered = 'https://cloud.test/api/derodo/v1/videos';
     const order = new Request(ordered, { method: 'POST', headers: { 'Idempotency-Key': 'k2' } });
     await results.bindSubmission(order, { projectId: 'p', taskNo: '2' });
-    await results.observe(order, Response.json({ task_id: 't2', status: 'SUCCEEDED' }), owner);
+    await results.observe(order, Response.json({ task_id: 't2', status: 'SUCCEEDED' }), OWNER);
     await results.drain();
     for (let run = 0; run < 2; run++) await results.acknowledge();
-    const [row] = Object.values((await results.journal(owner)).data.results);
+    const [row] = Object.values((await results.journal(OWNER)).data.results);
     if (row?.state !== 'saved' || row.poolSaveReceipt?.state !== 'confirmed') throw new Error(`Still ${row?.state}`);
-    const stored = readFileSync(join(library.accountRoot(owner), '分镜/视频/2.mp4'));
+    const stored = readFileSync(join(library.accountRoot(OWNER), '分镜/视频/2.mp4'));
     expect([hash(stored), row.poolSaveReceipt.sha256]).toEqual([hash(film(2)), hash(film(2))]);
     for (const receipt of receipts) expect(receipt).toMatchObject({ sha256: hash(film(2)), bytes: film(2).length });
   } finally {
@@ -187,12 +187,12 @@ async function orderFilm(library: MediaLibrary): Promise<void> {
 
 const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'a picture is uploaded': library =>
-    library.saveAsset(owner, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
-  'a film is saved': library => library.saveResult(owner, result(2), request()),
+    library.saveAsset(OWNER, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
+  'a film is saved': library => library.saveResult(OWNER, result(2), request()),
   'an ordered film lands by itself': orderFilm,
-  'an asset is renamed': library => library.renameAsset(owner, 'cat', '小猫'),
-  'a film gets its number': library => library.renameAsset(owner, 'auto-1', '7', { taskNumberFilename: true }),
-  'an asset is trashed': library => library.trashAssets(owner, ['cat']),
+  'an asset is renamed': library => library.renameAsset(OWNER, 'cat', '小猫'),
+  'a film gets its number': library => library.renameAsset(OWNER, 'auto-1', '7', { taskNumberFilename: true }),
+  'an asset is trashed': library => library.trashAssets(OWNER, ['cat']),
   'a project is made': async library => {
     const projects = new LocalProjects({ library, networkFetch: testCloud({}) });
     const body = JSON.stringify({ id: 'new', name: '分镜' });

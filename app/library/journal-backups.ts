@@ -7,10 +7,10 @@ import { link, lstat, readFile, rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { type Content, isMissing, LocalIndexFailure, parseRecord, replaceFile, writeBytes } from '../disk/record-file.ts';
 
-export const journalFile = '自动保存记录.json';
-export const continuationFile = '自动保存记录-续作.json';
+export const JOURNAL_FILE = '自动保存记录.json';
+export const CONTINUATION_FILE = '自动保存记录-续作.json';
 
-export const isJournal = (file: string): boolean => [journalFile, continuationFile].includes(basename(file));
+export const isJournal = (file: string): boolean => [JOURNAL_FILE, CONTINUATION_FILE].includes(basename(file));
 
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AssetInput, type LibraryOptions, MediaLibrary } from './media-library.ts';
 import { film, picture, testCloud } from './test-media.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 let folder: string;
 let owner: string;
 let library: MediaLibrary;
@@ -29,7 +29,7 @@ function make(options: Partial<LibraryOptions> = {}): MediaLibrary {
   const made = new MediaLibrary({
     root: join(folder, 'root'),
     configFile: join(folder, 'settings.json'),
-    origin,
+    origin: ORIGIN,
     networkFetch: request => testCloud(files, asked)(request),
     getOwner: () => owner,
     trashItem: path => rename(path, join(folder, 'trash', basename(path))),
@@ -47,7 +47,7 @@ async function call(
   body?: unknown,
   headers: Record<string, string> = { 'X-Workspace-Owner': owner },
 ) {
-  const request = new Request(origin + path, { method, headers, body: body === undefined ? undefined : JSON.stringify(body) });
+  const request = new Request(ORIGIN + path, { method, headers, body: body === undefined ? undefined : JSON.stringify(body) });
   const reply = await library.handle(request);
   if (!reply) return null;
   const type = reply.headers.get('content-type') ?? '';
@@ -59,9 +59,9 @@ const upload = (input: AssetInput) =>
 const listed = async () =>
   (await call('GET', '/api/library/assets?storage=local'))?.value.assets.map((asset: { id: string }) => asset.id);
 const inProject = (...path: string[]) => join(library.accountRoot(owner), '分镜', ...path);
-const request = () => new Request(origin);
-const result = { id: 'auto-1', projectId: 'p', taskId: 't1', name: '12' };
-const saveFilm = (input = {}) => library.saveResult(owner, { ...result, ...input }, request());
+const request = () => new Request(ORIGIN);
+const RESULT = { id: 'auto-1', projectId: 'p', taskId: 't1', name: '12' };
+const saveFilm = (input = {}) => library.saveResult(owner, { ...RESULT, ...input }, request());
 
 test('an upload lands in the project folder, and edits keep its file', async () => {
   expect(await upload({ id: 'abc' })).toMatchObject({ status: 200, value: { ok: true, asset: { version: 1, inLibrary: true } } });

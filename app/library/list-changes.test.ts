@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { headerNames } from '../rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../rules/cloud-paths.ts';
 import { assetPages } from '../ui/kit/assets/asset-pages.ts';
 import type { LibraryAsset } from './asset.ts';
 import { ToldLists } from './list-changes.ts';
@@ -11,7 +11,7 @@ test('a page keeps its list through changes and is sent only those', async () =>
   let assets: Record<string, LibraryAsset> = { a: asset('a'), b: asset('b'), c: asset('c') };
   const sent: string[][] = [];
   const read = async (headers: Record<string, string> = {}) => {
-    const { changed, ...marks } = lists.changes('lan', assets, headers[headerNames.knownList] ?? '');
+    const { changed, ...marks } = lists.changes('lan', assets, headers[HEADER_NAMES.knownList] ?? '');
     await new Promise(resolve => setTimeout(resolve, 5));
     sent.push(changed.map(({ id }) => id));
     return JSON.parse(JSON.stringify({ assets: [...changed, asset('cloud')], local: changed.length, ...marks }));

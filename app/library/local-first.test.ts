@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createLocalFirst, type LocalFirst } from './local-first.ts';
 import { picture, testCloud } from './test-media.ts';
 
-const origin = 'https://cloud.test';
-const owner = 'amy';
+const ORIGIN = 'https://cloud.test';
+const OWNER = 'amy';
 let folder: string;
 let files: Parameters<typeof testCloud>[0];
 let asked: string[];
@@ -19,9 +19,9 @@ beforeEach(async () => {
   local = createLocalFirst({
     root: join(folder, 'root'),
     configFile: join(folder, 'settings.json'),
-    origin,
+    origin: ORIGIN,
     networkFetch: request => testCloud(files, asked)(request),
-    getOwner: () => owner,
+    getOwner: () => OWNER,
     trashItem: async () => {},
     showItemInFolder: () => {},
   });
@@ -36,10 +36,10 @@ async function call(
   method: string,
   path: string,
   body?: unknown,
-  headers: Record<string, string> = { 'X-Workspace-Owner': owner },
+  headers: Record<string, string> = { 'X-Workspace-Owner': OWNER },
 ) {
   const content = body === undefined ? undefined : JSON.stringify(body);
-  const reply = await local.handle(new Request(origin + path, { method, headers, body: content }));
+  const reply = await local.handle(new Request(ORIGIN + path, { method, headers, body: content }));
   return reply && { status: reply.status, ...(await reply.json()) };
 }
 
@@ -56,7 +56,7 @@ test('an asset for the cloud alone is sent on with its project registered, and n
   expect(asked).toEqual(['POST /api/library/workflow']);
   expect(await send({ projectId: 'unknown' })).toEqual({ ok: true, status: 200 });
   expect(asked.at(-1)).toBe('POST /api/library/assets?storage=cloud');
-  expect(await readdir(local.library.accountRoot(owner))).not.toContain('未分类素材');
+  expect(await readdir(local.library.accountRoot(OWNER))).not.toContain('未分类素材');
 });
 
 test('assets of the cloud are copied with their proof, and the rest is named', async () => {
@@ -83,14 +83,14 @@ test('assets of the cloud are copied with their proof, and the rest is named', a
     { id: 'other', error: '云端素材读取失败' },
     { id: 'changed', error: expect.stringContaining('校验不一致') },
   ]);
-  expect((await local.library.catalog(owner)).assets['good']).toMatchObject({ version: 3, contentHash: hash });
+  expect((await local.library.catalog(OWNER)).assets['good']).toMatchObject({ version: 3, contentHash: hash });
 });
 
 test('what lies here is read here, and a lost file is not fetched behind the user’s back', async () => {
   await call('POST', '/api/library/assets', { id: 'cat', name: '猫', kind: 'image', dataUrl: picture(1).dataUrl });
-  const read = () => local.library.networkFetch(new Request(`${origin}/api/library/assets/cat/content?version=1`));
+  const read = () => local.library.networkFetch(new Request(`${ORIGIN}/api/library/assets/cat/content?version=1`));
   expect(Buffer.from(await (await read()).arrayBuffer())).toEqual(picture(1).bytes);
-  const { projects } = await local.library.catalog(owner);
+  const { projects } = await local.library.catalog(OWNER);
   await rm(join(projects['unassigned']?.root ?? '', '图片'), { recursive: true });
   expect((await read()).status).toBe(404);
   expect(asked).toEqual([]);
@@ -98,16 +98,16 @@ test('what lies here is read here, and a lost file is not fetched behind the use
 
 test('a removed project still takes what was bound to it before, and nothing else', async () => {
   await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
-  await local.results.mutate(owner, journal => {
+  await local.results.mutate(OWNER, journal => {
     const row = { id: 'r1', taskId: 't1', projectId: 'p1', protocol: 2, state: 'waiting', kind: 'video' };
     Object.assign(journal.results, { r1: row });
   });
-  const project = (taskId: string) => local.library.getResultProject?.(owner, 'p1', taskId);
+  const project = (taskId: string) => local.library.getResultProject?.(OWNER, 'p1', taskId);
   expect(await call('DELETE', '/api/library/projects/p1', {})).toMatchObject({ status: 409 });
   expect(await call('DELETE', '/api/library/projects/p1', { keepPendingResults: true })).toMatchObject({
     pendingResultsKept: true,
   });
-  expect(await local.library.getProject?.(owner, 'p1')).toBeUndefined();
+  expect(await local.library.getProject?.(OWNER, 'p1')).toBeUndefined();
   expect(await project('t1')).toMatchObject({ name: '分镜', deletedAt: expect.any(String) });
   expect([await project('t2'), await project('')]).toEqual([null, null]);
 });

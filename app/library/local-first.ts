@@ -32,7 +32,7 @@ export interface LocalFirst extends Pick<Submission, 'prepare'> {
 }
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
-const largestMigration = 50;
+const LARGEST_MIGRATION = 50;
 
 export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   const { origin, networkFetch, allowReceipts } = options;
@@ -91,7 +91,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   async function migrate(request: Request): Promise<Response> {
     const owner = signedIn(request);
     const { ids } = objectOf(await request.json());
-    if (!Array.isArray(ids) || ids.length < 1 || ids.length > largestMigration || !ids.every(id => validId(id)))
+    if (!Array.isArray(ids) || ids.length < 1 || ids.length > LARGEST_MIGRATION || !ids.every(id => validId(id)))
       throw refused('每次可迁移 1–50 份素材');
     const outcomes = new Map<string, string | true>(ids.map(id => [id, '迁移未完成']));
     const waiting = [...outcomes.keys()];

@@ -5,23 +5,23 @@
 import { open } from 'node:fs/promises';
 import { Failure } from '../rules/failure.ts';
 
-const headerBytes = 16;
+const HEADER_BYTES = 16;
 
 export async function validateMp4File(path: string, size: number): Promise<void> {
   const broken = () => new Failure('视频文件下载不完整，请重试保存', { status: 502 });
   const file = await open(path, 'r');
   try {
-    const header = Buffer.alloc(headerBytes);
+    const header = Buffer.alloc(HEADER_BYTES);
     const seen = new Set<string>();
     for (let at = 0; at < size; ) {
       const left = size - at;
-      const { bytesRead } = await file.read(header, 0, Math.min(headerBytes, left), at);
+      const { bytesRead } = await file.read(header, 0, Math.min(HEADER_BYTES, left), at);
       if (bytesRead < 8) throw broken();
       const short = header.readUInt32BE(0);
-      if (short === 1 && bytesRead < headerBytes) throw broken();
+      if (short === 1 && bytesRead < HEADER_BYTES) throw broken();
       // 0: to the end of the file. 1: the length stands in the 8 bytes after the type.
       const length = short === 0 ? left : short === 1 ? Number(header.readBigUInt64BE(8)) : short;
-      if (length < (short === 1 ? headerBytes : 8) || length > left) throw broken();
+      if (length < (short === 1 ? HEADER_BYTES : 8) || length > left) throw broken();
       seen.add(header.toString('latin1', 4, 8));
       at += length;
     }

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-const form = /^\.保存中-[0-9a-f-]{36}\.part$/;
+const FORM = /^\.保存中-[0-9a-f-]{36}\.part$/;
 const inUse = new Set<string>();
 const swept = new Set<string>();
 
@@ -16,7 +16,7 @@ async function sweep(folder: string): Promise<void> {
   swept.add(folder);
   for (const name of await readdir(folder).catch(() => [])) {
     const path = join(folder, name);
-    if (form.test(name) && !inUse.has(path)) await rm(path, { force: true }).catch(() => {});
+    if (FORM.test(name) && !inUse.has(path)) await rm(path, { force: true }).catch(() => {});
   }
 }
 

@@ -5,7 +5,7 @@
 import { performance } from 'node:perf_hooks';
 import { objectOf } from '../rules/records.ts';
 
-const stageLabels = {
+const STAGE_LABELS = {
   local_request_read: '提交参数读取失败',
   local_project_read: '本地项目读取失败',
   local_task_binding: '视频任务与项目关联失败',
@@ -20,9 +20,9 @@ const stageLabels = {
   local_reference_publication: '视频提交准备失败',
 } as const;
 
-export type PreparationStage = keyof typeof stageLabels;
+export type PreparationStage = keyof typeof STAGE_LABELS;
 
-const remoteStages: ReadonlySet<PreparationStage> = new Set([
+const REMOTE_STAGES: ReadonlySet<PreparationStage> = new Set([
   'cloud_project_registration',
   'cloud_submission_lookup',
   'local_reference_upload',
@@ -70,7 +70,7 @@ export async function preparationStep<T>(
       if (value !== undefined) Object.assign(failure, { [key]: value });
     }
     records.set(failure, {
-      stage: Object.hasOwn(stageLabels, stage) ? stage : 'local_reference_publication',
+      stage: Object.hasOwn(STAGE_LABELS, stage) ? stage : 'local_reference_publication',
       elapsedMs: Math.round(performance.now() - start),
       httpStatus: error instanceof Error ? httpStatuses.get(error) : undefined,
       reference,
@@ -79,7 +79,7 @@ export async function preparationStep<T>(
   }
 }
 
-const knownMessages = new Map<string, readonly [reasonCode: string, hint: string]>([
+const KNOWN_MESSAGES = new Map<string, readonly [reasonCode: string, hint: string]>([
   ['请先创建或选择一个项目', ['project_required', '请先打开有效项目']],
   ['项目不存在或已移除，请先打开有效项目', ['project_missing', '原项目不存在或已移除，请先打开有效项目']],
   ['视频提交缺少固定任务编号，请刷新后重试', ['request_key_missing', '缺少固定任务编号，请保存当前编辑后刷新工作台']],
@@ -96,7 +96,7 @@ const knownMessages = new Map<string, readonly [reasonCode: string, hint: string
 ]);
 
 /** Only these codes leave this module; any other could be somebody's text. */
-const systemCodes: ReadonlySet<string> = new Set([
+const SYSTEM_CODES: ReadonlySet<string> = new Set([
   ...['ENOENT', 'ENOTDIR', 'EISDIR', 'ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM', 'EBUSY'],
   ...['ECONNRESET', 'ECONNREFUSED', 'ETIMEDOUT', 'ENOTFOUND', 'EAI_AGAIN'],
   ...['ERR_CONNECTION_RESET', 'ERR_CONNECTION_REFUSED', 'ERR_CONNECTION_CLOSED', 'ERR_CONNECTION_ABORTED'],
@@ -112,7 +112,7 @@ function systemCodeOf(error: unknown, underlying: unknown): string | undefined {
   const { code: inner } = objectOf(underlying instanceof Error ? { ...underlying } : underlying);
   const cause = underlying instanceof Error ? (underlying.cause as { code?: unknown } | undefined) : undefined;
   const named = underlying instanceof Error ? /\bERR_[A-Z0-9_]+/.exec(underlying.message)?.[0] : undefined;
-  return [code, inner, cause?.code, named].find((value): value is string => typeof value === 'string' && systemCodes.has(value));
+  return [code, inner, cause?.code, named].find((value): value is string => typeof value === 'string' && SYSTEM_CODES.has(value));
 }
 
 function httpHint(status: number, stage: PreparationStage): string {
@@ -141,10 +141,10 @@ function reasonOf({
   systemCode = '',
   httpStatus,
 }: Finding): readonly [reasonCode: string, hint: string] {
-  const known = knownMessages.get(message);
+  const known = KNOWN_MESSAGES.get(message);
   if (known) return known;
   const name = underlying instanceof Error ? underlying.name : '';
-  const remote = remoteStages.has(stage);
+  const remote = REMOTE_STAGES.has(stage);
   const is = (...codes: string[]) => codes.includes(systemCode);
   if (is('ENOSPC', 'EDQUOT')) return ['local_disk_full', '本地保存磁盘空间不足，请释放空间后重试'];
   if (is('EACCES', 'EPERM', 'EBUSY', 'EROFS')) return ['local_write_denied', '本地文件被占用或没有访问权限，请检查素材保存目录'];
@@ -172,7 +172,7 @@ function reasonOf({
   return ['preparation_failed', '请保留当前任务，稍后重试'];
 }
 
-const typeNames: Readonly<Record<string, string>> = { image: '图片', audio: '音频', video: '视频' };
+const TYPE_NAMES: Readonly<Record<string, string>> = { image: '图片', audio: '音频', video: '视频' };
 
 export interface PreSubmitFailure {
   ok: false;
@@ -199,7 +199,7 @@ export function preparationFailure(error: unknown): PreSubmitFailure {
   const underlying = (error instanceof Error && error.cause) || error;
   const systemCode = systemCodeOf(error, underlying);
   const status = record?.httpStatus;
-  const counts = remoteStages.has(stage) && Number.isInteger(status) && status! >= 400 && status! <= 599;
+  const counts = REMOTE_STAGES.has(stage) && Number.isInteger(status) && status! >= 400 && status! <= 599;
   const httpStatus = counts ? status : undefined;
   const message = error instanceof Error ? error.message : '';
   const [reasonCode, hint] = reasonOf({ stage, message, underlying, systemCode, httpStatus });
@@ -218,7 +218,7 @@ export function preparationFailure(error: unknown): PreSubmitFailure {
 
   const { index = 0, type = '' } = record?.reference ?? {};
   const counted = Number.isInteger(index) && index >= 1 && index <= 1000;
-  const typeName = Object.hasOwn(typeNames, type) ? typeNames[type] : undefined;
+  const typeName = Object.hasOwn(TYPE_NAMES, type) ? TYPE_NAMES[type] : undefined;
   const label = counted ? `第 ${index} 项参考${typeName ?? '素材'}：` : '';
   return {
     ok: false,
@@ -229,6 +229,6 @@ export function preparationFailure(error: unknown): PreSubmitFailure {
     ...(httpStatus !== undefined && { preparationStatus: httpStatus }),
     ...(counted && { reference_index: index }),
     ...(typeName && { reference_type: type }),
-    error: `${label}${stageLabels[stage]}：${hint}；视频尚未提交`,
+    error: `${label}${STAGE_LABELS[stage]}：${hint}；视频尚未提交`,
   };
 }

@@ -8,15 +8,15 @@ import { join } from 'node:path';
 import { messageOf } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { tries } from '../rules/waits.ts';
-import { categories } from './asset.ts';
+import { CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { markerName, type ProjectMarker } from './project-folders.ts';
+import { MARKER_NAME, type ProjectMarker } from './project-folders.ts';
 import type { LocalProject, ProjectDocumentRecord } from './projects.ts';
 import { recordText } from '../disk/record-file.ts';
 import { atomicJson, atomicText, type CatalogProject } from './storage.ts';
 
 /** True for the steps that concern the account's records: another folder for the project doesn't help there. */
-const stages = {
+const STAGES = {
   project_records_read: true,
   asset_index_read: true,
   account_write_check: true,
@@ -26,7 +26,7 @@ const stages = {
   project_records_write: true,
 } as const;
 
-export type StorageStage = keyof typeof stages;
+export type StorageStage = keyof typeof STAGES;
 
 export interface LocalFailure {
   stage: StorageStage;
@@ -35,7 +35,7 @@ export interface LocalFailure {
   code: string;
 }
 
-const lockedCodes = ['EACCES', 'EPERM', 'EBUSY'];
+const LOCKED_CODES = ['EACCES', 'EPERM', 'EBUSY'];
 const codeOf = (error: unknown): string => stringOf((error as NodeJS.ErrnoException | null | undefined)?.code);
 const failureOf = (error: unknown) => (error as { localFailure?: LocalFailure } | null | undefined)?.localFailure;
 
@@ -48,7 +48,7 @@ export async function storageStep<T>(
   action: () => Promise<T>,
   retry = true,
 ): Promise<T> {
-  const again = (error: unknown) => lockedCodes.includes(codeOf(error));
+  const again = (error: unknown) => LOCKED_CODES.includes(codeOf(error));
   return tries({ count: retry ? 3 : 1, pauseMs: n => (n === 1 ? 120 : 300), again }, async () => {
     library.assertOwner(owner);
     try {
@@ -69,10 +69,10 @@ export async function storageStep<T>(
 export function describeFailure(error: unknown): { message: string; localFailure?: LocalFailure } {
   const localFailure = failureOf(error);
   const stage = localFailure?.stage ?? 'project_files_write';
-  const account = stages[stage];
+  const account = STAGES[stage];
   const code = codeOf(error);
   const text = () => {
-    if ([...lockedCodes, 'EROFS'].includes(code)) {
+    if ([...LOCKED_CODES, 'EROFS'].includes(code)) {
       const target = account ? '账号记录目录' : '项目目录';
       const reason = code === 'EROFS' ? '只读' : code === 'EBUSY' ? '文件被占用' : '访问被拒绝或文件被占用';
       const advice = account
@@ -111,15 +111,15 @@ export async function discardEmptyCreation(
   folder: string,
   marker: ProjectMarker,
 ): Promise<void> {
-  const file = join(folder, markerName);
+  const file = join(folder, MARKER_NAME);
   const unchanged = async () => (await lstat(file)).isFile() && (await readFile(file, 'utf8')) === recordText(marker);
   const isEmptyFolder = async (path: string) => (await lstat(path)).isDirectory() && !(await readdir(path)).length;
   try {
     library.assertOwner(owner);
     await library.assertOrdinaryPath(folder);
-    const ours: readonly string[] = [...categories, markerName];
+    const ours: readonly string[] = [...CATEGORIES, MARKER_NAME];
     if (!(await readdir(folder)).every(name => ours.includes(name)) || !(await unchanged())) return;
-    const inner = categories.map(category => join(folder, category));
+    const inner = CATEGORIES.map(category => join(folder, category));
     for (const path of inner) if (!(await isEmptyFolder(path))) return;
     for (const path of inner) await rmdir(path);
     library.assertOwner(owner);
@@ -171,7 +171,7 @@ export async function writeProject(
         await writeIfChanged(await library.resolveProject(owner, entry, join('剧本', '剧本.txt')), text);
       }
       const whole = { ...entry, owner, projectKind: project.projectKind ?? 'studio' };
-      await writeIfChanged(await library.resolveProject(owner, entry, markerName), recordText(whole));
+      await writeIfChanged(await library.resolveProject(owner, entry, MARKER_NAME), recordText(whole));
       marker = whole;
     });
     if (JSON.stringify(entry) !== before) await step('asset_index_write', account, () => library.writeCatalog(owner, catalog));

@@ -7,7 +7,7 @@ import { isAbsolute, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName, type NameRule } from '../rules/file-names.ts';
 import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
-import { type Catalog, categories } from './asset.ts';
+import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { readState, recordText } from '../disk/record-file.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
@@ -21,15 +21,15 @@ export interface FolderOptions {
 }
 
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
-export const markerName = '项目.json';
+export const MARKER_NAME = '项目.json';
 
 /** Unlike account folders, these are never looked up by name again: a cut may leave neither half a character nor a last dot. */
-const folderName: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
-const mostNames = 10_000;
+const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
+const MOST_NAMES = 10_000;
 
 async function reserve(library: MediaLibrary, owner: string, base: string, projectName: string): Promise<string> {
-  const name = fileName(projectName, folderName);
-  for (let n = 1; n <= mostNames; n++) {
+  const name = fileName(projectName, FOLDER_NAME);
+  for (let n = 1; n <= MOST_NAMES; n++) {
     library.assertOwner(owner);
     const candidate = n === 1 ? name : `${name} (${n})`;
     try {
@@ -69,12 +69,12 @@ export async function ensureProjectFolders(
     project = { id: projectId, name, folder, root, layout: 'flat-v1' };
     const made: string[] = [root];
     try {
-      for (const category of categories) {
+      for (const category of CATEGORIES) {
         await mkdir(join(root, category));
         made.push(join(root, category));
       }
       library.assertOwner(owner);
-      await (options.writeMarker ?? atomicJson)(join(root, markerName), { ...project, owner });
+      await (options.writeMarker ?? atomicJson)(join(root, MARKER_NAME), { ...project, owner });
     } catch (error) {
       // Only what is still empty goes: a file in it may be the user's.
       for (const path of made.reverse()) await rmdir(path).catch(() => {});
@@ -84,7 +84,7 @@ export async function ensureProjectFolders(
   }
   project.name = name;
   project.root ||= await library.resolve(owner, project.folder);
-  for (const category of categories) {
+  for (const category of CATEGORIES) {
     const path = await library.resolveProject(owner, project, category);
     await mkdir(path, { recursive: true });
   }
@@ -93,7 +93,7 @@ export async function ensureProjectFolders(
 
 /** Brings the marker in the project's folder up to date; what the projects store added to it stays. */
 export async function writeProjectMarker(library: MediaLibrary, owner: string, project: CatalogProject): Promise<void> {
-  const file = await library.resolveProject(owner, project, markerName);
+  const file = await library.resolveProject(owner, project, MARKER_NAME);
   const current = objectOf(await readState<unknown>(file, null));
   const projectKind = stringOf(current['projectKind']);
   const marker = { ...project, owner, ...(projectKind && { projectKind }) };

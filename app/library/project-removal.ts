@@ -21,7 +21,7 @@ export interface ProjectRemoved {
 }
 
 const refused = (message: string, status: number) => new Failure(message, { status });
-const ended = ['saved', 'generation_failed', 'discarded', 'expired'];
+const ENDED = ['saved', 'generation_failed', 'discarded', 'expired'];
 /** The time of a submission that the cloud knows was never made, or is gone. */
 const never = Number.MAX_SAFE_INTEGER;
 
@@ -64,7 +64,7 @@ export async function removeProject(
   const rows = Object.entries(results).filter(([, row]) => row.projectId === id);
   const submissions = Object.entries(bindings).filter(([, binding]) => binding.projectId === id);
   const atWork =
-    rows.some(([, row]) => row.protocol === 2 && !ended.includes(row.state)) ||
+    rows.some(([, row]) => row.protocol === 2 && !ENDED.includes(row.state)) ||
     submissions.some(([, binding]) => !binding.taskId && binding.nextAt !== never);
   if (atWork) throw refused('此项目还有视频正在生成或保存，请等待完成后再删除', 409);
 

@@ -8,7 +8,7 @@ import { MediaLibrary } from './media-library.ts';
 import { LocalProjects } from './projects.ts';
 import { testCloud } from './test-media.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 let folder: string;
 let owner: string;
 let library: MediaLibrary;
@@ -23,7 +23,7 @@ beforeEach(async () => {
   library = new MediaLibrary({
     root: join(folder, 'root'),
     configFile: join(folder, 'settings.json'),
-    origin,
+    origin: ORIGIN,
     networkFetch,
     getOwner: () => owner,
     trashItem: async () => {},
@@ -37,7 +37,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 
 async function call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}) {
   const content = body === undefined ? undefined : JSON.stringify(body);
-  const reply = await projects.handle(new Request(`${origin}/api/library/${path}`, { method, headers, body: content }));
+  const reply = await projects.handle(new Request(`${ORIGIN}/api/library/${path}`, { method, headers, body: content }));
   return { status: reply?.status, ...(await reply?.json()) };
 }
 const create = (body: object = {}) => call('POST', 'projects', { id: 'p1', name: '星光: 旅行', ...body });

@@ -61,11 +61,11 @@ const trimmed = (value: unknown) => stringOf(value).trim();
 const goodName = (name: string) => name.length >= 1 && name.length <= 120;
 
 /** A page never names a folder: it passes on what the user chose in the system's own dialog, as a token. */
-const folderFields = ['folder', 'root', 'parent', 'path', 'localFolder', 'directory', 'projectRoot', 'storageRoot'];
+const FOLDER_FIELDS = ['folder', 'root', 'parent', 'path', 'localFolder', 'directory', 'projectRoot', 'storageRoot'];
 
-const documentKinds = ['config', 'draft'] as const;
-type DocumentKind = (typeof documentKinds)[number];
-const isDocumentKind = (value: unknown): value is DocumentKind => documentKinds.includes(value as DocumentKind);
+const DOCUMENT_KINDS = ['config', 'draft'] as const;
+type DocumentKind = (typeof DOCUMENT_KINDS)[number];
+const isDocumentKind = (value: unknown): value is DocumentKind => DOCUMENT_KINDS.includes(value as DocumentKind);
 
 function checkDraft(value: unknown): JsonObject {
   const { version, text, assets } = objectOf(value);
@@ -249,7 +249,7 @@ export class LocalProjects {
     const { id = randomUUID(), projectKind = 'studio', folderToken } = body;
     const name = trimmed(body['name']);
     if (projectKind !== 'studio' && projectKind !== 'canvas') throw refused('项目类型无效', 400);
-    if (folderFields.some(field => Object.hasOwn(body, field))) throw refused('请使用原生文件夹选择器设置项目保存位置', 400);
+    if (FOLDER_FIELDS.some(field => Object.hasOwn(body, field))) throw refused('请使用原生文件夹选择器设置项目保存位置', 400);
     if (!projectId(id) || !goodName(name)) throw refused('项目编号或名称无效', 400);
     if (data.removed.includes(id)) throw refused('此项目已删除，请使用新编号创建', 409);
     const existing = own(data.projects, id);

@@ -5,7 +5,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { type FileHandle, open, rm } from 'node:fs/promises';
 
-const headSize = 64;
+const HEAD_SIZE = 64;
 
 export interface Proof {
   size: number;
@@ -18,7 +18,7 @@ export interface HashOptions {
   active?: () => void;
 }
 
-const pieceBytes = 1 << 20;
+const PIECE_BYTES = 1 << 20;
 
 /** Hashes one piece while the next is being read, in two buffers whatever the file's size. */
 export async function hashFile(path: string, { signal, active }: HashOptions = {}): Promise<Proof> {
@@ -27,13 +27,13 @@ export async function hashFile(path: string, { signal, active }: HashOptions = {
   let size = 0;
   let next: ReturnType<typeof file.read<Buffer>> | undefined;
   try {
-    const buffers = [Buffer.allocUnsafeSlow(pieceBytes), Buffer.allocUnsafeSlow(pieceBytes)];
-    next = file.read(buffers[0]!, 0, pieceBytes, 0);
+    const buffers = [Buffer.allocUnsafeSlow(PIECE_BYTES), Buffer.allocUnsafeSlow(PIECE_BYTES)];
+    next = file.read(buffers[0]!, 0, PIECE_BYTES, 0);
     for (let turn = 1; ; turn ^= 1) {
       const { bytesRead, buffer } = await next;
       if (!bytesRead) return { size, sha256: hash.digest('hex') };
       size += bytesRead;
-      next = file.read(buffers[turn]!, 0, pieceBytes, size);
+      next = file.read(buffers[turn]!, 0, PIECE_BYTES, size);
       signal?.throwIfAborted();
       active?.();
       hash.update(buffer.subarray(0, bytesRead));
@@ -61,7 +61,7 @@ export class ProvedFile {
   }
 
   async write(chunk: Uint8Array): Promise<void> {
-    if (this.first.length < headSize) this.first = Buffer.concat([this.first, chunk.subarray(0, headSize - this.first.length)]);
+    if (this.first.length < HEAD_SIZE) this.first = Buffer.concat([this.first, chunk.subarray(0, HEAD_SIZE - this.first.length)]);
     this.hash.update(chunk);
     for (let done = 0; done < chunk.length; ) {
       const { bytesWritten } = await this.handle.write(chunk, done, chunk.length - done, this.size + done);

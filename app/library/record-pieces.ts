@@ -20,7 +20,7 @@ function textOf(entry: object): Uint8Array {
   return text;
 }
 
-const pieceBytes = 1 << 20;
+const PIECE_BYTES = 1 << 20;
 
 /** Entries come with their text, everything else is encoded anew. */
 function* parts(record: object, maps: readonly string[]): Generator<Uint8Array> {
@@ -51,7 +51,7 @@ export const recordPieces = (record: object, maps: readonly string[]): (() => It
     for (const part of parts(record, maps)) {
       piece.push(part);
       size += part.length;
-      if (size < pieceBytes) continue;
+      if (size < PIECE_BYTES) continue;
       yield Buffer.concat(piece);
       [piece, size] = [[], 0];
     }

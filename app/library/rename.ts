@@ -17,10 +17,10 @@ import { isNumberedVideo, key, type StoredVersion, safeName, validId } from './s
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 
-const workNumber = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
-const optionalUpscale = /^up-[0-9a-f-]{36}-upscale-\d+$/;
-const keyedTail = /v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
-const mostVersions = 10_000;
+const WORK_NUMBER = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
+const OPTIONAL_UPSCALE = /^up-[0-9a-f-]{36}-upscale-\d+$/;
+const KEYED_TAIL = /v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
+const MOST_VERSIONS = 10_000;
 
 interface Move {
   from: string;
@@ -87,7 +87,7 @@ async function plan(
     let move: Move | undefined;
     if (numbered) {
       const extension = extname(from);
-      for (let n = 1; n <= mostVersions && !move; n++) {
+      for (let n = 1; n <= MOST_VERSIONS && !move; n++) {
         const file = `${name}${n === 1 ? '' : `-版本${n}`}${extension}`;
         const candidate = await target(file, { assetId: asset.id, name: file });
         if (taken.has(candidate.to)) continue;
@@ -95,7 +95,7 @@ async function plan(
       }
       if (!move) throw refused('同编号视频版本过多，请整理后重试');
     } else {
-      const tail = keyedTail.exec(basename(from))?.[0] ?? `v${version.version}-${randomUUID().slice(0, 8)}${extname(from)}`;
+      const tail = KEYED_TAIL.exec(basename(from))?.[0] ?? `v${version.version}-${randomUUID().slice(0, 8)}${extname(from)}`;
       move = await target(`${safeName(name)}-${storageProjectId ? `${key(asset.id)}-` : ''}${tail}`);
       if (move.to !== from && (await present(move.to, from)) === 'taken') throw refused('同名文件已存在，请使用其他名称', 409);
     }
@@ -179,8 +179,8 @@ export async function renameAsset(
       asset.kind === 'video' &&
       asset.taskId &&
       asset.storageProjectId &&
-      workNumber.test(name) &&
-      (!name.startsWith('超分') || optionalUpscale.test(asset.taskId));
+      WORK_NUMBER.test(name) &&
+      (!name.startsWith('超分') || OPTIONAL_UPSCALE.test(asset.taskId));
     if (numbered && !numberable) throw refused('仅支持按已绑定的视频任务编号命名');
     const file = asset.relative.split(/[\\/]/).at(-1) ?? '';
     if (name === asset.name && (!numbered || isNumberedVideo(asset, asset, file))) return { ok: true, asset: dto(asset) };

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { continuationFile, journalFile } from './journal-backups.ts';
+import { CONTINUATION_FILE, JOURNAL_FILE } from './journal-backups.ts';
 import { atomicJson, atomicText, key, LibraryStorage, safeName } from './storage.ts';
 
 let folder: string;
@@ -57,7 +57,7 @@ test('a damaged record is reported and stays as it is', async () => {
 });
 
 test('the journal keeps its last two good versions and is never replaced while damaged', async () => {
-  const file = join(folder, journalFile);
+  const file = join(folder, JOURNAL_FILE);
   const version = (n: number) => ({ version: 2, results: { [n]: {} }, bindings: {} });
   for (const n of [1, 2, 3]) await atomicJson(file, version(n));
   const kept = async (name: string) => JSON.parse(await readFile(`${file}${name}`, 'utf8'));
@@ -76,7 +76,7 @@ test('the journal keeps its last two good versions and is never replaced while d
   expect(await readFile(file)).toEqual(Buffer.alloc(4096));
   expect(await kept('.backup-1.json')).toEqual(version(2));
   expect((await readdir(folder)).filter(name => name.endsWith('.tmp'))).toEqual([]);
-  await atomicJson(join(folder, continuationFile), version(5));
+  await atomicJson(join(folder, CONTINUATION_FILE), version(5));
 });
 
 test('no path leads out of the account or through a link', async () => {

@@ -72,12 +72,16 @@ export interface StorageOptions {
 }
 
 /** Numbered videos carry the number the user knows instead of a key; the record must name this very file. */
-const numberedName = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?(?:-版本\d{1,5})?\.[A-Za-z0-9]+$/;
+const NUMBERED_NAME = /^(?:超分)?\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?(?:-版本\d{1,5})?\.[A-Za-z0-9]+$/;
 
 export function isNumberedVideo(record: StoredVersion, asset: StoredAsset, name: string): boolean {
   const mark = record.numberedFile;
   return (
-    asset.kind === 'video' && Boolean(asset.taskId) && mark?.assetId === asset.id && mark.name === name && numberedName.test(name)
+    asset.kind === 'video' &&
+    Boolean(asset.taskId) &&
+    mark?.assetId === asset.id &&
+    mark.name === name &&
+    NUMBERED_NAME.test(name)
   );
 }
 

@@ -7,7 +7,7 @@ import type { LocalProject } from './projects.ts';
 import { createSubmission, preparationFailure, type Submission } from './submission.ts';
 import { picture } from './test-media.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 let folder: string;
 let owner: string;
 let library: MediaLibrary;
@@ -30,7 +30,7 @@ beforeEach(async () => {
   library = new MediaLibrary({
     root: join(folder, 'root'),
     configFile: join(folder, 'settings.json'),
-    origin,
+    origin: ORIGIN,
     networkFetch,
     getOwner: () => owner,
     trashItem: async () => {},
@@ -38,7 +38,7 @@ beforeEach(async () => {
   });
   await library.init();
   const cat = { id: 'cat', name: '猫', kind: 'image', dataUrl: picture(1).dataUrl, originalName: '猫.png' };
-  await library.saveAsset(owner, cat, null, new Request(origin));
+  await library.saveAsset(owner, cat, null, new Request(ORIGIN));
   const known: Record<string, LocalProject> = {
     p1: { id: 'p1', name: '秘密计划' },
     old: { id: 'old', name: '旧作', cloudOriginal: true },
@@ -52,7 +52,7 @@ afterEach(() => {
 });
 
 const post = (body: unknown, path = '/api/derodo/v1/videos', type = 'application/json') =>
-  new Request(origin + path, {
+  new Request(ORIGIN + path, {
     method: 'POST',
     headers: { 'Content-Type': type, 'Idempotency-Key': 'k1' },
     body: JSON.stringify(body),
@@ -74,7 +74,7 @@ test('a request without local files leaves as it came', async () => {
 
 test('a local file is copied to the cloud once in a quarter of an hour, and its project is known there by its id alone', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const body = { projectId: 'p1', content: [{ type: 'first_frame', image_url: { url: origin + local('1') } }, { url: local() }] };
+  const body = { projectId: 'p1', content: [{ type: 'first_frame', image_url: { url: ORIGIN + local('1') } }, { url: local() }] };
   const prepared = await submission.prepare(post(body));
   const copy = 'https://copies.test/2.png';
   expect(await prepared.json()).toEqual({

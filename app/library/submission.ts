@@ -14,11 +14,11 @@ import type { LocalProject } from './projects.ts';
 export { type PreSubmitFailure, preparationFailure, preparationStep } from './preparation.ts';
 
 /** How long the cloud's temporary copy of a reference is used again. */
-const copyLastsMs = 900_000;
+const COPY_LASTS_MS = 900_000;
 /** Longer texts are prompts or embedded data, never addresses. */
-const longestAddress = 2000;
+const LONGEST_ADDRESS = 2000;
 
-const referenceTypes: ReadonlySet<unknown> = new Set([
+const REFERENCE_TYPES: ReadonlySet<unknown> = new Set([
   'reference_image',
   'reference_voice',
   'reference_video',
@@ -116,7 +116,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     };
     const file = await preparationStep('local_reference_read', read, reference);
     const copy = await preparationStep('local_reference_upload', () => upload(owner, asset, file, signal), reference);
-    published.set(key, { url: copy, until: Date.now() + copyLastsMs });
+    published.set(key, { url: copy, until: Date.now() + COPY_LASTS_MS });
     return copy;
   }
 
@@ -127,7 +127,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     // Every reference counts, public ones too: the user is told "the second picture", not "the first local one".
     let count = 0;
     const copyOf = async (text: string, reference: number): Promise<string> => {
-      if (text.length > longestAddress || !URL.canParse(text, origin)) return text;
+      if (text.length > LONGEST_ADDRESS || !URL.canParse(text, origin)) return text;
       const url = new URL(text, origin);
       const id = url.origin === origin && /^\/api\/library\/assets\/([\w-]+)\/content$/.exec(url.pathname)?.[1];
       const asset = id ? own(assets, id) : undefined;
@@ -137,7 +137,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
     };
     const walk = async (value: unknown, reference: number): Promise<void> => {
       if (typeof value !== 'object' || value === null) return;
-      const inside = isObject(value) && referenceTypes.has(value['type']) ? ++count : reference;
+      const inside = isObject(value) && REFERENCE_TYPES.has(value['type']) ? ++count : reference;
       const fields = value as Record<string, unknown>;
       for (const [name, inner] of Object.entries(fields)) {
         if (typeof inner === 'string') setOwn(fields, name, await copyOf(inner, inside));

@@ -8,7 +8,7 @@ import { pool, shared } from '../rules/queue.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-const limits = { running: 2, entries: 256, bytes: 32 << 20, onePreview: 2 << 20, edge: 320, frameBytes: 1 << 20, frameMs: 8000 };
+const LIMITS = { running: 2, entries: 256, bytes: 32 << 20, onePreview: 2 << 20, edge: 320, frameBytes: 1 << 20, frameMs: 8000 };
 
 /** Loaded with the first preview: the program starts, and saves, without it. */
 const pictures = async () => {
@@ -27,7 +27,7 @@ const installed = async (): Promise<string> => {
 
 const frameArguments = (file: string): string[] => [
   ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-protocol_whitelist', 'file,pipe', '-threads', '1', '-ss', '0'],
-  ...['-i', file, '-frames:v', '1', '-vf', `scale=${limits.edge}:${limits.edge}:force_original_aspect_ratio=decrease`],
+  ...['-i', file, '-frames:v', '1', '-vf', `scale=${LIMITS.edge}:${LIMITS.edge}:force_original_aspect_ratio=decrease`],
   ...['-threads', '1', '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1'],
 ];
 
@@ -40,7 +40,7 @@ export interface ThumbnailOptions {
 export class AssetThumbnails {
   private readonly cache = new Map<string, Bytes>();
   private cachedBytes = 0;
-  private readonly jobs = pool(limits.running);
+  private readonly jobs = pool(LIMITS.running);
   private readonly join = shared<Bytes>();
 
   constructor(private readonly options: ThumbnailOptions = {}) {}
@@ -57,14 +57,14 @@ export class AssetThumbnails {
   private async make(key: string, file: string, video: boolean): Promise<Bytes> {
     const source = video ? await this.videoFrame(file) : file;
     const sharp = await pictures();
-    const { edge } = limits;
+    const { edge } = LIMITS;
     const small = sharp(source).rotate().resize({ width: edge, height: edge, fit: 'inside', withoutEnlargement: true });
     // Tighter packing would take three times as long and save two bytes in a hundred.
     const encoded = video ? small.jpeg({ quality: 72 }) : small.png({ compressionLevel: 3 });
     const bytes = await encoded.toBuffer().catch(cause => {
       throw new Failure('无法生成图片预览', { cause });
     });
-    if (bytes.length > limits.onePreview) throw new Failure('图片预览过大');
+    if (bytes.length > LIMITS.onePreview) throw new Failure('图片预览过大');
     const preview = new Uint8Array(bytes);
     this.keep(key, preview);
     return preview;
@@ -74,7 +74,7 @@ export class AssetThumbnails {
     this.cache.set(key, preview);
     this.cachedBytes += preview.length;
     for (const [oldest, bytes] of this.cache) {
-      if (this.cache.size <= limits.entries && this.cachedBytes <= limits.bytes) return;
+      if (this.cache.size <= LIMITS.entries && this.cachedBytes <= LIMITS.bytes) return;
       this.cache.delete(oldest);
       this.cachedBytes -= bytes.length;
     }
@@ -92,11 +92,11 @@ export class AssetThumbnails {
         child.kill('SIGKILL');
         reject(new Failure(message));
       };
-      const timer = setTimeout(() => fail('视频封面读取超时'), this.options.frameMs ?? limits.frameMs);
+      const timer = setTimeout(() => fail('视频封面读取超时'), this.options.frameMs ?? LIMITS.frameMs);
       child.stdout.on('data', (part: Buffer) => {
         parts.push(part);
         size += part.length;
-        if (size > limits.frameBytes) fail('视频封面过大');
+        if (size > LIMITS.frameBytes) fail('视频封面过大');
       });
       child.on('error', () => fail('视频封面组件不可用'));
       child.on('close', code => {

@@ -1,17 +1,17 @@
 import { describe, expect, it } from 'vitest';
 import { createAuthOwner } from './account-owner.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 const named = (username: string) => Response.json({ ok: true, authenticated: true, user: { username } });
 const signedOut = (status = 200) => Response.json({ ok: true, authenticated: false }, { status });
 
 /** Sends requests whose replies the test gives later, in any order. */
 function setUp() {
-  const owner = createAuthOwner(origin);
+  const owner = createAuthOwner(ORIGIN);
   const send = (method: string, path: string) => {
     let settle: { resolve(reply: Response): void; reject(error: Error): void } | undefined;
     const reply = owner.fetch(
-      new Request(new URL(path, origin), { method }),
+      new Request(new URL(path, ORIGIN), { method }),
       () => new Promise((resolve, reject) => (settle = { resolve, reject })),
     );
     return {

@@ -36,7 +36,7 @@ export interface ConnectionModeOptions {
 
 const disk: ChoiceStorage = { read: file => readRecord<unknown>(file, undefined), write: writeBytes };
 
-const labels: Record<ConnectionChoice, { label: string; item: string }> = {
+const LABELS: Record<ConnectionChoice, { label: string; item: string }> = {
   system: { label: '跟随系统代理', item: '跟随系统代理（默认）' },
   direct: { label: '直接连接', item: '直接连接（VPN 兼容）' },
 };
@@ -84,7 +84,7 @@ export interface ConnectionModeMenuOptions {
   notify(notice: ModeNotice): unknown;
 }
 
-const ownOnly = '此设置仅影响本软件的工作台及下载';
+const OWN_ONLY = '此设置仅影响本软件的工作台及下载';
 
 /** The submenu of the Help menu. The menu is read afresh at each opening, so its items are changed in place. */
 export function connectionModeMenu({ connectionMode, notify }: ConnectionModeMenuOptions): { template: MenuItem } {
@@ -95,10 +95,10 @@ export function connectionModeMenu({ connectionMode, notify }: ConnectionModeMen
       const { selected, restartRequired } = await connectionMode.select(mode);
       notice = {
         type: 'info',
-        message: `已选择${labels[selected].label}`,
+        message: `已选择${LABELS[selected].label}`,
         detail: restartRequired
-          ? `完成当前操作后，退出软件再重新打开即可生效。当前连接和任务继续保持。${ownOnly}，不修改系统或 VPN 设置。`
-          : `已与当前连接方式一致，无需重开软件。${ownOnly}。`,
+          ? `完成当前操作后，退出软件再重新打开即可生效。当前连接和任务继续保持。${OWN_ONLY}，不修改系统或 VPN 设置。`
+          : `已与当前连接方式一致，无需重开软件。${OWN_ONLY}。`,
       };
     } catch {
       notice = { type: 'error', message: '连接方式保存失败', detail: '原连接方式保持，请检查本地数据目录是否可写后重试。' };
@@ -116,7 +116,7 @@ export function connectionModeMenu({ connectionMode, notify }: ConnectionModeMen
     (mode): MenuItem => ({
       id: `connection-mode-${mode}`,
       type: 'radio',
-      label: labels[mode].item,
+      label: LABELS[mode].item,
       enabled: true,
       checked: mode === selected,
       click: () => choose(mode),
@@ -125,7 +125,7 @@ export function connectionModeMenu({ connectionMode, notify }: ConnectionModeMen
   return {
     template: {
       label: '连接方式',
-      submenu: [{ label: `当前：${labels[active].label}`, enabled: false }, { type: 'separator' }, ...items],
+      submenu: [{ label: `当前：${LABELS[active].label}`, enabled: false }, { type: 'separator' }, ...items],
     },
   };
 }

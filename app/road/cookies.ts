@@ -28,8 +28,8 @@ export interface CookieJarOptions {
 }
 
 /** Sign-in changes are written at once; a server that moves the session's end with every reply is no reason to. */
-const lazyWriteMs = 10_000;
-const maxCookies = 200;
+const LAZY_WRITE_MS = 10_000;
+const MAX_COOKIES = 200;
 
 const pathMatches = (path: string, asked: string) =>
   asked === path || (asked.startsWith(path) && (path.endsWith('/') || asked[path.length] === '/'));
@@ -67,7 +67,7 @@ export class CookieJar {
     this.cookies.delete(key);
     const dead = cookie.expires !== undefined && cookie.expires <= this.now();
     if (!dead) this.cookies.set(key, cookie);
-    if (this.cookies.size > maxCookies) this.cookies.delete(this.cookies.keys().next().value!);
+    if (this.cookies.size > MAX_COOKIES) this.cookies.delete(this.cookies.keys().next().value!);
     if (dead ? old : JSON.stringify(old) !== JSON.stringify(cookie)) this.changes++;
   }
 
@@ -97,7 +97,7 @@ export class CookieJar {
       if (cookie) this.put(cookie);
     }
     if (this.changes === before || this.timer) return;
-    this.timer = setTimeout(() => this.flush().catch(() => {}), lazyWriteMs);
+    this.timer = setTimeout(() => this.flush().catch(() => {}), LAZY_WRITE_MS);
     this.timer.unref();
   }
 

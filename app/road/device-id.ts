@@ -7,12 +7,12 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { hostname, networkInterfaces } from 'node:os';
 import { promisify } from 'node:util';
-import { headerNames, urlOf } from '../rules/cloud-paths.ts';
+import { HEADER_NAMES, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 import { stamp } from './fetch.ts';
 
 /** Changing this changes the identifier of every machine. */
-const salt = 'davedu-desktop-machine-1:';
+const SALT = 'davedu-desktop-machine-1:';
 
 const run = async (file: string, args: string[]) =>
   (await promisify(execFile)(file, args, { encoding: 'utf8', windowsHide: true, timeout: 5000 })).stdout;
@@ -51,7 +51,7 @@ export async function readIdentity(platform: NodeJS.Platform, read = sources[pla
   const own = source && read ? source.find.exec(await read())?.[1] : undefined;
   if (!source || !own) throw new Failure('无法读取设备标识，请重启客户端');
   return `${source.prefix}-${createHash('sha256')
-    .update(salt + own.toLowerCase())
+    .update(SALT + own.toLowerCase())
     .digest('hex')}`;
 }
 
@@ -68,5 +68,5 @@ export function machineIdentity(): Promise<string> {
 
 export async function identifyRequest(request: Request, origin: string): Promise<Request> {
   if (urlOf(request).origin !== origin) return request;
-  return stamp(request, { [headerNames.machine]: await machineIdentity() });
+  return stamp(request, { [HEADER_NAMES.machine]: await machineIdentity() });
 }

@@ -6,7 +6,7 @@ import { createConnectionDiagnostics, diagnosticOf, networkFailure } from './dia
 import type { Fetch } from './fetch.ts';
 import { createRuntimeDiagnostics } from './runtime-health.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 let folder = '';
 let file = '';
 beforeEach(async () => {
@@ -17,7 +17,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const read = async (name = file) => JSON.parse(await readFile(name, 'utf8'));
 const setUp = (networkFetch: Fetch, more = {}) =>
-  createConnectionDiagnostics({ file, origin, networkFetch, clientVersion: '1.2.166', ...more });
+  createConnectionDiagnostics({ file, origin: ORIGIN, networkFetch, clientVersion: '1.2.166', ...more });
 const status =
   (code: number, headers = {}) =>
   async () =>
@@ -45,7 +45,7 @@ describe('the failure log', () => {
     [200, 'GET', '/api/user/tasks', null],
   ])('%i of %s %s', async (code, method, path, expected) => {
     const diagnostics = setUp(status(code, { 'cf-ray': 'abc-1' }));
-    await diagnostics.fetch(new Request(origin + path, { method, headers: { Cookie: 'sid=secret' } }));
+    await diagnostics.fetch(new Request(ORIGIN + path, { method, headers: { Cookie: 'sid=secret' } }));
     await diagnostics.flush();
     const text = await readFile(file, 'utf8').catch(() => '[]');
     expect(text).not.toMatch(/secret|anna/);
@@ -57,7 +57,7 @@ describe('the failure log', () => {
   it('marks a lost request with the number of its entry', async () => {
     const cause = Object.assign(new Error('socket of anna@10.0.0.1'), { code: 'ECONNRESET' });
     const diagnostics = setUp(async () => Promise.reject(cause));
-    const error = await diagnostics.fetch(new Request(`${origin}/auth/me`)).catch((error: unknown) => error);
+    const error = await diagnostics.fetch(new Request(`${ORIGIN}/auth/me`)).catch((error: unknown) => error);
     await diagnostics.flush();
     expect(error).toMatchObject({ code: 'ECONNRESET', cause });
     const [entry] = await read();
@@ -65,20 +65,20 @@ describe('the failure log', () => {
     expect(JSON.stringify(entry)).not.toContain('anna');
     // Neither another host's failures nor those of a caller who left are the cloud's.
     await expect(diagnostics.fetch(new Request('https://pictures.test/'))).rejects.toBe(cause);
-    await expect(diagnostics.fetch(new Request(origin, { signal: AbortSignal.abort() }))).rejects.toBe(cause);
+    await expect(diagnostics.fetch(new Request(ORIGIN, { signal: AbortSignal.abort() }))).rejects.toBe(cause);
   });
 
   it('keeps the last 200, also over a restart, and never disturbs a request', async () => {
     for (const round of [0, 1]) {
       const diagnostics = setUp(status(500));
-      for (let i = 0; i < 125; i++) await diagnostics.fetch(new Request(`${origin}/v1/videos/${round}-${i}`));
+      for (let i = 0; i < 125; i++) await diagnostics.fetch(new Request(`${ORIGIN}/v1/videos/${round}-${i}`));
       await diagnostics.flush();
     }
     const entries = await read();
     expect([entries.length, entries[0].taskId, entries.at(-1).taskId]).toEqual([200, '0-50', '1-124']);
     await rm(join(folder, 'diagnostics'), { recursive: true });
     await writeFile(join(folder, 'diagnostics'), 'in the way');
-    expect((await setUp(status(500)).fetch(new Request(origin))).status).toBe(500);
+    expect((await setUp(status(500)).fetch(new Request(ORIGIN))).status).toBe(500);
   });
 
   it('takes from a video save only what it knows to be harmless', async () => {
@@ -115,7 +115,13 @@ describe('the connection report', () => {
       resolveProxy: async () => 'PROXY proxy.test:8080',
       resolveHost: async () => Promise.reject(Object.assign(new Error('lookup'), { code: 'ENOTFOUND' })),
     }).report();
-    expect(report).toMatchObject({ schema: 1, origin, proxy: 'system-proxy', dns: { resolved: false, category: 'dns' }, probe });
+    expect(report).toMatchObject({
+      schema: 1,
+      origin: ORIGIN,
+      proxy: 'system-proxy',
+      dns: { resolved: false, category: 'dns' },
+      probe,
+    });
     expect(report.failures.length).toBe(failures);
   });
 });

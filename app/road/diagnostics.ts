@@ -18,9 +18,9 @@ export type { ConnectionDiagnostic, NetworkFailure } from './network-failure.ts'
 export { safeRequestDetails } from './safe-details.ts';
 export type { VideoSaveEvent } from './safe-details.ts';
 
-const keptFailures = 200;
-const lookupMs = 5000;
-const probeMs = 15_000;
+const KEPT_FAILURES = 200;
+const LOOKUP_MS = 5000;
+const PROBE_MS = 15_000;
 
 export interface ConnectionProbe {
   reachable: boolean;
@@ -83,7 +83,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
   const log = (entry: object): void => {
     inTurn(async () => {
       failures ??= await stored();
-      failures = [...failures, entry].slice(-keptFailures);
+      failures = [...failures, entry].slice(-KEPT_FAILURES);
       file.put(failures).catch(() => {});
     }).catch(() => {});
   };
@@ -146,7 +146,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
   const probe = async (): Promise<ConnectionProbe> => {
     const started = performance.now();
     const elapsedMs = () => Math.round(performance.now() - started);
-    const limit = deadline(undefined, { totalMs: probeMs, total: diagnosticTimeout });
+    const limit = deadline(undefined, { totalMs: PROBE_MS, total: diagnosticTimeout });
     try {
       const reply = await limit.wait(() => fetch(new Request(`${origin}/auth/me`, { signal: limit.signal })));
       const data = (await limit.wait(() => reply.json())) as { ok?: unknown; authenticated?: unknown } | null;
@@ -175,7 +175,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
         proxy,
         dns,
         probe: tried,
-        failures: (await stored()).slice(-keptFailures),
+        failures: (await stored()).slice(-KEPT_FAILURES),
       };
     },
     recordPreparation(request, error) {
@@ -218,7 +218,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
 const diagnosticTimeout = () => Object.assign(new Error('diagnostic timeout'), { name: 'TimeoutError' });
 
 async function bounded<T>(work: () => Promise<T>): Promise<T> {
-  const limit = deadline(undefined, { totalMs: lookupMs, total: diagnosticTimeout });
+  const limit = deadline(undefined, { totalMs: LOOKUP_MS, total: diagnosticTimeout });
   try {
     return await limit.wait(work);
   } finally {

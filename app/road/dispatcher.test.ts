@@ -4,23 +4,23 @@ import { createAuthOwner } from './account-owner.ts';
 import { createDispatcher, createNetworkFetch, type DispatcherOptions } from './dispatcher.ts';
 import { createAssetHandler } from './page-files.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 const none = async () => undefined;
 
 function setUp(cloud: (request: Request) => Response, more: Partial<DispatcherOptions> = {}) {
   const asked: Request[] = [];
   const networkFetch = createNetworkFetch({
-    origin,
+    origin: ORIGIN,
     upstreamNetworkFetch: async request => {
       asked.push(request);
       return cloud(request);
     },
   });
-  const accountOwner = createAuthOwner(origin);
-  const updates = new AppUpdates({ directory: '', origin, currentVersion: '1.2.166' });
+  const accountOwner = createAuthOwner(ORIGIN);
+  const updates = new AppUpdates({ directory: '', origin: ORIGIN, currentVersion: '1.2.166' });
   const results = { observe: vi.fn(async () => {}), recover: vi.fn(async () => {}) };
   const { dispatchRequest, assetNetworkFetch } = createDispatcher({
-    origin,
+    origin: ORIGIN,
     networkFetch,
     accountOwner,
     updates,
@@ -35,8 +35,8 @@ function setUp(cloud: (request: Request) => Response, more: Partial<DispatcherOp
     recheckMs: 20,
     ...more,
   });
-  const pages = createAssetHandler({ root: '.', origin, networkFetch: assetNetworkFetch });
-  const send = (method: string, path: string, headers = {}) => dispatchRequest(new Request(origin + path, { method, headers }));
+  const pages = createAssetHandler({ root: '.', origin: ORIGIN, networkFetch: assetNetworkFetch });
+  const send = (method: string, path: string, headers = {}) => dispatchRequest(new Request(ORIGIN + path, { method, headers }));
   return { asked, accountOwner, updates, results, send };
 }
 

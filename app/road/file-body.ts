@@ -1,7 +1,7 @@
 /** Part of a file as the body of a reply: read only as fast as it is taken, in pieces large enough to keep up with the disk. */
 import { type FileHandle, open } from 'node:fs/promises';
 
-export const pieceBytes = 256 * 1024;
+export const PIECE_BYTES = 256 * 1024;
 
 /** From `start` to `end`, both included. The file is opened at the first read, so a body that nobody reads costs nothing. */
 export function fileBody(path: string, start: number, end: number): ReadableStream<Uint8Array<ArrayBuffer>> {
@@ -18,7 +18,7 @@ export function fileBody(path: string, start: number, end: number): ReadableStre
         try {
           file ??= await open(path, 'r');
           // Not from the shared pool: a piece may wait for a slow reader and would hold the rest of the pool's block.
-          const piece = Buffer.allocUnsafeSlow(Math.min(pieceBytes, end + 1 - at));
+          const piece = Buffer.allocUnsafeSlow(Math.min(PIECE_BYTES, end + 1 - at));
           const { bytesRead } = await file.read(piece, 0, piece.length, at);
           if (!bytesRead) throw new Error(`File ended at ${at} of ${end + 1} bytes`);
           at += bytesRead;

@@ -2,9 +2,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Fetch } from './fetch.ts';
 import { createCloudNetworkFetch } from './layers.ts';
 
-const origin = 'https://cloud.test';
-const transferOptions = { idleMs: 60, statusMs: 150, mediaTotalMs: 400 };
-const at = (path: string, init?: RequestInit) => new Request(origin + path, init);
+const ORIGIN = 'https://cloud.test';
+const TRANSFER_OPTIONS = { idleMs: 60, statusMs: 150, mediaTotalMs: 400 };
+const at = (path: string, init?: RequestInit) => new Request(ORIGIN + path, init);
 const probe = () => at('/api/uploaded-image/uploads/ab-12.png', { headers: { Range: 'bytes=0-1023' } });
 const tick = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
@@ -29,7 +29,7 @@ describe('repeated reads', () => {
     ['POST', '/api/derodo/v1/videos', 'ERR_CONNECTION_RESET', 1],
   ])('%s %s after %s: %i in all', async (method, path, code, times) => {
     const fetch = vi.fn<Fetch>(async () => Promise.reject(lost(code)));
-    const reading = createCloudNetworkFetch({ origin, fetch })(at(path, { method }));
+    const reading = createCloudNetworkFetch({ origin: ORIGIN, fetch })(at(path, { method }));
     const failed = expect(reading).rejects.toThrow(code);
     await tick(249);
     expect(fetch).toHaveBeenCalledTimes(1);
@@ -41,7 +41,7 @@ describe('repeated reads', () => {
   it('asks past every cache, for what the cloud answers only', async () => {
     const seen: (string | null)[] = [];
     const read = createCloudNetworkFetch({
-      origin,
+      origin: ORIGIN,
       fetch: async request => {
         seen.push(request.headers.get('cache-control'));
         return new Response(null, { status: 500 });
@@ -59,7 +59,7 @@ describe('lanes', () => {
     const bodies = Array.from({ length: 4 }, slowBody);
     let started = 0;
     const read = createCloudNetworkFetch({
-      origin,
+      origin: ORIGIN,
       fetch: async request => (request.url.includes('/tasks/') ? bodies[started++]!.reply : new Response('small')),
     });
     const videos = bodies.map((_, i) => read(at(`/api/user/tasks/${i}/content`)));
@@ -80,7 +80,11 @@ describe('lanes', () => {
 
   it('end a body that falls silent, and one that goes on without bringing much', async () => {
     const bodies = [slowBody(), slowBody()];
-    const read = createCloudNetworkFetch({ origin, transferOptions, fetch: async () => bodies.shift()!.reply });
+    const read = createCloudNetworkFetch({
+      origin: ORIGIN,
+      transferOptions: TRANSFER_OPTIONS,
+      fetch: async () => bodies.shift()!.reply,
+    });
     const [silent, endless] = [...bodies];
     const first = (await read(at('/api/user/tasks/1/content'))).text();
     const failed = expect(first).rejects.toMatchObject({ message: '网络读取长时间无响应', code: 'MEDIA_IDLE_TIMEOUT' });
@@ -103,8 +107,8 @@ describe('lanes', () => {
 
   it('answer for a stuck probe before the page gives up', async () => {
     const read = createCloudNetworkFetch({
-      origin,
-      transferOptions: { ...transferOptions, idleMs: 10_000 },
+      origin: ORIGIN,
+      transferOptions: { ...TRANSFER_OPTIONS, idleMs: 10_000 },
       fetch: () => new Promise(() => {}),
     });
     const stuck = read(probe());

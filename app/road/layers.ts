@@ -2,8 +2,8 @@
  * Rules for reads of the cloud. Fresh answers, a second try for videos that failed before any reply, and separate lanes with
  * limits in time, so that long transfers can never hold up a status poll or a sign-in.
  */
-import { type TransferBudgets, transferPolicy, worthGoingOn } from '../library/transfers/policy.ts';
-import { headerNames, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
+import { type TransferBudgets, transferPolicy, WORTH_GOING_ON } from '../library/transfers/policy.ts';
+import { HEADER_NAMES, inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { type Deadline, deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import { pool } from '../rules/queue.ts';
@@ -24,14 +24,14 @@ export const isBackgroundRead = (request: Request, origin: string): boolean =>
 export const isStatusRead = (request: Request, origin: string): boolean =>
   atOrigin(request, origin) && inClass(request, 'statusRead');
 
-const repeatable = new Set([
+const REPEATABLE = new Set([
   'ERR_CONNECTION_CLOSED',
   'ERR_CONNECTION_RESET',
   'ERR_EMPTY_RESPONSE',
   'ERR_NETWORK_CHANGED',
   'ECONNRESET',
 ]);
-const pausesMs = [250, 750];
+const PAUSES_MS = [250, 750];
 
 export function createCloudNetworkFetch(options: LaneOptions): Fetch {
   const lanes = createBackgroundReads(options);
@@ -41,21 +41,21 @@ export function createCloudNetworkFetch(options: LaneOptions): Fetch {
     const fresh = isCloudRoute(urlOf(request).pathname)
       ? stamp(request, { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' })
       : request;
-    const attempts = inClass(request, 'videoRead') ? pausesMs.length : 0;
+    const attempts = inClass(request, 'videoRead') ? PAUSES_MS.length : 0;
     for (let attempt = 0; ; attempt++) {
       request.signal.throwIfAborted();
       try {
         return await lanes(fresh);
       } catch (error) {
-        if (attempt >= attempts || request.signal.aborted || !repeatable.has(networkFailure(error).code)) throw error;
-        await pause(pausesMs[attempt] ?? 0, request.signal);
+        if (attempt >= attempts || request.signal.aborted || !REPEATABLE.has(networkFailure(error).code)) throw error;
+        await pause(PAUSES_MS[attempt] ?? 0, request.signal);
       }
     }
   };
 }
 
 /** Below the 20 s after which the page gives the same check up, so that its repeats don't pile up behind a stuck one. */
-const probeMs = 15_000;
+const PROBE_MS = 15_000;
 
 export function createBackgroundReads({ origin, fetch, limit, transferOptions }: LaneOptions & { limit?: number }): Fetch {
   const policy = transferPolicy({ ...transferOptions, ...(limit !== undefined && { backgroundConcurrency: limit }) });
@@ -66,7 +66,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
     const release = await lanes[lane].enter(caller);
     const ended = admitted?.();
     const bounds = deadline(caller, {
-      ...(lane === 'bulk' ? { totalMs: policy.mediaTotalMs, renewBytes: worthGoingOn } : { totalMs: policy.statusMs }),
+      ...(lane === 'bulk' ? { totalMs: policy.mediaTotalMs, renewBytes: WORTH_GOING_ON } : { totalMs: policy.statusMs }),
       total: () => new Failure('网络读取超时'),
       idleMs: policy.idleMs,
       idle: () => new Failure('网络读取长时间无响应', { code: 'MEDIA_IDLE_TIMEOUT' }),
@@ -94,7 +94,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
     if (!inClass(request, 'referenceProbe')) return read(request, 'bulk');
 
     const late = new Failure('网络读取超时');
-    const whole = deadline(request.signal, { totalMs: Math.min(probeMs, policy.statusMs), total: () => late });
+    const whole = deadline(request.signal, { totalMs: Math.min(PROBE_MS, policy.statusMs), total: () => late });
     let stage = 'queue';
     try {
       return await read(request, 'probe', whole.signal, () => {
@@ -106,7 +106,7 @@ export function createBackgroundReads({ origin, fetch, limit, transferOptions }:
       if (error !== late) throw error;
       return new Response(null, {
         status: 504,
-        headers: { 'Cache-Control': 'no-store', [headerNames.referenceReadStage]: stage },
+        headers: { 'Cache-Control': 'no-store', [HEADER_NAMES.referenceReadStage]: stage },
       });
     }
   };

@@ -2,7 +2,7 @@
  * Node names its network errors in a dozen ways. Everything above the wire, from the repeated reads to the text for the user,
  * knows one vocabulary; here the first becomes the second.
  */
-const codes: readonly [RegExp, string][] = [
+const CODES: readonly [RegExp, string][] = [
   [/^ERR_[A-Z]+_/, ''],
   [/^(?:ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN)$/, ''],
   [/^EPIPE$/, 'ERR_CONNECTION_CLOSED'],
@@ -23,7 +23,7 @@ const codeOf = (error: unknown): string => String((error as { code?: unknown } |
 /** What a reply that broke off looks like depends on how its end was announced. */
 export type Progress = 'no-reply' | 'sized-body' | 'chunked-body';
 
-const broken: Record<Progress, string> = {
+const BROKEN: Record<Progress, string> = {
   'no-reply': 'ERR_EMPTY_RESPONSE',
   'sized-body': 'ERR_CONTENT_LENGTH_MISMATCH',
   'chunked-body': 'ERR_INCOMPLETE_CHUNKED_ENCODING',
@@ -39,11 +39,11 @@ export function networkError(cause: unknown, progress: Progress, throughProxy = 
   const own = codeOf(first) || codeOf((first as Error | undefined)?.cause);
   let code: string;
   if (own === 'ERR_TLS_CERT_ALTNAME_INVALID') code = 'ERR_CERT_COMMON_NAME_INVALID';
-  else if (/^UND_ERR_(?:SOCKET|INFO|RES_CONTENT_LENGTH_MISMATCH)$/.test(own)) code = broken[progress];
+  else if (/^UND_ERR_(?:SOCKET|INFO|RES_CONTENT_LENGTH_MISMATCH)$/.test(own)) code = BROKEN[progress];
   else if (throughProxy && own === 'ECONNREFUSED') code = 'ERR_PROXY_CONNECTION_FAILED';
   else if (throughProxy && own === 'UND_ERR_ABORTED') code = 'ERR_TUNNEL_CONNECTION_FAILED';
   else {
-    const known = codes.find(([pattern]) => pattern.test(own));
+    const known = CODES.find(([pattern]) => pattern.test(own));
     code = known ? known[1] || own : 'ERR_FAILED';
   }
   return Object.assign(new Error(code, { cause }), { code });

@@ -14,7 +14,7 @@ export interface ConnectionDiagnostic extends NetworkFailure {
 }
 
 /** The first row that matches decides: a refused proxy connection is the proxy's matter, not the cloud's. */
-const categories: readonly [RegExp, NetworkCategory, string][] = [
+const CATEGORIES: readonly [RegExp, NetworkCategory, string][] = [
   [/NAME_NOT_RESOLVED|DNS_|ENOTFOUND|EAI_AGAIN/, 'dns', '云端域名解析失败'],
   [/PROXY_|TUNNEL_/, 'proxy', '系统代理连接失败'],
   [/CERT_|SSL_|TLS_/, 'tls', '安全连接或证书校验失败'],
@@ -26,7 +26,7 @@ const categories: readonly [RegExp, NetworkCategory, string][] = [
   [/ABORTED/, 'cancelled', '请求已取消'],
 ];
 
-const knownCode = /\b(?:ERR_[A-Z0-9_]+|ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN)\b/;
+const KNOWN_CODE = /\b(?:ERR_[A-Z0-9_]+|ECONNRESET|ECONNREFUSED|ETIMEDOUT|ENOTFOUND|EAI_AGAIN)\b/;
 
 interface ErrorLike {
   name?: unknown;
@@ -39,8 +39,8 @@ export function networkFailure(error: unknown): NetworkFailure {
   const { name, message, code, cause } = (error ?? {}) as ErrorLike;
   const text = [code, cause?.code, message].filter(part => part !== undefined && part !== null).join(' ');
   const unnamed = name === 'TimeoutError' ? 'TIMEOUT' : name === 'AbortError' ? 'ABORTED' : 'UNKNOWN';
-  const found = knownCode.exec(text)?.[0] ?? unnamed;
-  const [, category, reason] = categories.find(([pattern]) => pattern.test(found)) ?? [
+  const found = KNOWN_CODE.exec(text)?.[0] ?? unnamed;
+  const [, category, reason] = CATEGORIES.find(([pattern]) => pattern.test(found)) ?? [
     null,
     'unknown' as const,
     '连接异常，尚未收到云端响应',

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import type { Fetch } from './fetch.ts';
 import { createAssetHandler } from './page-files.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 let folder = '';
 let handle: Fetch;
 const forwarded: Request[] = [];
@@ -24,7 +24,7 @@ beforeAll(async () => {
   await symlink(join(folder, 'secret.txt'), join(root, 'link.txt'));
   handle = createAssetHandler({
     root,
-    origin,
+    origin: ORIGIN,
     networkFetch: request => {
       forwarded.push(request);
       return cloud(request);
@@ -33,7 +33,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
-const ask = (address: string, init?: RequestInit) => handle(new Request(new URL(address, origin).href, init));
+const ask = (address: string, init?: RequestInit) => handle(new Request(new URL(address, ORIGIN).href, init));
 
 describe('page files', () => {
   it.each([

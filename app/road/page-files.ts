@@ -5,13 +5,13 @@
 import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, realpath } from 'node:fs/promises';
 import { extname, join, relative, sep } from 'node:path';
-import { headerNames, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
+import { HEADER_NAMES, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { refuse } from '../rules/failure.ts';
 import { readRange } from '../rules/http-range.ts';
 import { pageFiles } from '../rules/page-files.ts';
 import { pageFile, removedFeature } from '../rules/routes.ts';
 import { type Fetch, stamp } from './fetch.ts';
-import { fileBody, pieceBytes } from './file-body.ts';
+import { fileBody, PIECE_BYTES } from './file-body.ts';
 import { diagnosticOf } from './network-failure.ts';
 import { WholeResponse, withHeaders } from './whole-response.ts';
 
@@ -28,7 +28,7 @@ export interface AssetHandlerOptions {
   live?: boolean;
 }
 
-const types: Record<string, string> = {
+const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'application/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -47,8 +47,8 @@ const types: Record<string, string> = {
   '.wav': 'audio/wav',
 };
 
-const commonHeaders = {
-  [headerNames.asset]: 'bundled',
+const COMMON_HEADERS = {
+  [HEADER_NAMES.asset]: 'bundled',
   'Cache-Control': 'no-store',
   'X-Content-Type-Options': 'nosniff',
   'Referrer-Policy': 'no-referrer',
@@ -135,7 +135,7 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
       const path = realpathSync.native(file);
       if (!path.startsWith((await realRoot) + sep)) return null;
       const { size } = statSync(path);
-      if (size > pieceBytes) return { path, size };
+      if (size > PIECE_BYTES) return { path, size };
       const content = readFileSync(path);
       return { path, size: content.length, content };
     } catch {
@@ -152,14 +152,14 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
       return Response.json({ ok: false, error: removed.error }, { status: 410, headers });
     }
     if (isCloudRoute(url.pathname)) {
-      return askedEachTime(await forward(stamp(request, { [headerNames.client]: 'desktop' })));
+      return askedEachTime(await forward(stamp(request, { [HEADER_NAMES.client]: 'desktop' })));
     }
 
     const { method, headers } = request;
     if (method !== 'GET' && method !== 'HEAD') return empty(405, { Allow: 'GET, HEAD' });
     const path = decodedPath(url.pathname);
     if (path === null) return empty(400);
-    const topLevel = headers.get('sec-fetch-dest') === 'document' || headers.get(headerNames.desktopDocument) === '1';
+    const topLevel = headers.get('sec-fetch-dest') === 'document' || headers.get(HEADER_NAMES.desktopDocument) === '1';
     const page = pageFile(path);
     const name = page ? (topLevel ? pageFiles.host : page) : path.slice(1);
     const file = await locate(name);
@@ -172,8 +172,8 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
     const head = {
       status: range === 'whole' ? 200 : 206,
       headers: {
-        ...commonHeaders,
-        'Content-Type': types[extname(name)] ?? 'application/octet-stream',
+        ...COMMON_HEADERS,
+        'Content-Type': TYPES[extname(name)] ?? 'application/octet-stream',
         'Content-Length': String(length),
         ...(range !== 'whole' && { 'Content-Range': `bytes ${start}-${end}/${file.size}` }),
       },

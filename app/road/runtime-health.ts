@@ -7,8 +7,8 @@ import { readState, writeRecord } from '../disk/record-file.ts';
 import { serial } from '../rules/queue.ts';
 import type { DesktopApp, DesktopWindow, ProcessGone } from '../shell/types.ts';
 
-const kinds = ['renderer-gone', 'renderer-unresponsive', 'renderer-responsive', 'gpu-gone'] as const;
-const reasons = [
+const KINDS = ['renderer-gone', 'renderer-unresponsive', 'renderer-responsive', 'gpu-gone'] as const;
+const REASONS = [
   'clean-exit',
   'abnormal-exit',
   'killed',
@@ -21,8 +21,8 @@ const reasons = [
 
 export interface HealthEvent {
   at: number;
-  kind: (typeof kinds)[number];
-  reason: (typeof reasons)[number] | 'unknown';
+  kind: (typeof KINDS)[number];
+  reason: (typeof REASONS)[number] | 'unknown';
   exitCode: number;
   version: string;
   mainRssMiB: number;
@@ -32,20 +32,20 @@ export interface HealthEvent {
   privateMiB: number;
 }
 
-const keptEvents = 40;
-const largestFile = 64 * 1024;
+const KEPT_EVENTS = 40;
+const LARGEST_FILE = 64 * 1024;
 
 const amount = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.round(value) : 0);
 
 /** One event made safe, or nothing when it is none. */
 export function sanitize(value: unknown): HealthEvent | undefined {
   const event = (value ?? {}) as Partial<Record<keyof HealthEvent, unknown>>;
-  const kind = kinds.find(one => one === event.kind);
+  const kind = KINDS.find(one => one === event.kind);
   if (!kind) return undefined;
   return {
     at: Number.isFinite(event.at) ? Number(event.at) : 0,
     kind,
-    reason: reasons.find(one => one === event.reason) ?? 'unknown',
+    reason: REASONS.find(one => one === event.reason) ?? 'unknown',
     exitCode: Number.isInteger(event.exitCode) ? Number(event.exitCode) : 0,
     version: /^\d+\.\d+\.\d+$/.test(String(event.version)) ? String(event.version) : 'unknown',
     mainRssMiB: amount(event.mainRssMiB),
@@ -74,7 +74,7 @@ export function createRuntimeDiagnostics({ app, file }: RuntimeDiagnosticsOption
 
   const stored = async (): Promise<HealthEvent[]> => {
     const place = await lstat(file).catch(() => undefined);
-    if (!place?.isFile() || place.size > largestFile) return [];
+    if (!place?.isFile() || place.size > LARGEST_FILE) return [];
     const record = await readState<{ events?: unknown } | null>(file, null);
     return Array.isArray(record?.events) ? record.events.flatMap(event => sanitize(event) ?? []) : [];
   };
@@ -97,7 +97,7 @@ export function createRuntimeDiagnostics({ app, file }: RuntimeDiagnosticsOption
         workingSetMiB: sum('workingSetKiB'),
         privateMiB: sum('privateKiB'),
       });
-      const events = [...(await stored()).slice(1 - keptEvents), event];
+      const events = [...(await stored()).slice(1 - KEPT_EVENTS), event];
       await writeRecord(file, { schema: 1, events }, { verify: false, indent: 0 });
     }).catch(() => {});
   };

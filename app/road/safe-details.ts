@@ -10,7 +10,7 @@ export interface SafeRequestDetails {
   taskId?: string;
 }
 
-const taskPath = /^(\/api\/derodo\/v1\/videos|\/v1\/videos|\/api\/user\/tasks)\/([A-Za-z0-9_-]{1,160})(\/content)?$/;
+const TASK_PATH = /^(\/api\/derodo\/v1\/videos|\/v1\/videos|\/api\/user\/tasks)\/([A-Za-z0-9_-]{1,160})(\/content)?$/;
 
 const adminResources = new Set(
   'stats operations users apis models announcement ledger finance tasks image-tasks customer-service'
@@ -18,7 +18,7 @@ const adminResources = new Set(
     .map(name => `/api/admin/${name}`),
 );
 
-const namedRoutes = new Set([
+const NAMED_ROUTES = new Set([
   '/auth/me',
   '/auth/login',
   '/auth/logout',
@@ -37,12 +37,12 @@ export function safeRequestDetails(request: Request, origin: string): SafeReques
   const url = urlOf(request);
   if (url.origin !== origin) return undefined;
   const { method } = request;
-  const task = taskPath.exec(url.pathname);
+  const task = TASK_PATH.exec(url.pathname);
   if (task) return { method, route: `${task[1]}/:taskId${task[3] ?? ''}`, taskId: task[2] };
   if (url.pathname.startsWith('/api/admin/')) {
     return { method, route: adminResources.has(url.pathname) ? url.pathname : '/api/admin/:resource' };
   }
-  return { method, route: namedRoutes.has(url.pathname) ? url.pathname : '/other-cloud-route' };
+  return { method, route: NAMED_ROUTES.has(url.pathname) ? url.pathname : '/other-cloud-route' };
 }
 
 /** A video save as result saving reports it; every field is checked again here. */
@@ -80,17 +80,17 @@ const systemCodes = words(`ENOENT ENOTDIR EISDIR ENOSPC EDQUOT EROFS EACCES EPER
   ERR_CERT_INVALID ERR_SSL_PROTOCOL_ERROR ERR_SSL_VERSION_OR_CIPHER_MISMATCH ERR_NETWORK_IO_SUSPENDED ERR_TIMED_OUT ERR_ABORTED
   ERR_EMPTY_RESPONSE ERR_CONTENT_LENGTH_MISMATCH ERR_INCOMPLETE_CHUNKED_ENCODING`);
 
-const week = 604_800_000;
-const tebibyte = 1_099_511_627_776;
-const counters: readonly [keyof VideoSaveEvent, number, number][] = [
+const WEEK = 604_800_000;
+const TEBIBYTE = 1_099_511_627_776;
+const COUNTERS: readonly [keyof VideoSaveEvent, number, number][] = [
   ['status', 100, 599],
-  ['downloadedBytes', 0, tebibyte],
-  ['totalBytes', 0, tebibyte],
-  ['elapsedMs', 0, week],
+  ['downloadedBytes', 0, TEBIBYTE],
+  ['totalBytes', 0, TEBIBYTE],
+  ['elapsedMs', 0, WEEK],
   ['attempt', 1, 1000],
 ];
 
-const clientVersionForm = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:-(?:dev|alpha|beta|rc)(?:\.\d{1,6})?)?$/;
+const CLIENT_VERSION_FORM = /^\d{1,4}\.\d{1,4}\.\d{1,6}(?:-(?:dev|alpha|beta|rc)(?:\.\d{1,6})?)?$/;
 
 const among = (set: ReadonlySet<string>, value: unknown): string | undefined =>
   typeof value === 'string' && set.has(value) ? value : undefined;
@@ -106,10 +106,10 @@ export function safeVideoSaveDetails(entry: VideoSaveEvent, clientVersion: strin
     outcome: among(outcomes, entry.outcome),
     systemCode: among(systemCodes, entry.systemCode),
   };
-  for (const [name, least, most] of counters) {
+  for (const [name, least, most] of COUNTERS) {
     const value = entry[name];
     if (Number.isSafeInteger(value) && Number(value) >= least && Number(value) <= most) details[name] = value;
   }
-  if (clientVersionForm.test(clientVersion)) details.clientVersion = clientVersion;
+  if (CLIENT_VERSION_FORM.test(clientVersion)) details.clientVersion = clientVersion;
   return details;
 }

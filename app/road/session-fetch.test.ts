@@ -6,7 +6,7 @@ import { CookieJar } from './cookies.ts';
 import type { Fetch } from './fetch.ts';
 import { createSessionNetworkFetch, installSessionPersistence } from './session-fetch.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 let folder = '';
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'session-'));
@@ -18,7 +18,7 @@ const protection = {
   seal: (text: string) => Buffer.from(text).toString('base64'),
   unseal: (sealed: string) => Buffer.from(sealed, 'base64').toString(),
 };
-const open = () => CookieJar.open({ file: join(folder, 'session'), origin, protection });
+const open = () => CookieJar.open({ file: join(folder, 'session'), origin: ORIGIN, protection });
 
 /** A client over a wire that the test plays; `asked` lists what reached it. */
 async function setUp(answer: (request: Request) => Response) {
@@ -44,42 +44,42 @@ describe('the session', () => {
       '/auth/logout': withCookies('sid=; Path=/; Max-Age=0'),
     };
     const { cookies, fetch, asked } = await setUp(request => replies[new URL(request.url).pathname] ?? withCookies());
-    const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin });
+    const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin: ORIGIN });
 
-    const reply = await session.fetch(new Request(`${origin}/auth/login`, { method: 'POST' }), fetch);
+    const reply = await session.fetch(new Request(`${ORIGIN}/auth/login`, { method: 'POST' }), fetch);
     expect(reply.headers.get('set-cookie')).toBeNull();
     // The next start finds the session, but nothing that was meant for this run only.
-    expect((await open()).header(new URL(origin))).toBe('sid=secret');
+    expect((await open()).header(new URL(ORIGIN))).toBe('sid=secret');
     expect(await readFile(join(folder, 'session'), 'utf8')).not.toContain('secret');
     if (process.platform !== 'win32') expect((await stat(join(folder, 'session'))).mode & 0o777).toBe(0o600);
 
     // A page can't put its own session in the place of this one.
-    await fetch(new Request(`${origin}/api/user/tasks`, { headers: { Cookie: 'sid=other' } }));
+    await fetch(new Request(`${ORIGIN}/api/user/tasks`, { headers: { Cookie: 'sid=other' } }));
     expect(asked.at(-1)?.headers.cookie).toBe('sid=secret; tab=1');
 
-    await session.fetch(new Request(`${origin}/auth/logout`, { method: 'POST' }), fetch);
-    expect((await open()).header(new URL(origin))).toBeNull();
+    await session.fetch(new Request(`${ORIGIN}/auth/logout`, { method: 'POST' }), fetch);
+    expect((await open()).header(new URL(ORIGIN))).toBeNull();
   });
 
   it('gives a reply on when the disk refuses, and a damaged file is no session', async () => {
     const { cookies, fetch } = await setUp(() => withCookies('sid=1; Max-Age=1000'));
     await writeFile(join(folder, 'session'), 'damaged');
     cookies.flush = () => Promise.reject(new Error('disk full'));
-    const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin });
-    expect((await session.fetch(new Request(`${origin}/auth/login`, { method: 'POST' }), fetch)).status).toBe(200);
-    expect((await open()).header(new URL(origin))).toBeNull();
+    const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin: ORIGIN });
+    expect((await session.fetch(new Request(`${ORIGIN}/auth/login`, { method: 'POST' }), fetch)).status).toBe(200);
+    expect((await open()).header(new URL(ORIGIN))).toBeNull();
   });
 
   it.each([
-    ['sid=1', `${origin}/auth/login`, `${origin}/auth/me`, 'sid=1'],
-    ['sid=1', `${origin}/auth/login`, `${origin}/authors`, null],
-    ['sid=1; Path=/', `${origin}/auth/login`, 'http://cloud.test/', 'sid=1'],
-    ['sid=1; Path=/; Secure', `${origin}/auth/login`, 'http://cloud.test/', null],
-    ['sid=1; Path=/', `${origin}/`, 'https://media.cloud.test/', null],
-    ['sid=1; Path=/; Domain=cloud.test', `${origin}/`, 'https://media.cloud.test/', 'sid=1'],
-    ['sid=1; Path=/; Domain=test', `${origin}/`, `${origin}/`, null],
-    ['sid=1; Path=/; Domain=cloud.test', 'https://media.cloud.test/', `${origin}/`, null],
-    ['sid=1; Path=/; Expires=Thu, 01 Jan 1970 00:00:00 GMT', `${origin}/`, `${origin}/`, null],
+    ['sid=1', `${ORIGIN}/auth/login`, `${ORIGIN}/auth/me`, 'sid=1'],
+    ['sid=1', `${ORIGIN}/auth/login`, `${ORIGIN}/authors`, null],
+    ['sid=1; Path=/', `${ORIGIN}/auth/login`, 'http://cloud.test/', 'sid=1'],
+    ['sid=1; Path=/; Secure', `${ORIGIN}/auth/login`, 'http://cloud.test/', null],
+    ['sid=1; Path=/', `${ORIGIN}/`, 'https://media.cloud.test/', null],
+    ['sid=1; Path=/; Domain=cloud.test', `${ORIGIN}/`, 'https://media.cloud.test/', 'sid=1'],
+    ['sid=1; Path=/; Domain=test', `${ORIGIN}/`, `${ORIGIN}/`, null],
+    ['sid=1; Path=/; Domain=cloud.test', 'https://media.cloud.test/', `${ORIGIN}/`, null],
+    ['sid=1; Path=/; Expires=Thu, 01 Jan 1970 00:00:00 GMT', `${ORIGIN}/`, `${ORIGIN}/`, null],
   ])('"%s" from %s goes to %s as %s', async (value, from, to, expected) => {
     const cookies = await open();
     cookies.take(new URL(from), [value]);
@@ -91,21 +91,21 @@ describe('redirects', () => {
   const leading =
     (to: string, status = 302) =>
     (request: Request) =>
-      request.url === `${origin}/from` ? new Response('gone', { status, headers: { Location: to } }) : new Response('there');
+      request.url === `${ORIGIN}/from` ? new Response('gone', { status, headers: { Location: to } }) : new Response('there');
   const headers = { Range: 'bytes=0-9', Authorization: 'Bearer key', 'X-Client-Machine': 'linux-1' };
 
   it('tell another host nothing but what is wanted of the file', async () => {
     const { cookies, asked, fetch } = await setUp(leading('https://elsewhere.test/file'));
-    cookies.take(new URL(origin), ['sid=1; Path=/']);
-    expect(await (await fetch(new Request(`${origin}/from`, { headers }))).text()).toBe('there');
+    cookies.take(new URL(ORIGIN), ['sid=1; Path=/']);
+    expect(await (await fetch(new Request(`${ORIGIN}/from`, { headers }))).text()).toBe('there');
     expect(asked.at(-1)).toMatchObject({ url: 'https://elsewhere.test/file', headers: { range: 'bytes=0-9' } });
     expect(Object.keys(asked.at(-1)!.headers)).toEqual(['range']);
   });
 
   it.each(['GET', 'HEAD', 'POST'])('are shown, not followed, to who asks so with %s', async method => {
     const { asked, fetch } = await setUp(leading('/to'));
-    const reply = await fetch(new Request(`${origin}/from`, { method, redirect: 'manual' }));
-    expect([reply.status, reply.headers.get('location'), reply.body, asked.length]).toEqual([302, `${origin}/to`, null, 1]);
+    const reply = await fetch(new Request(`${ORIGIN}/from`, { method, redirect: 'manual' }));
+    expect([reply.status, reply.headers.get('location'), reply.body, asked.length]).toEqual([302, `${ORIGIN}/to`, null, 1]);
   });
 
   it.each([
@@ -114,12 +114,12 @@ describe('redirects', () => {
     [307, 'POST', 307],
   ])('of a submission with %i end with %s and %i', async (status, method, expected) => {
     const { asked, fetch } = await setUp(leading('/to', status));
-    const reply = await fetch(new Request(`${origin}/from`, { method: 'POST', body: '{}' }));
+    const reply = await fetch(new Request(`${ORIGIN}/from`, { method: 'POST', body: '{}' }));
     expect([asked.at(-1)?.method, reply.status]).toEqual([method, expected]);
   });
 
   it('end after a while', async () => {
     const { fetch } = await setUp(request => new Response(null, { status: 302, headers: { Location: request.url } }));
-    await expect(fetch(new Request(`${origin}/from`))).rejects.toThrow('ERR_TOO_MANY_REDIRECTS');
+    await expect(fetch(new Request(`${ORIGIN}/from`))).rejects.toThrow('ERR_TOO_MANY_REDIRECTS');
   });
 });

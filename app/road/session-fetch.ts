@@ -14,10 +14,10 @@ export interface NetworkSession {
   cookies: CookieJar;
 }
 
-const redirects = new Set([301, 302, 303, 307, 308]);
-const maxRedirects = 20;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+const MAX_REDIRECTS = 20;
 /** All that another host may learn from a request that was meant for the first. */
-const harmless = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
+const HARMLESS = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
 
 /** The request for a redirect's target, or null when its body would have to be sent again: that is the caller's decision. */
 function redirected(request: Request, from: URL, to: URL, status: number): Request | null {
@@ -25,7 +25,7 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
   const becomesRead = status === 303 || (status < 303 && request.method === 'POST');
   if (!reads && !becomesRead && request.body) return null;
   const headers = new Headers(request.headers);
-  if (from.origin !== to.origin) for (const name of [...headers.keys()]) if (!harmless.includes(name)) headers.delete(name);
+  if (from.origin !== to.origin) for (const name of [...headers.keys()]) if (!HARMLESS.includes(name)) headers.delete(name);
   if (!reads && becomesRead) for (const name of ['content-type', 'content-length', 'content-encoding']) headers.delete(name);
   const method = !reads && becomesRead ? 'GET' : request.method;
   return new Request(to.href, { method, headers, signal: request.signal, redirect: request.redirect });
@@ -46,12 +46,12 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
     for (let followed = 0; ; followed++) {
       const url = new URL(current.url);
       const reply = await send(current, url);
-      const location = redirects.has(reply.status) ? reply.headers.get('location') : null;
+      const location = REDIRECTS.has(reply.status) ? reply.headers.get('location') : null;
       if (location === null || !URL.canParse(location, url.href)) return reply;
       const target = new URL(location, url);
       const next = request.redirect === 'follow' ? redirected(current, url, target, reply.status) : null;
       await reply.body?.cancel().catch(() => {});
-      if (request.redirect === 'error' || followed === maxRedirects) {
+      if (request.redirect === 'error' || followed === MAX_REDIRECTS) {
         throw new Failure('ERR_TOO_MANY_REDIRECTS', { code: 'ERR_TOO_MANY_REDIRECTS' });
       }
       if (!next) {

@@ -20,7 +20,7 @@ export interface ProxySettings {
   script?: string;
 }
 
-const none: ProxySettings = { rule: '', bypass: [] };
+const NONE: ProxySettings = { rule: '', bypass: [] };
 const list = (text: string | undefined) => (text ?? '').split(/[,;\s|]+/).filter(Boolean);
 
 const ruleOf = (address: string): string => {
@@ -38,7 +38,7 @@ export function fromEnvironment(env: NodeJS.ProcessEnv): ProxySettings {
 export function fromRegistry(output: string): ProxySettings {
   const value = (name: string) => new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(output)?.[1] ?? '';
   const script = value('AutoConfigURL') || undefined;
-  if (Number(value('ProxyEnable')) !== 1) return { ...none, script };
+  if (Number(value('ProxyEnable')) !== 1) return { ...NONE, script };
   const server = value('ProxyServer');
   const parts = new Map(server.split(';').map(part => part.split('=', 2) as [string, string]));
   const rule = server.includes('=')
@@ -78,14 +78,14 @@ export function bypassed(host: string, bypass: readonly string[]): boolean {
   });
 }
 
-const registryKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
-const freshMs = 30_000;
+const REGISTRY_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+const FRESH_MS = 30_000;
 
 export function systemProxy(platform = process.platform, env = process.env, run = runTool): (url: string) => Promise<string> {
   const read = async (): Promise<ProxySettings> => {
     const own = fromEnvironment(env);
     if (own.rule) return own;
-    if (platform === 'win32') return fromRegistry(await run('reg.exe', ['query', registryKey]));
+    if (platform === 'win32') return fromRegistry(await run('reg.exe', ['query', REGISTRY_KEY]));
     if (platform === 'darwin') return fromScutil(await run('/usr/sbin/scutil', ['--proxy']));
     return fromDesktop(run);
   };
@@ -95,8 +95,8 @@ export function systemProxy(platform = process.platform, env = process.env, run 
   const settings = (): Promise<ProxySettings> => {
     if (!known) {
       readAt = Date.now();
-      known = read().catch(() => none);
-    } else if (!reading && Date.now() - readAt > freshMs) {
+      known = read().catch(() => NONE);
+    } else if (!reading && Date.now() - readAt > FRESH_MS) {
       reading = true;
       readAt = Date.now();
       read()
@@ -111,7 +111,7 @@ export function systemProxy(platform = process.platform, env = process.env, run 
   /** Only Windows tells what the script says about an address. */
   const askScript = (origin: string): Promise<string> => {
     const old = scripted.get(origin);
-    if (old && Date.now() - old.at < 10 * freshMs) return old.rule;
+    if (old && Date.now() - old.at < 10 * FRESH_MS) return old.rule;
     const command = `$u=[uri]$args[0];$p=[Net.WebRequest]::GetSystemWebProxy();if($p.IsBypassed($u)){'DIRECT'}else{'PROXY '+$p.GetProxy($u).Authority}`;
     const rule = run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', `& {${command}} '${origin}'`]).then(
       text => text.trim() || 'DIRECT',
@@ -134,7 +134,7 @@ export function systemProxy(platform = process.platform, env = process.env, run 
 async function fromDesktop(run: RunTool): Promise<ProxySettings> {
   const get = async (schema: string, key: string) =>
     (await run('gsettings', ['get', `org.gnome.system.proxy${schema}`, key])).trim().replace(/^'(.*)'$/, '$1');
-  if ((await get('', 'mode')) !== 'manual') return none;
+  if ((await get('', 'mode')) !== 'manual') return NONE;
   const bypass = [...(await get('', 'ignore-hosts')).matchAll(/'([^']+)'/g)].map(match => match[1]!);
   for (const [schema, word] of [
     ['.https', 'PROXY'],
@@ -143,5 +143,5 @@ async function fromDesktop(run: RunTool): Promise<ProxySettings> {
     const host = await get(schema, 'host');
     if (host) return { rule: `${word} ${host}:${await get(schema, 'port')}`, bypass };
   }
-  return none;
+  return NONE;
 }

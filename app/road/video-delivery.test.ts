@@ -1,14 +1,14 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { Fetch } from './fetch.ts';
 import { allowedSource, createVideoDelivery } from './video-delivery.ts';
-import { kvzmBucket, sourceHosts } from './video-sources.ts';
+import { KVZM_BUCKET, SOURCE_HOSTS } from './video-sources.ts';
 
-const origin = 'https://cloud.test';
-const content = `${origin}/api/user/tasks/t1/content`;
+const ORIGIN = 'https://cloud.test';
+const CONTENT = `${ORIGIN}/api/user/tasks/t1/content`;
 const hex = (length: number) => 'a'.repeat(length);
-const relay = `https://${sourceHosts.resultRelay[0]}/video-results/task-${hex(36)}/${hex(64)}.mp4?expires=1900000000&size=100&signature=${hex(64)}`;
-const entry = `https://${sourceHosts.kvzmEntries[0]}/v/token.${hex(43)}`;
-const store = `${kvzmBucket.origin}/${kvzmBucket.name}/m/1234567890/vid_${hex(32)}.mp4?X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Signature=${hex(64)}&X-Amz-Date=20260101T000000Z&X-Amz-Expires=60&X-Amz-Credential=k&X-Amz-SignedHeaders=host`;
+const relay = `https://${SOURCE_HOSTS.resultRelay[0]}/video-results/task-${hex(36)}/${hex(64)}.mp4?expires=1900000000&size=100&signature=${hex(64)}`;
+const entry = `https://${SOURCE_HOSTS.kvzmEntries[0]}/v/token.${hex(43)}`;
+const store = `${KVZM_BUCKET.origin}/${KVZM_BUCKET.name}/m/1234567890/vid_${hex(32)}.mp4?X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Signature=${hex(64)}&X-Amz-Date=20260101T000000Z&X-Amz-Expires=60&X-Amz-Credential=k&X-Amz-SignedHeaders=host`;
 
 const source = (body: object | string) =>
   new Response(typeof body === 'string' ? body : JSON.stringify(body), {
@@ -29,8 +29,14 @@ function setUp(first: () => Response | Promise<Response>, media: (request: Reque
     toSource.push(request);
     return media(request);
   };
-  const fetch = createVideoDelivery({ origin, networkFetch, directFetch, connectionTimeoutMs: 100, descriptorTimeoutMs: 100 });
-  return { toCloud, toSource, read: (init?: RequestInit, query = '') => fetch(new Request(content + query, init)) };
+  const fetch = createVideoDelivery({
+    origin: ORIGIN,
+    networkFetch,
+    directFetch,
+    connectionTimeoutMs: 100,
+    descriptorTimeoutMs: 100,
+  });
+  return { toCloud, toSource, read: (init?: RequestInit, query = '') => fetch(new Request(CONTENT + query, init)) };
 }
 
 describe('allowed sources', () => {
@@ -125,7 +131,7 @@ describe('video delivery', () => {
   it.each([
     [store, '0123456789'],
     [`${store}&more=1`, 'proxied'],
-    [store.replace(kvzmBucket.origin, 'https://elsewhere.test'), 'proxied'],
+    [store.replace(KVZM_BUCKET.origin, 'https://elsewhere.test'), 'proxied'],
   ])('follows a signed entry into its store and nowhere else: %s', async (target, expected) => {
     const { read } = setUp(
       () => source({ url: entry }),

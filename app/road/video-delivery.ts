@@ -3,7 +3,7 @@
  * the cloud every byte. Whatever is wrong on that way, the cloud is asked once more for the bytes themselves, and the caller never
  * notices. The direct reads carry no cookie and nothing else of the page's request but the range it wants.
  */
-import { headerNames, inClass, urlOf } from '../rules/cloud-paths.ts';
+import { HEADER_NAMES, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { readBounded } from '../rules/bytes.ts';
 import { deadline } from '../rules/deadline.ts';
 import { fileName, nameRules } from '../rules/file-names.ts';
@@ -22,12 +22,12 @@ export interface VideoDeliveryOptions {
   descriptorTimeoutMs?: number;
 }
 
-const descriptorType = 'application/vnd.davedu.video-source+json';
-const descriptorBytes = 8192;
+const DESCRIPTOR_TYPE = 'application/vnd.davedu.video-source+json';
+const DESCRIPTOR_BYTES = 8192;
 /** The kinds of signed address that this program can check. */
-const capabilities = 'mili-v1,kontony-cos-v1,derodo-cdn-v1,vinted-file-v1,kvzm-file-v1,kvzm-multi-entry-v1,result-relay-v1';
-const maxRedirects = 2;
-const copied = ['Content-Type', 'Content-Length', 'Content-Range', 'Accept-Ranges', 'ETag', 'Last-Modified'];
+const CAPABILITIES = 'mili-v1,kontony-cos-v1,derodo-cdn-v1,vinted-file-v1,kvzm-file-v1,kvzm-multi-entry-v1,result-relay-v1';
+const MAX_REDIRECTS = 2;
+const COPIED = ['Content-Type', 'Content-Length', 'Content-Range', 'Accept-Ranges', 'ETag', 'Last-Modified'];
 
 const plainFetch: Fetch = request => fetch(request);
 const drop = (reply: Response) => void reply.body?.cancel().catch(() => {});
@@ -55,10 +55,10 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
     try {
       if (!reply.body) throw new Error('Empty video descriptor');
       const tooLarge = () => new Error('Invalid video descriptor');
-      if (Number(reply.headers.get('content-length')) > descriptorBytes) throw tooLarge();
+      if (Number(reply.headers.get('content-length')) > DESCRIPTOR_BYTES) throw tooLarge();
       // The limit also ends the body: left open, it would keep the place that the cloud's own bytes need next.
       const body = reply.body.pipeThrough(new TransformStream<Uint8Array, Uint8Array>(), { signal: limit.signal });
-      const bytes = await readBounded(body, descriptorBytes, tooLarge);
+      const bytes = await readBounded(body, DESCRIPTOR_BYTES, tooLarge);
       const data: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
       const { url } = (data ?? {}) as { url?: unknown };
       if (typeof url !== 'string' || Object.keys(data as object).length !== 1 || !allowedSource(url)) {
@@ -93,7 +93,7 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
       drop(reply);
       const location = reply.headers.get('location');
       const target = location !== null && URL.canParse(location, url.href) ? new URL(location, url) : null;
-      if (!target || followed === maxRedirects || !allowedRedirect(url, target)) throw new Error('Invalid video redirect');
+      if (!target || followed === MAX_REDIRECTS || !allowedRedirect(url, target)) throw new Error('Invalid video redirect');
       url = target;
     }
   };
@@ -101,11 +101,11 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
   /** The cloud's own answer, or the bytes of the source it named. Anything else fails. */
   const resolve = async (request: Request): Promise<Response> => {
     const headers = new Headers(request.headers);
-    headers.set(headerNames.mediaSource, '1');
-    headers.set(headerNames.mediaCapabilities, capabilities);
+    headers.set(HEADER_NAMES.mediaSource, '1');
+    headers.set(HEADER_NAMES.mediaCapabilities, CAPABILITIES);
     const reply = await connect(networkFetch, new Request(request.url, { method: 'GET', headers }), request.signal);
     const type = typeOf(reply);
-    if (!type.startsWith(descriptorType)) {
+    if (!type.startsWith(DESCRIPTOR_TYPE)) {
       if (reply.ok && /json|text\/html|text\/plain/.test(type)) {
         drop(reply);
         throw new Error('Video bytes required');
@@ -124,10 +124,10 @@ export function createVideoDelivery(options: VideoDeliveryOptions): Fetch {
   return async request => {
     if (urlOf(request).origin !== origin || !inClass(request, 'signedDelivery')) return networkFetch(request);
     const headers = new Headers(request.headers);
-    const proxied = headers.get(headerNames.mediaProxy) === '1';
-    if (proxied) headers.delete(headerNames.mediaProxy);
-    headers.delete(headerNames.mediaSource);
-    headers.delete(headerNames.mediaCapabilities);
+    const proxied = headers.get(HEADER_NAMES.mediaProxy) === '1';
+    if (proxied) headers.delete(HEADER_NAMES.mediaProxy);
+    headers.delete(HEADER_NAMES.mediaSource);
+    headers.delete(HEADER_NAMES.mediaCapabilities);
     if (!proxied) {
       try {
         return await resolve(request);
@@ -144,9 +144,9 @@ function delivered(request: Request, media: Response): Response {
   const headers = new Headers({
     'Cache-Control': 'no-store',
     'X-Content-Type-Options': 'nosniff',
-    [headerNames.videoDelivery]: 'direct',
+    [HEADER_NAMES.videoDelivery]: 'direct',
   });
-  for (const name of copied) {
+  for (const name of COPIED) {
     const value = media.headers.get(name);
     if (value !== null) headers.set(name, value);
   }

@@ -2,7 +2,7 @@
  * Addresses from which a finished video may be read directly. The cloud names them, but it can be wrong or be lied to: an address
  * that doesn't have exactly the form its provider signs is never asked. Every provider's hosts are a setting of the deployment.
  */
-export const sourceHosts = {
+export const SOURCE_HOSTS = {
   vendorStore: ['vendor-store.davedu.example'],
   kvzmEntries: ['kvzm-a.davedu.example', 'kvzm-b.davedu.example', 'kvzm-c.davedu.example'],
   jdCloudStore: ['jd-cloud-store.davedu.example'],
@@ -18,9 +18,9 @@ export const sourceHosts = {
 } as const satisfies Record<string, readonly string[]>;
 
 /** Where a kvzm entry may lead on to. */
-export const kvzmBucket = { origin: 'https://kvzm-store.davedu.example', name: 'kvzm' } as const;
+export const KVZM_BUCKET = { origin: 'https://kvzm-store.davedu.example', name: 'kvzm' } as const;
 
-type Provider = keyof typeof sourceHosts;
+type Provider = keyof typeof SOURCE_HOSTS;
 
 interface SourceRule {
   path: RegExp;
@@ -34,7 +34,7 @@ const once = (query: URLSearchParams, key: string, form = /./s) => {
   const values = query.getAll(key);
   return values.length === 1 && form.test(values[0] ?? '');
 };
-const digits = /^\d+$/;
+const DIGITS = /^\d+$/;
 
 const rules: Record<Provider, SourceRule> = {
   vendorStore: { path: /\.mp4$/i },
@@ -66,13 +66,13 @@ const rules: Record<Provider, SourceRule> = {
       only(query, ...'Algorithm Credential Date Expires Signature SignedHeaders'.split(' ').map(key => `X-Tos-${key}`)) &&
       once(query, 'X-Tos-Signature') &&
       !!query.get('X-Tos-Date') &&
-      digits.test(query.get('X-Tos-Expires') ?? ''),
+      DIGITS.test(query.get('X-Tos-Expires') ?? ''),
     most: 4096,
   },
   miliObjects: { path: /^\/objects\/[0-9a-f]{32}$/, query: query => only(query, 'token') && once(query, 'token'), most: 4096 },
   vintedFiles: {
     path: /^\/v1\/videos\/[\w-]+\/file$/,
-    query: query => only(query, 'sig', 'exp') && once(query, 'sig', /^[\w-]+$/) && once(query, 'exp', digits),
+    query: query => only(query, 'sig', 'exp') && once(query, 'sig', /^[\w-]+$/) && once(query, 'exp', DIGITS),
     most: 4096,
   },
   videoApi: { path: /^\/v1\/videos\/[\w-]+\/content(?:\.mp4)?$/ },
@@ -95,7 +95,7 @@ export function allowedSource(address: string): boolean {
   return (Object.keys(rules) as Provider[]).some(provider => {
     const { path, query, most } = rules[provider];
     return (
-      (sourceHosts[provider] as readonly string[]).includes(url.hostname) &&
+      (SOURCE_HOSTS[provider] as readonly string[]).includes(url.hostname) &&
       path.test(url.pathname) &&
       (!query || query(url.searchParams)) &&
       (!most || (address.length <= most && !url.hash))
@@ -103,11 +103,11 @@ export function allowedSource(address: string): boolean {
   });
 }
 
-const signedKeys: Record<string, RegExp> = {
+const SIGNED_KEYS: Record<string, RegExp> = {
   'X-Amz-Algorithm': /^AWS4-HMAC-SHA256$/,
   'X-Amz-Signature': /^[0-9a-f]{64}$/,
   'X-Amz-Date': /^\d{8}T\d{6}Z$/,
-  'X-Amz-Expires': digits,
+  'X-Amz-Expires': DIGITS,
   'X-Amz-Credential': /./s,
   'X-Amz-SignedHeaders': /^host$/,
 };
@@ -117,16 +117,16 @@ export function allowedRedirect(from: URL, to: URL): boolean {
   if (to.origin === from.origin) return allowedSource(to.href);
   const query = to.searchParams;
   return (
-    (sourceHosts.kvzmEntries as readonly string[]).includes(from.hostname) &&
+    (SOURCE_HOSTS.kvzmEntries as readonly string[]).includes(from.hostname) &&
     allowedSource(from.href) &&
-    to.origin === kvzmBucket.origin &&
+    to.origin === KVZM_BUCKET.origin &&
     !to.username &&
     !to.password &&
     !to.hash &&
     to.href.length <= 4096 &&
-    new RegExp(`^/${kvzmBucket.name}/m/\\d{10}/vid_[0-9a-f]{32}\\.mp4$`).test(to.pathname) &&
-    Object.entries(signedKeys).every(([key, form]) => once(query, key, form)) &&
-    only(query, ...Object.keys(signedKeys), 'response-content-disposition', 'response-content-type', 'x-id') &&
+    new RegExp(`^/${KVZM_BUCKET.name}/m/\\d{10}/vid_[0-9a-f]{32}\\.mp4$`).test(to.pathname) &&
+    Object.entries(SIGNED_KEYS).every(([key, form]) => once(query, key, form)) &&
+    only(query, ...Object.keys(SIGNED_KEYS), 'response-content-disposition', 'response-content-type', 'x-id') &&
     new Set(query.keys()).size === query.size
   );
 }

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { WholeResponse, withHeaders } from './whole-response.ts';
 
-const text = '\ufeff{"名":1}';
-const init = { status: 201, statusText: 'Made', headers: { 'Content-Type': 'application/json', 'Set-Cookie': 'a=b' } };
+const TEXT = '\ufeff{"名":1}';
+const INIT = { status: 201, statusText: 'Made', headers: { 'Content-Type': 'application/json', 'Set-Cookie': 'a=b' } };
 const streamed = (reply: Response) => new Response(reply.body).text();
 
 it.each<[string, (reply: Response) => unknown]>([
@@ -25,5 +25,5 @@ it.each<[string, (reply: Response) => unknown]>([
   ],
 ])('a whole reply reads like a standard one: %s', async (_, read) => {
   const outcome = async (reply: Response) => (async () => read(reply))().catch((error: Error) => error.name);
-  expect(await outcome(new WholeResponse(Buffer.from(text), init))).toEqual(await outcome(new Response(text, init)));
+  expect(await outcome(new WholeResponse(Buffer.from(TEXT), INIT))).toEqual(await outcome(new Response(TEXT, INIT)));
 });

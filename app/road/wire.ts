@@ -13,12 +13,12 @@ import { networkError, type Progress } from './network-errors.ts';
 import { WholeResponse } from './whole-response.ts';
 
 /** How far a reply may run ahead of its reader. */
-export const bodyAhead = 256 * 1024;
+export const BODY_AHEAD = 256 * 1024;
 /** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
-const wholeBody = 1 << 20;
+const WHOLE_BODY = 1 << 20;
 
 /** These belong to one connection, or are decided here. */
-const ownHeaders = new Set(
+const OWN_HEADERS = new Set(
   'host connection keep-alive proxy-connection proxy-authorization te trailer transfer-encoding upgrade expect content-length accept-encoding'.split(
     ' ',
   ),
@@ -26,7 +26,7 @@ const ownHeaders = new Set(
 
 function requestHeaders(request: Request): string[] {
   const list: string[] = [];
-  for (const [name, value] of request.headers) if (!ownHeaders.has(name)) list.push(name, value);
+  for (const [name, value] of request.headers) if (!OWN_HEADERS.has(name)) list.push(name, value);
   // A range counts bytes of the file, so the file must come as it is.
   list.push('accept-encoding', request.headers.has('range') ? 'identity' : 'gzip, deflate, br');
   return list;
@@ -38,7 +38,7 @@ async function requestBody(request: Request): Promise<Buffer | Readable | null> 
   const reader = (request.body as ReadableStream<Uint8Array>).getReader();
   const first: Uint8Array[] = [];
   let size = 0;
-  while (size <= wholeBody) {
+  while (size <= WHOLE_BODY) {
     const { done, value } = await reader.read();
     if (done) return Buffer.concat(first);
     first.push(value);
@@ -108,7 +108,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
               leave(reason);
             },
           },
-          new ByteLengthQueuingStrategy({ highWaterMark: bodyAhead }),
+          new ByteLengthQueuingStrategy({ highWaterMark: BODY_AHEAD }),
         );
         if (decoder) bytes = bytes.pipeThrough(Duplex.toWeb(decoder()) as unknown as TransformStream<Uint8Array, Uint8Array>);
         resolve(new Response(bytes, head));
@@ -178,7 +178,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
             if (arriving) {
               arriving.parts.push(chunk);
               arriving.size += chunk.length;
-              if (arriving.size >= bodyAhead) streamArriving();
+              if (arriving.size >= BODY_AHEAD) streamArriving();
             } else if (!over) sink?.enqueue(chunk);
             if (!over && sink && (sink.desiredSize ?? 0) <= 0) controller.pause();
           },

@@ -3,7 +3,7 @@ import { inClass, type PathClass, resourceOf, resourcePath } from './cloud-paths
 import { safePlaybackVideoUrl, taskIdFromUserContentUrl, taskPlaybackUrl } from './playback.ts';
 import { pageFile, parseRoute, removedFeature, retiredRoute } from './routes.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 
 describe('page addresses', () => {
   const long = 'x'.repeat(101);
@@ -27,15 +27,15 @@ describe('page addresses', () => {
     ['https://me@cloud.test/chat', null, ''],
     ['https://cloud.test:80x/', null, ''],
   ])('%s', (address, identity, url) => {
-    const route = parseRoute(address, `${origin}/image`);
+    const route = parseRoute(address, `${ORIGIN}/image`);
     expect(route && [route.identity, route.url]).toEqual(identity && [identity, url]);
   });
 
   it('leads to page files, to the successor of a retired page, or nowhere', () => {
     const files = ['/app', '/team/', '/image.html', '/image.html/', '/script-assets/props/', '/workspace.html'].map(pageFile);
     expect(files).toEqual(['index.html', 'agent.html', 'image.html', null, 'script-assets.html', null]);
-    expect(retiredRoute('/script-assets/props?project=p1', origin)).toBe('/image.html?project=p1#assets');
-    expect(retiredRoute('/image?project=p1', origin)).toBeNull();
+    expect(retiredRoute('/script-assets/props?project=p1', ORIGIN)).toBe('/image.html?project=p1#assets');
+    expect(retiredRoute('/image?project=p1', ORIGIN)).toBeNull();
   });
 
   it('refuses removed features and nothing that looks like them', () => {
@@ -113,7 +113,7 @@ describe('cloud addresses', () => {
     ['/auth/login', { method: 'POST' }, ['accountChange']],
     ['/auth/me', {}, []],
   ])('%s %j', (path, init, classes) => {
-    const request = new Request(origin + path, init);
+    const request = new Request(ORIGIN + path, init);
     expect(all.filter(name => inClass(request, name))).toEqual(classes);
   });
 
@@ -126,14 +126,14 @@ describe('cloud addresses', () => {
       '/api/uploaded-media/uploads/a%20b.mp3',
       '/api/derodo-download?url=https%3A%2F%2Fa.test%2Fb%3Fc%3Dd',
     ]) {
-      const resource = resourceOf(origin + path, origin);
+      const resource = resourceOf(ORIGIN + path, ORIGIN);
       expect(resource && resourcePath(resource)).toBe(path);
     }
-    expect(resourceOf('/api/user/tasks/a/content', origin)?.id).toBe('a');
-    expect(resourceOf('https://cloud.test.evil.test/api/user/tasks/a/content', origin)).toBeNull();
+    expect(resourceOf('/api/user/tasks/a/content', ORIGIN)?.id).toBe('a');
+    expect(resourceOf('https://cloud.test.evil.test/api/user/tasks/a/content', ORIGIN)).toBeNull();
     expect(resourceOf('https://other.test/api/user/tasks/a/content', null)?.id).toBe('a');
-    expect(resourceOf('/api/user/video-upscales/a/content?attempt=01', origin)).toBeNull();
-    expect(resourceOf('/api/user/tasks/%E0/content', origin)).toBeNull();
+    expect(resourceOf('/api/user/video-upscales/a/content?attempt=01', ORIGIN)).toBeNull();
+    expect(resourceOf('/api/user/tasks/%E0/content', ORIGIN)).toBeNull();
   });
 });
 
@@ -141,19 +141,19 @@ describe('addresses for a player', () => {
   it.each([
     ['', ''],
     ['http://other.test/a.mp4', ''],
-    ['https://other.test/a.mp4?b=1', `${origin}/api/derodo-download?url=https%3A%2F%2Fother.test%2Fa.mp4%3Fb%3D1&inline=1`],
-    ['/v1/videos/abc/content?x=1#t', `${origin}/api/derodo/v1/videos/abc/content?x=1#t`],
-    ['api/derodo-download?url=x', `${origin}/api/derodo-download?url=x&inline=1`],
-    ['javascript:alert(1)', `${origin}/javascript:alert(1)`],
-    ['//evil.test/a.mp4', `${origin}//evil.test/a.mp4`],
+    ['https://other.test/a.mp4?b=1', `${ORIGIN}/api/derodo-download?url=https%3A%2F%2Fother.test%2Fa.mp4%3Fb%3D1&inline=1`],
+    ['/v1/videos/abc/content?x=1#t', `${ORIGIN}/api/derodo/v1/videos/abc/content?x=1#t`],
+    ['api/derodo-download?url=x', `${ORIGIN}/api/derodo-download?url=x&inline=1`],
+    ['javascript:alert(1)', `${ORIGIN}/javascript:alert(1)`],
+    ['//evil.test/a.mp4', `${ORIGIN}//evil.test/a.mp4`],
     ['https://', ''],
-  ])('%s', (address, url) => expect(safePlaybackVideoUrl(address, origin)).toBe(url));
+  ])('%s', (address, url) => expect(safePlaybackVideoUrl(address, ORIGIN)).toBe(url));
 
   it("prefers the cloud's own stream to a supplier's address, and a kept copy to an expired one", () => {
     const task = { channel: 'derodo', parentTaskId: 'a/1', videoUrl: 'https://old.test/a.mp4', localVideoUrl: '/local/a' };
-    expect(taskPlaybackUrl(task, origin)).toBe(`${origin}/api/user/tasks/a%2F1/content`);
-    expect(taskPlaybackUrl({ ...task, mediaExpired: true }, origin)).toBe(`${origin}/local/a`);
-    expect(taskIdFromUserContentUrl(taskPlaybackUrl(task, origin), `${origin}/image`)).toBe('a/1');
-    expect(taskIdFromUserContentUrl('https://other.test/api/user/tasks/a/content', origin)).toBe('');
+    expect(taskPlaybackUrl(task, ORIGIN)).toBe(`${ORIGIN}/api/user/tasks/a%2F1/content`);
+    expect(taskPlaybackUrl({ ...task, mediaExpired: true }, ORIGIN)).toBe(`${ORIGIN}/local/a`);
+    expect(taskIdFromUserContentUrl(taskPlaybackUrl(task, ORIGIN), `${ORIGIN}/image`)).toBe('a/1');
+    expect(taskIdFromUserContentUrl('https://other.test/api/user/tasks/a/content', ORIGIN)).toBe('');
   });
 });

@@ -12,7 +12,7 @@ interface FlavourNames {
   readonly oldLibraryFolder: string;
 }
 
-export const flavours: Readonly<Record<Flavour, FlavourNames>> = {
+export const FLAVOURS: Readonly<Record<Flavour, FlavourNames>> = {
   release: {
     application: 'DaveduAI',
     applicationId: 'com.davedu.ai.desktop',
@@ -33,7 +33,7 @@ export const flavours: Readonly<Record<Flavour, FlavourNames>> = {
   },
 };
 
-export const brand = {
+export const BRAND = {
   /** Title bar, dialogs, assistant. */
   display: 'Rezove DA',
   mascot: 'Davedu',
@@ -44,7 +44,7 @@ export const brand = {
 } as const;
 
 /** What follows a page's own title. */
-export const titleEndings = {
+export const TITLE_ENDINGS = {
   page: ' · Rezove DA',
   host: ' - Rezove DA',
   image: ' - DaveduAI平台',
@@ -56,20 +56,20 @@ export const titleEndings = {
 export const withoutBrand = (title: string): string => title.replace(/\s*[-·]\s*(Davedu\s*AI|Rezove DA).*$/, '');
 
 /** A page knows a development build by this part of the user agent. */
-export const developmentAgent = 'DaveduAI-Dev/';
+export const DEVELOPMENT_AGENT = 'DaveduAI-Dev/';
 
 /** Every key of the public API begins with this. Texts that reach a customer hide whatever begins with its first three signs. */
-export const apiKeyPrefix = 'rz_live_';
+export const API_KEY_PREFIX = 'rz_live_';
 
-export const sessionName = 'persist:davedu-desktop';
+export const SESSION_NAME = 'persist:davedu-desktop';
 
-export const switches = {
+export const SWITCHES = {
   localLibrary: '--davedu-local-library-v1',
   development: '--davedu-dev',
   demo: '--davedu-demo',
 } as const;
 
-export const fileFormats = {
+export const FILE_FORMATS = {
   projectBackup: 'davedu-project-backup',
   projectPackage: 'davedu-project-package',
   projectPackageMagic: 'DAVEDU03',
@@ -78,5 +78,5 @@ export const fileFormats = {
 } as const;
 
 /** Projects that the program keeps for itself and never lists. */
-export const internalProjectPrefixes = ['davedu-chat-workspace-', 'davedu-automation-'] as const;
-export const isInternalProject = (id: string): boolean => internalProjectPrefixes.some(prefix => id.startsWith(prefix));
+export const INTERNAL_PROJECT_PREFIXES = ['davedu-chat-workspace-', 'davedu-automation-'] as const;
+export const isInternalProject = (id: string): boolean => INTERNAL_PROJECT_PREFIXES.some(prefix => id.startsWith(prefix));

@@ -33,19 +33,19 @@ export interface ResourceRef {
   attempt?: number;
 }
 
-const segment = '([^/]+)';
-const patterns: readonly (readonly [Resource, RegExp])[] = [
-  ['userVideo', new RegExp(`^/api/user/tasks/${segment}/content$`)],
-  ['adminVideo', new RegExp(`^/api/admin/tasks/${segment}/content$`)],
-  ['teamVideo', new RegExp(`^/api/agent/tasks/${segment}/content$`)],
-  ['siteTask', new RegExp(`^/api/derodo/v1/videos/${segment}$`)],
-  ['siteVideo', new RegExp(`^/api/derodo/v1/videos/${segment}/content$`)],
-  ['openTask', new RegExp(`^/v1/videos/${segment}$`)],
-  ['openVideo', new RegExp(`^/v1/videos/${segment}/content$`)],
-  ['upscaledVideo', new RegExp(`^/api/user/video-upscales/${segment}/content$`)],
-  ['imageJob', new RegExp(`^/api/image-generation/jobs/${segment}$`)],
-  ['jobImage', new RegExp(`^/api/image-generation/jobs/${segment}/images/([0-3])$`)],
-  ['libraryAsset', new RegExp(`^/api/library/assets/${segment}/content$`)],
+const SEGMENT = '([^/]+)';
+const PATTERNS: readonly (readonly [Resource, RegExp])[] = [
+  ['userVideo', new RegExp(`^/api/user/tasks/${SEGMENT}/content$`)],
+  ['adminVideo', new RegExp(`^/api/admin/tasks/${SEGMENT}/content$`)],
+  ['teamVideo', new RegExp(`^/api/agent/tasks/${SEGMENT}/content$`)],
+  ['siteTask', new RegExp(`^/api/derodo/v1/videos/${SEGMENT}$`)],
+  ['siteVideo', new RegExp(`^/api/derodo/v1/videos/${SEGMENT}/content$`)],
+  ['openTask', new RegExp(`^/v1/videos/${SEGMENT}$`)],
+  ['openVideo', new RegExp(`^/v1/videos/${SEGMENT}/content$`)],
+  ['upscaledVideo', new RegExp(`^/api/user/video-upscales/${SEGMENT}/content$`)],
+  ['imageJob', new RegExp(`^/api/image-generation/jobs/${SEGMENT}$`)],
+  ['jobImage', new RegExp(`^/api/image-generation/jobs/${SEGMENT}/images/([0-3])$`)],
+  ['libraryAsset', new RegExp(`^/api/library/assets/${SEGMENT}/content$`)],
   ['relay', /^\/api\/derodo-download$/],
   ['uploadedImage', /^\/api\/uploaded-image\/(.*)$/s],
   ['uploadedMedia', /^\/api\/uploaded-media\/(.*)$/s],
@@ -59,7 +59,7 @@ const decoded = (text: string): string | null => {
   }
 };
 
-const kindOfPath = (path: string): Resource | null => patterns.find(([, pattern]) => pattern.test(path))?.[0] ?? null;
+const kindOfPath = (path: string): Resource | null => PATTERNS.find(([, pattern]) => pattern.test(path))?.[0] ?? null;
 
 let lastUrl: URL | undefined;
 
@@ -75,7 +75,7 @@ export function resourceOf(address: string | URL, origin: string | null): Resour
   if (typeof address === 'string' && !URL.canParse(address, base)) return null;
   const url = typeof address === 'string' ? new URL(address, base) : address;
   if (origin !== null && url.origin !== origin) return null;
-  for (const [kind, pattern] of patterns) {
+  for (const [kind, pattern] of PATTERNS) {
     const match = pattern.exec(url.pathname);
     if (!match) continue;
     const query = url.searchParams;
@@ -186,8 +186,8 @@ const otherBackground = read(
   'uploadedImage',
 );
 
-const paidPaths = ['/api/derodo/v1/videos', '/api/derodo/v1/chat/completions'] as const;
-const submissionPaths = [...paidPaths, '/v1/videos', '/v1/chat/completions'] as const;
+const PAID_PATHS = ['/api/derodo/v1/videos', '/api/derodo/v1/chat/completions'] as const;
+const SUBMISSION_PATHS = [...PAID_PATHS, '/v1/videos', '/v1/chat/completions'] as const;
 
 const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
   statusRead,
@@ -205,8 +205,8 @@ const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
   localFirst: read('libraryAsset', 'jobImage', 'userVideo', 'upscaledVideo'),
   stagedSource: asked => read('libraryAsset', 'jobImage')(asked) && /^(?:\?version=\d+)?$/.test(asked.url.search),
   documentReference: read('libraryAsset', 'jobImage', 'userVideo'),
-  videoSubmission: paths(['POST'], ...submissionPaths),
-  paidSubmission: paths(['POST'], ...paidPaths),
+  videoSubmission: paths(['POST'], ...SUBMISSION_PATHS),
+  paidSubmission: paths(['POST'], ...PAID_PATHS),
   updateBlocked: ({ method, path }) =>
     method === 'POST' &&
     /^(?:\/api\/derodo\/v1\/(?:videos|chat\/completions)|\/api\/image-generation\/jobs|\/v1\/videos|\/api\/subsites\/store\/[a-z0-9-]+\/(?:video\/generate|image\/jobs))\/?$/.test(
@@ -214,7 +214,7 @@ const classes: Readonly<Record<PathClass, (asked: Asked) => boolean>> = {
     ),
   prepared: ({ method, path }) =>
     (method === 'POST' || method === 'PUT') &&
-    [...submissionPaths, '/api/image-generation/jobs', '/api/script-assets'].some(
+    [...SUBMISSION_PATHS, '/api/image-generation/jobs', '/api/script-assets'].some(
       one => path === one || path.startsWith(`${one}/`),
     ),
   accountChange: paths(
@@ -241,7 +241,7 @@ export function inClass(request: Pick<Request, 'method' | 'url' | 'headers'>, na
   return classes[name]({ method: request.method, path: url.pathname, url, headers: request.headers });
 }
 
-export const headerNames = {
+export const HEADER_NAMES = {
   /** The signed-in account, URI-encoded. */
   owner: 'X-Workspace-Owner',
   idempotencyKey: 'Idempotency-Key',

@@ -6,7 +6,7 @@ import { kindOf, sniff } from './media-types.ts';
 import { ledgerText, moneyText, parseMoney, taskPrice, unitPrice } from './prices.ts';
 import { own, setOwn, uniqueIds } from './records.ts';
 import { referenceTokens } from './references.ts';
-import { packageLimits, readZip, writeZip } from './zip.ts';
+import { PACKAGE_LIMITS, readZip, writeZip } from './zip.ts';
 
 const bytes = (text: string) => Uint8Array.from(text, character => character.charCodeAt(0));
 const utf8 = (text: string) => new TextEncoder().encode(text);
@@ -121,7 +121,7 @@ describe('packages', () => {
       [(await pack({ 'a.txt': 'abc' })).subarray(0, -1), 'ZIP 目录损坏'],
     ];
     for (const [data, message] of cases) await expect(readZip(data), message).rejects.toThrow(message);
-    await expect(readZip(await pack({ a: '', b: '' }), { ...packageLimits, entries: 1 })).rejects.toThrow('过多文件');
+    await expect(readZip(await pack({ a: '', b: '' }), { ...PACKAGE_LIMITS, entries: 1 })).rejects.toThrow('过多文件');
   });
 
   it('may not unpack to more than they declare', async () => {

@@ -12,7 +12,7 @@ export interface DatabaseSchema {
   readonly stores: Readonly<Record<string, StoreSchema>>;
 }
 
-const keyed = { keyPath: 'key' } as const;
+const KEYED = { keyPath: 'key' } as const;
 const loose = {} as const;
 
 export const databases = {
@@ -26,13 +26,13 @@ export const databases = {
     },
   },
   downloadHandles: { name: 'rozudovu_download_handles_v1', version: 1, stores: { handles: loose } },
-  libraryPending: { name: 'rozudovu_library_pending', version: 1, stores: { uploads: keyed } },
-  projectEditors: { name: 'davedu-project-editors-v1', version: 1, stores: { drafts: keyed } },
-  scriptDrafts: { name: 'davedu-script-drafts', version: 1, stores: { drafts: keyed } },
-  projectPackages: { name: 'davedu-project-packages', version: 1, stores: { packages: keyed } },
-  assetThumbnails: { name: 'davedu-asset-thumbnails', version: 1, stores: { previews: keyed } },
-  videoPosters: { name: 'davedu-video-posters', version: 1, stores: { posters: keyed } },
-  imagePreviews: { name: 'davedu-image-previews', version: 1, stores: { previews: keyed } },
+  libraryPending: { name: 'rozudovu_library_pending', version: 1, stores: { uploads: KEYED } },
+  projectEditors: { name: 'davedu-project-editors-v1', version: 1, stores: { drafts: KEYED } },
+  scriptDrafts: { name: 'davedu-script-drafts', version: 1, stores: { drafts: KEYED } },
+  projectPackages: { name: 'davedu-project-packages', version: 1, stores: { packages: KEYED } },
+  assetThumbnails: { name: 'davedu-asset-thumbnails', version: 1, stores: { previews: KEYED } },
+  videoPosters: { name: 'davedu-video-posters', version: 1, stores: { posters: KEYED } },
+  imagePreviews: { name: 'davedu-image-previews', version: 1, stores: { previews: KEYED } },
   novelDrafts: { name: 'davedu-novel-drafts', version: 1, stores: { drafts: loose } },
   studioImages: { name: 'davedu-studio-images', version: 1, stores: { images: loose } },
   studioStylePreviews: { name: 'davedu-studio-style-previews', version: 1, stores: { catalogs: loose } },
@@ -41,9 +41,9 @@ export const databases = {
     version: 1,
     stores: { files: { keyPath: ['owner', 'id'], indexes: { scope: ['owner', 'scope'] } } },
   },
-  creativeCanvas: { name: 'davedu-creative-canvas-v1', version: 1, stores: { boards: keyed, media: keyed } },
-  workflowVideo: { name: 'rozudovu-workflow-video', version: 1, stores: { runs: keyed } },
-  workflowAudio: { name: 'rozudovu-workflow-audio', version: 1, stores: { audio: keyed } },
+  creativeCanvas: { name: 'davedu-creative-canvas-v1', version: 1, stores: { boards: KEYED, media: KEYED } },
+  workflowVideo: { name: 'rozudovu-workflow-video', version: 1, stores: { runs: KEYED } },
+  workflowAudio: { name: 'rozudovu-workflow-audio', version: 1, stores: { audio: KEYED } },
   mobileAdmin: { name: 'davedu-mobile-admin', version: 1, stores: { pending: loose } },
 } as const satisfies Record<string, DatabaseSchema>;
 

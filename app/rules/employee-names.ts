@@ -3,7 +3,7 @@ import { Failure } from './failure.ts';
 /** The largest series of employee accounts that is made at once. */
 export const MAX_EMPLOYEE_BATCH = 50;
 
-const longest = 64;
+const LONGEST = 64;
 
 /** The login names of a series: its trailing number counts up. The page previews with this rule what the cloud creates by it. */
 export function employeeLoginNames(value: unknown, count = 1): string[] {
@@ -18,6 +18,6 @@ export function employeeLoginNames(value: unknown, count = 1): string[] {
   // A name may be all digits and far longer than a number is exact.
   const first = BigInt(digits || '1');
   const names = Array.from({ length: count }, (_, n) => prefix + String(first + BigInt(n)).padStart(digits.length, '0'));
-  if (names.some(name => name.length > longest)) throw new Failure('递增后的账号超过 64 位，请缩短起始账号');
+  if (names.some(name => name.length > LONGEST)) throw new Failure('递增后的账号超过 64 位，请缩短起始账号');
   return names;
 }

@@ -39,9 +39,9 @@ export const nameRules = {
   timelineShot: { bad: ' ', cut: 160, empty: '镜头' },
 } as const satisfies Record<string, NameRule>;
 
-const forbidden = /[\\/:*?"<>|\x00-\x1f]/g;
-const device = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
-const trailing = /(?<![.\s])[.\s]+$/;
+const FORBIDDEN = /[\\/:*?"<>|\x00-\x1f]/g;
+const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+const TRAILING = /(?<![.\s])[.\s]+$/;
 
 /** Stem and extension; a name whose only dot is its first character has no extension. */
 export function splitName(name: string): [stem: string, extension: string] {
@@ -52,21 +52,21 @@ export function splitName(name: string): [stem: string, extension: string] {
 export function fileName(text: string, kind: keyof typeof nameRules | NameRule): string {
   const rule: NameRule = typeof kind === 'string' ? nameRules[kind] : kind;
   let name = rule.spaces ? text.trim() : text;
-  name = name.replace(forbidden, rule.bad);
+  name = name.replace(FORBIDDEN, rule.bad);
   if (rule.also) name = name.replace(rule.also, rule.bad);
   if (rule.spaces) name = name.replace(/\s+/g, rule.bad);
   if (rule.drop) name = name.replace(rule.drop, '');
   if (rule.bad === ' ') name = name.trim();
   const empty = () => (typeof rule.empty === 'string' ? rule.empty : rule.empty());
-  const guard = (name: string) => (rule.device && device.test(name) ? rule.device + name : name);
+  const guard = (name: string) => (rule.device && DEVICE.test(name) ? rule.device + name : name);
 
   if (rule.exact) return guard(name.replace(/[. ]+$/, '').slice(0, rule.cut) || empty());
-  name = name.replace(trailing, '');
+  name = name.replace(TRAILING, '');
   if (rule.extension !== undefined) {
     const [stem, extension] = splitName(guard(name || empty()));
-    return cut(stem, rule.cut ?? stem.length) + cut(extension, rule.extension).replace(trailing, '');
+    return cut(stem, rule.cut ?? stem.length) + cut(extension, rule.extension).replace(TRAILING, '');
   }
-  if (rule.cut !== undefined) name = cut(name, rule.cut).replace(trailing, '');
+  if (rule.cut !== undefined) name = cut(name, rule.cut).replace(TRAILING, '');
   return guard(name || empty());
 }
 

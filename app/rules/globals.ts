@@ -4,7 +4,7 @@ import type { BridgeName } from './bridges.ts';
  * Names that a page publishes on its window. Only these are looked up by name; everything else is a module export. The
  * types of the objects lie with the pages that publish them.
  */
-export const globalNames = {
+export const GLOBAL_NAMES = {
   everyPage: [
     'RozudovuNotice',
     'siteConfirm',
@@ -77,7 +77,7 @@ export const globalNames = {
   aiSettings: ['workflowApiEditor'],
 } as const;
 
-export type GlobalName = (typeof globalNames)[keyof typeof globalNames][number];
+export type GlobalName = (typeof GLOBAL_NAMES)[keyof typeof GLOBAL_NAMES][number];
 
 /** What another window, or the main process, has published; undefined where the window is out of reach. */
 export function readGlobal<T>(from: object | null | undefined, name: GlobalName | BridgeName): T | undefined {

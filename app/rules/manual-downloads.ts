@@ -28,13 +28,13 @@ export interface DownloadPreferences {
 }
 
 /** They steer how a file is saved, not which one. */
-const steering = ['download', 'inline', 'filename', 'saveAs'];
+const STEERING = ['download', 'inline', 'filename', 'saveAs'];
 
 /** One address for every way of asking for the same file; empty when the text is no address. */
 export function manualDownloadKey(address: string, base?: string): string {
   if (!URL.canParse(address, base)) return '';
   const url = new URL(address, base);
-  for (const name of steering) url.searchParams.delete(name);
+  for (const name of STEERING) url.searchParams.delete(name);
   url.hash = '';
   url.searchParams.sort();
   return url.href;

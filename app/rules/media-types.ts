@@ -3,7 +3,7 @@
 export type FileKind = 'image' | 'audio' | 'video' | 'text' | '';
 
 /** Sound and clips come first: a picture's or a text's test would also take some of them. */
-const kinds: readonly (readonly [Exclude<FileKind, ''>, type: RegExp, ending: RegExp])[] = [
+const KINDS: readonly (readonly [Exclude<FileKind, ''>, type: RegExp, ending: RegExp])[] = [
   ['audio', /^audio\//i, /\.(?:mp3|wav|m4a|aac|ogg|flac|opus)$/i],
   ['video', /^video\//i, /\.(?:mp4|webm|mov|m4v|avi|mkv)$/i],
   ['image', /^image\//i, /\.(?:png|jpe?g|webp|gif|bmp|avif|svg)$/i],
@@ -15,10 +15,10 @@ const kinds: readonly (readonly [Exclude<FileKind, ''>, type: RegExp, ending: Re
 ];
 
 export function kindOf(file: { name?: string; type?: string }): FileKind {
-  return kinds.find(([, type, ending]) => type.test(file.type ?? '') || ending.test(file.name ?? ''))?.[0] ?? '';
+  return KINDS.find(([, type, ending]) => type.test(file.type ?? '') || ending.test(file.name ?? ''))?.[0] ?? '';
 }
 
-const extensions: Readonly<Record<string, string>> = {
+const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/png': '.png',
   'image/jpeg': '.jpg',
   'image/jpg': '.jpg',
@@ -50,7 +50,7 @@ const extensions: Readonly<Record<string, string>> = {
 /** The usual ending for a media type, with its dot; empty for a type it doesn't know. Parameters of the type don't count. */
 export function extensionOf(type: string): string {
   const plain = (type.split(';')[0] ?? '').trim().toLowerCase();
-  return Object.hasOwn(extensions, plain) ? (extensions[plain] ?? '') : '';
+  return Object.hasOwn(EXTENSIONS, plain) ? (EXTENSIONS[plain] ?? '') : '';
 }
 
 export interface Sniffed {

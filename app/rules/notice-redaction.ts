@@ -5,8 +5,8 @@ import { cut } from './text.ts';
  * earlier ones have replaced. Quantifiers are bounded where a long text could make a search slow.
  */
 
-export const service = '生成服务';
-export const hidden = {
+export const SERVICE = '生成服务';
+export const HIDDEN = {
   credential: '[凭据已隐藏]',
   key: '[密钥已隐藏]',
   value: '[已隐藏]',
@@ -23,20 +23,20 @@ const apply = (text: string, rules: readonly Rule[]): string =>
 const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&');
 
 /** Names that also occur inside other words count only on their own. */
-const wholeNames = 'Qingchuan|Sixi|Yuexi|Jinghong|Shengsuanyun|Qora|Wanzhou|Wanxiang|Chaosheng|Mili|Wudao|Nimbus|JD|ZX|Alin|H3';
-const anyNames = [
+const WHOLE_NAMES = 'Qingchuan|Sixi|Yuexi|Jinghong|Shengsuanyun|Qora|Wanzhou|Wanxiang|Chaosheng|Mili|Wudao|Nimbus|JD|ZX|Alin|H3';
+const ANY_NAMES = [
   'Modelink(?:\\s*Studio)?|DesignKit|Fotor(?:ib)?|Aether|AstraShot',
   '晴川|四喜|月汐|惊鸿|胜算云|万相|晚舟|雾岛|万舟|潮生|悟道|米粒',
   'DerODO|MealCC|MealICC|Kontony(?:\\s*SD2)?|VideoGoGo|Dramacc|予光|MiniMaxH3|Viraldance|Vinted(?:\\s*牛来)?|Alliex|9yAPI',
   'Xinbi(?:\\s*API)?|KSYUN|Ygai|AI007|Xingliu|Weijin|Qinnaonao|Bagege|Shishi|Linghui|Caigou(?:\\s*AI)?|菜狗(?:\\s*AI)?',
   '星流|微金(?:\\s*ONE\\s*API)?|囡囡|巴格格|石石科技|新币|金山云|牛来|阿林|阿霖|灵绘|灵汇|Runway',
 ].join('|');
-const suppliers: Rule = [new RegExp(`(?:\\b(?:${wholeNames})\\b|${anyNames})(?:\\s*(?:视频)?接口)?`, 'gi'), service];
+const SUPPLIERS: Rule = [new RegExp(`(?:\\b(?:${WHOLE_NAMES})\\b|${ANY_NAMES})(?:\\s*(?:视频)?接口)?`, 'gi'), SERVICE];
 
-const secretKey = /\b(?:sk[-_]|rz_)[A-Za-z0-9_-]{8,}/g;
-const caigou = '(?:菜狗(?:\\s*AI)?|Caigou(?:\\s*AI)?|生成服务)';
-const oldUpload: Rule = [
-  new RegExp(`${caigou}\\s*素材上传连接中断，结果待核对；视频尚未提交，请先在\\s*${caigou}\\s*素材管理检查`, 'gi'),
+const SECRET_KEY = /\b(?:sk[-_]|rz_)[A-Za-z0-9_-]{8,}/g;
+const CAIGOU = '(?:菜狗(?:\\s*AI)?|Caigou(?:\\s*AI)?|生成服务)';
+const OLD_UPLOAD: Rule = [
+  new RegExp(`${CAIGOU}\\s*素材上传连接中断，结果待核对；视频尚未提交，请先在\\s*${CAIGOU}\\s*素材管理检查`, 'gi'),
   '素材上传连接中断，上传结果待核对；视频尚未提交，请联系管理员核查',
 ];
 
@@ -44,15 +44,15 @@ const oldUpload: Rule = [
  * For the program's own notices. Everything but credentials, web addresses and supplier names stays as it is.
  */
 export function publicNoticeText(value: unknown, providerNames: readonly string[] = []): string {
-  let text = apply(textOf(value), [[/(?:\bAuthorization\s*[:=]\s*)?\bBasic\s+[^\s,;；。"'}]+/gi, hidden.credential], oldUpload]);
+  let text = apply(textOf(value), [[/(?:\bAuthorization\s*[:=]\s*)?\bBasic\s+[^\s,;；。"'}]+/gi, HIDDEN.credential], OLD_UPLOAD]);
   for (const name of providerNames.map(one => one.trim()).filter(Boolean))
-    text = text.replace(new RegExp(literal(name), 'gi'), service);
+    text = text.replace(new RegExp(literal(name), 'gi'), SERVICE);
   return apply(text, [
-    [/\bBearer\s+(?!\[已隐藏\])[^\s,;"'}]+/gi, `Bearer ${hidden.value}`],
-    [secretKey, hidden.key],
-    [/\b(api[_-]?key|authorization|access[_-]?token)\b\s*["']?\s*[:=]\s*["']?(?!\[已隐藏\])[^\s,;"'}]+/gi, `$1=${hidden.value}`],
-    [/https?:\/\/[^\s<>"'，；。]+/gi, hidden.address],
-    suppliers,
+    [/\bBearer\s+(?!\[已隐藏\])[^\s,;"'}]+/gi, `Bearer ${HIDDEN.value}`],
+    [SECRET_KEY, HIDDEN.key],
+    [/\b(api[_-]?key|authorization|access[_-]?token)\b\s*["']?\s*[:=]\s*["']?(?!\[已隐藏\])[^\s,;"'}]+/gi, `$1=${HIDDEN.value}`],
+    [/https?:\/\/[^\s<>"'，；。]+/gi, HIDDEN.address],
+    SUPPLIERS,
   ]);
 }
 
@@ -65,50 +65,50 @@ export const textOf = (value: unknown): string => {
   }
 };
 
-const assigned = `\\s*["']?\\s*[:=]\\s*(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|[^\\s,;；。}]+)`;
-const addressEnd = '[^\\s<>"\'，；。]';
+const ASSIGNED = `\\s*["']?\\s*[:=]\\s*(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|[^\\s,;；。}]+)`;
+const ADDRESS_END = '[^\\s<>"\'，；。]';
 const hostRule = (endings: string, boundary = ''): Rule => [
-  new RegExp(`\\b(?:[a-z0-9-]{1,63}\\.){1,30}(?:${endings})${boundary}(?::\\d+)?(?:/${addressEnd}*)?`, 'gi'),
-  hidden.address,
+  new RegExp(`\\b(?:[a-z0-9-]{1,63}\\.){1,30}(?:${endings})${boundary}(?::\\d+)?(?:/${ADDRESS_END}*)?`, 'gi'),
+  HIDDEN.address,
 ];
-const endings = 'com|net|org|cn|io|ai|dev|app|top|xyz|cc|cloud|test|invalid';
+const ENDINGS = 'com|net|org|cn|io|ai|dev|app|top|xyz|cc|cloud|test|invalid';
 const hosts = {
-  page: hostRule(endings),
-  wide: hostRule(`${endings}|site|store|online|tech|pro|vip|co|me|tv|us|uk|hk`, '(?![A-Za-z0-9-])'),
+  page: hostRule(ENDINGS),
+  wide: hostRule(`${ENDINGS}|site|store|online|tech|pro|vip|co|me|tv|us|uk|hk`, '(?![A-Za-z0-9-])'),
 };
 
-const encodedAddress: Rule = [new RegExp(`(?:https?|wss?|ftp)%3a%2f%2f${addressEnd}+`, 'gi'), hidden.address];
-const officialSites: readonly Rule[] = [
-  [/官网|官方网站|官方平台/g, service],
-  [/\b(?:Roboneo|Meitu)\b|美图/gi, service],
+const ENCODED_ADDRESS: Rule = [new RegExp(`(?:https?|wss?|ftp)%3a%2f%2f${ADDRESS_END}+`, 'gi'), HIDDEN.address];
+const OFFICIAL_SITES: readonly Rule[] = [
+  [/官网|官方网站|官方平台/g, SERVICE],
+  [/\b(?:Roboneo|Meitu)\b|美图/gi, SERVICE],
 ];
 
 const diagnosticRules = (host: Rule): readonly Rule[] => [
-  [/(?:\bAuthorization\s*[:=]\s*)?\b(?:Bearer|Basic)\s+(?!\[)[^\s,;；。"'}]+/gi, hidden.credential],
+  [/(?:\bAuthorization\s*[:=]\s*)?\b(?:Bearer|Basic)\s+(?!\[)[^\s,;；。"'}]+/gi, HIDDEN.credential],
   [
     new RegExp(
-      `\\b(?:[a-z0-9]{1,32}[_-]){0,4}(?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|cookie|password|secret(?:[_-]?key)?|credential|token)\\b${assigned}`,
+      `\\b(?:[a-z0-9]{1,32}[_-]){0,4}(?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|cookie|password|secret(?:[_-]?key)?|credential|token)\\b${ASSIGNED}`,
       'gi',
     ),
-    hidden.credential,
+    HIDDEN.credential,
   ],
   [
     new RegExp(
-      `\\b(?:provider|supplier|vendor|upstream[_-]?model|endpoint|base[_-]?url|channel)(?:[_-]?(?:name|id))?\\b${assigned}`,
+      `\\b(?:provider|supplier|vendor|upstream[_-]?model|endpoint|base[_-]?url|channel)(?:[_-]?(?:name|id))?\\b${ASSIGNED}`,
       'gi',
     ),
-    hidden.service,
+    HIDDEN.service,
   ],
-  [/(?:供应商|渠道|上游模型|接口地址|上游名称)\s*[：:=]\s*[^\s,;；。]+/g, hidden.service],
-  [/\b(?:request|trace|log|ray)[ _-]?id\b\s*[:=]\s*[A-Za-z0-9_:-]+/gi, hidden.number],
-  [/\b[A-Za-z0-9._%+-]{1,64}@[A-Za-z0-9.-]{1,253}\.[A-Za-z]{2,}/g, hidden.address],
-  [new RegExp(`(?:https?|wss?|ftp)://${addressEnd}+`, 'gi'), hidden.address],
+  [/(?:供应商|渠道|上游模型|接口地址|上游名称)\s*[：:=]\s*[^\s,;；。]+/g, HIDDEN.service],
+  [/\b(?:request|trace|log|ray)[ _-]?id\b\s*[:=]\s*[A-Za-z0-9_:-]+/gi, HIDDEN.number],
+  [/\b[A-Za-z0-9._%+-]{1,64}@[A-Za-z0-9.-]{1,253}\.[A-Za-z]{2,}/g, HIDDEN.address],
+  [new RegExp(`(?:https?|wss?|ftp)://${ADDRESS_END}+`, 'gi'), HIDDEN.address],
   host,
-  [/\b\d{1,3}(?:\.\d{1,3}){3}\b(?::\d+)?/g, hidden.address],
-  [/\[(?:[0-9a-f]{0,4}:){2,8}[0-9a-f:]{0,45}\](?::\d+)?/gi, hidden.address],
-  [secretKey, hidden.credential],
-  [/\beyJ[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+/g, hidden.credential],
-  [/(?:\b[A-Za-z]:\\|\/(?:srv|home|var|etc|opt)\/)[^\s"'，；。]*/gi, hidden.path],
+  [/\b\d{1,3}(?:\.\d{1,3}){3}\b(?::\d+)?/g, HIDDEN.address],
+  [/\[(?:[0-9a-f]{0,4}:){2,8}[0-9a-f:]{0,45}\](?::\d+)?/gi, HIDDEN.address],
+  [SECRET_KEY, HIDDEN.credential],
+  [/\beyJ[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+/g, HIDDEN.credential],
+  [/(?:\b[A-Za-z]:\\|\/(?:srv|home|var|etc|opt)\/)[^\s"'，；。]*/gi, HIDDEN.path],
 ];
 const diagnostics = { page: diagnosticRules(hosts.page), wide: diagnosticRules(hosts.wide) };
 
@@ -120,17 +120,17 @@ export function redactGenerationDiagnostic(value: unknown, identities: readonly 
   let text = textOf(value)
     .replace(/[\x00-\x08\x0b-\x1f\x7f]/g, '')
     .trim();
-  if (wide) text = apply(text.replaceAll('\\/', '/'), [encodedAddress]);
+  if (wide) text = apply(text.replaceAll('\\/', '/'), [ENCODED_ADDRESS]);
   const names = [...new Set(identities.map(one => one.trim()).filter(Boolean))].sort((a, b) => b.length - a.length);
   for (const name of names) {
     const whole = /^[A-Za-z0-9_-]+$/.test(name);
-    text = text.replace(new RegExp(whole ? `(?<![A-Za-z0-9_])${literal(name)}(?![A-Za-z0-9_])` : literal(name), 'gi'), service);
+    text = text.replace(new RegExp(whole ? `(?<![A-Za-z0-9_])${literal(name)}(?![A-Za-z0-9_])` : literal(name), 'gi'), SERVICE);
   }
-  if (wide) text = apply(text, officialSites);
+  if (wide) text = apply(text, OFFICIAL_SITES);
   return cut(publicNoticeText(apply(text, diagnostics[wide ? 'wide' : 'page'])), 4000);
 }
 
-const shorter: readonly Rule[] = [
+const SHORTER: readonly Rule[] = [
   [/当前账号的视频任务名额已满[，,]请稍后续发/g, '当前生成任务数已达上限，请稍后重试'],
   [/生成服务返回积分不足，请联系管理员核查该任务使用的账户积分/g, '本次生成可用积分不足，请联系管理员核查'],
   [/生成服务返回可用额度不足，请联系管理员核查额度/g, '生成额度不足，请联系管理员核查'],
@@ -149,4 +149,4 @@ const shorter: readonly Rule[] = [
 ];
 
 /** Known phrases in their short form, and nothing left of what was hidden. */
-export const conciseGenerationDiagnostic = (value: unknown): string => apply(textOf(value), shorter).trim();
+export const conciseGenerationDiagnostic = (value: unknown): string => apply(textOf(value), SHORTER).trim();

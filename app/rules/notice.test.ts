@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { apiKeyPrefix } from './brand.ts';
+import { API_KEY_PREFIX } from './brand.ts';
 import {
   customerErrorMessage,
   isInsufficientComputeError,
@@ -10,8 +10,8 @@ import {
   referenceProcessingStatusText,
 } from './notice.ts';
 
-const funding = '号池不足 请联系管理补号';
-const unknown = '生成失败，未提供具体原因，请联系管理员核查。';
+const FUNDING = '号池不足 请联系管理补号';
+const UNKNOWN = '生成失败，未提供具体原因，请联系管理员核查。';
 const nested = (levels: number): unknown => (levels ? { error: nested(levels - 1) } : '内容违规');
 
 describe('what a customer reads of an error', () => {
@@ -29,12 +29,12 @@ describe('what a customer reads of an error', () => {
     ['constructor', 'constructor'],
     // Money: the customer's own wallet, the supplier's, and statements in doubt
     [{ code: 'insufficient_credits', credits: 1, requiredCredits: 5 }, '当前账户需要充值后再提交'],
-    [{ code: 'insufficient_credits', credits: 1, requiredCredits: 5, upstreamStatus: 402 }, funding],
-    ['insufficient_balance', funding],
-    ['余额不足，积分已退回', `${funding}；积分已退回。`],
-    ['Error: insufficient_user_quota, out of credits', funding],
-    ['预扣费额度失败, 用户剩余额度: ¥0.12', funding],
-    [funding, funding],
+    [{ code: 'insufficient_credits', credits: 1, requiredCredits: 5, upstreamStatus: 402 }, FUNDING],
+    ['insufficient_balance', FUNDING],
+    ['余额不足，积分已退回', `${FUNDING}；积分已退回。`],
+    ['Error: insufficient_user_quota, out of credits', FUNDING],
+    ['预扣费额度失败, 用户剩余额度: ¥0.12', FUNDING],
+    [FUNDING, FUNDING],
     ['并非余额不足', '并非余额不足'],
     ['可能余额不足', '可能余额不足'],
     ['余额不足时也会失败', '余额不足时也会失败'],
@@ -45,10 +45,10 @@ describe('what a customer reads of an error', () => {
       '余额不足以预扣本次估算费用 1.25，请充值后重试；完成后按实际 Token 多退少补',
     ],
     // Placeholders never hide a reason that stands elsewhere
-    ['生成失败，请稍后重试', unknown],
-    ['task_failed', unknown],
-    ['failed；积分已退回', `${unknown}积分已退回`],
-    ['{"error":"failed","detail":"余额不足"}', funding],
+    ['生成失败，请稍后重试', UNKNOWN],
+    ['task_failed', UNKNOWN],
+    ['failed；积分已退回', `${UNKNOWN}积分已退回`],
+    ['{"error":"failed","detail":"余额不足"}', FUNDING],
     [{ error: '请求失败（HTTP 502）', detail: '画面包含违规内容' }, '画面包含违规内容'],
     [{ error: '接口请求失败（HTTP 502）', detail: '', data: {} }, '接口请求失败（HTTP 502）'],
     [{ status: 'FAILED: 内容违规' }, '内容违规'],
@@ -88,7 +88,7 @@ it('never lets a credential, an address or a supplier name through', () => {
     'refresh_token=rt998877',
     'client_secret=cs998877',
     'sk-live998877665544',
-    `${apiKeyPrefix}998877665544`,
+    `${API_KEY_PREFIX}998877665544`,
     'eyJhbGciOi998877.eyJzdWIi998877.c2ln998877',
     'https://user:pw@api.example.com/v1?key=998877',
     'wss://socket998877.example.net/x',

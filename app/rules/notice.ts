@@ -2,7 +2,7 @@ import {
   conciseGenerationDiagnostic,
   publicNoticeText,
   redactGenerationDiagnostic,
-  service,
+  SERVICE,
   textOf,
 } from './notice-redaction.ts';
 import { factsOf, refundPattern, upstreamFundingNotice } from './notice-shortage.ts';
@@ -31,7 +31,7 @@ export const REFERENCE_PROCESSING_MESSAGES: Readonly<Record<string, string>> = O
 export const referenceProcessingStatusText = (status: unknown): string =>
   own(REFERENCE_PROCESSING_MESSAGES, String(status)) ?? (REFERENCE_PROCESSING_MESSAGES['unknown'] as string);
 
-const codeTexts: Readonly<Record<string, string>> = {
+const CODE_TEXTS: Readonly<Record<string, string>> = {
   content_moderation_failed: '提示词或参考素材未通过内容审核，请修改后重试',
   content_policy_violation: '内容未通过安全审核，请修改提示词或参考素材后重试',
   insufficient_credits: '生成服务返回积分不足，请联系管理员核查该任务使用的账户积分',
@@ -41,7 +41,7 @@ const codeTexts: Readonly<Record<string, string>> = {
   rate_limit_exceeded: '生成服务请求频率超过限制，请稍后重试',
 };
 
-export const generationDiagnosticCodeText = (value: unknown): string => own(codeTexts, textOf(value).toLowerCase()) ?? '';
+export const generationDiagnosticCodeText = (value: unknown): string => own(CODE_TEXTS, textOf(value).toLowerCase()) ?? '';
 
 /** A failure of this computer while it prepared the references: nothing was sent yet. */
 export const isLocalReferencePreparationError = (value: unknown): boolean =>
@@ -59,7 +59,7 @@ export function isPrivateFaceGenerationError(value: unknown): boolean {
 }
 
 const lastFact = new RegExp(`[；;，,。\\s]*${refundPattern}[。\\s]*$`);
-const placeholders = [
+const PLACEHOLDERS = [
   /^(?:生成服务返回)?\s*错误码 \d+，未提供具体原因。$/,
   /^生成服务返回 [A-Z][A-Z0-9_]*（错误码 \d+），未提供具体原因。$/,
   /^(?:ok|success|succeeded|successful|accepted|失败|failed|failure|error|成功|请求成功|操作成功|(?:视频|图片)?生成失败|任务失败|请求失败|(?:generation|task|request)[ _-]failed)(?:[，,。.!！；;\s]*(?:请稍后重试|请重试|please try again(?: later)?))?[.!。！\s]*$/i,
@@ -68,26 +68,26 @@ const placeholders = [
 /** A text that says that something failed, or went well, and nothing more. */
 export function isGenericGenerationDiagnostic(value: unknown): boolean {
   const text = textOf(value).replace(lastFact, '');
-  return placeholders.some(pattern => pattern.test(text));
+  return PLACEHOLDERS.some(pattern => pattern.test(text));
 }
 
-const taskFailure = /^(?:官网|官方平台|DesignKit|生成服务)\s*任务失败\s*[：:]\s*/i;
-const retryAdvice =
+const TASK_FAILURE = /^(?:官网|官方平台|DesignKit|生成服务)\s*任务失败\s*[：:]\s*/i;
+const RETRY_ADVICE =
   /生成失败，请稍后重试；如果持续失败，请修改提示词或重新上传素材[。.]?|Generation failed\. Please try again later\. If the issue persists, revise your prompt or upload the media again\./gi;
-const noResult =
+const NO_RESULT =
   /(?:晴川|Qingchuan|生成服务)?未返回视频地址[（(]SSE\s+无\s+media_result[；;]\s*模型\s+[\w./-]+[；;]\s*事件\s+[\w、 ,.-]+[。. ]\s*正式版约\s*\d+(?:\.\d+)?\s*积分\/秒[，,]若号积分不足也会表现为无成片[）)]/gi;
-const imageTexts: Readonly<Record<string, string>> = {
+const IMAGE_TEXTS: Readonly<Record<string, string>> = {
   '图片生成超时，请稍后重试': '生图请求超时，可能发生在生成响应或图片下载阶段；具体原因待核查',
   '生图接口未返回图片，请检查模型和请求参数': '上游生图响应中没有图片数据，本次未取得有效图片',
 };
-const missingReference =
+const MISSING_REFERENCE =
   /^(?:提交失败[：:]\s*)?参考素材未齐全：[\s\S]*；请在“修改提示词”中补齐对应素材，或删除不再使用的引用；视频尚未提交$/;
-const unreadableReference = /^(?:提交失败[：:]\s*)?参考(?:图片|音频|视频)“.*”无法读取：([\s\S]*)；视频尚未提交$/;
+const UNREADABLE_REFERENCE = /^(?:提交失败[：:]\s*)?参考(?:图片|音频|视频)“.*”无法读取：([\s\S]*)；视频尚未提交$/;
 
 /** Failures that name the customer's own files. */
 function isUserContent(text: string): boolean {
-  const reason = unreadableReference.exec(text)?.[1];
-  return reason === undefined ? missingReference.test(text) : !isPrivateFaceGenerationError(reason);
+  const reason = UNREADABLE_REFERENCE.exec(text)?.[1];
+  return reason === undefined ? MISSING_REFERENCE.test(text) : !isPrivateFaceGenerationError(reason);
 }
 
 const isGatewayPage = (text: string): boolean =>
@@ -97,20 +97,20 @@ const isGatewayPage = (text: string): boolean =>
 export function publicGenerationErrorText(value: unknown, wide = false): string {
   let text = textOf(value);
   text = generationDiagnosticCodeText(text) || text;
-  const fromTask = taskFailure.test(text);
+  const fromTask = TASK_FAILURE.test(text);
   if (fromTask)
     text = text
-      .replace(taskFailure, '')
+      .replace(TASK_FAILURE, '')
       .replace(/(?:官网|官方平台|生成服务)未提供更具体原因[。.]?\s*/g, '')
       .replace(/实际扣费待(?:独立)?(?:核验|核对)[。.]?\s*/g, '')
       .trim();
   text = text
-    .replace(retryAdvice, '请修改提示词或更换素材。')
+    .replace(RETRY_ADVICE, '请修改提示词或更换素材。')
     .replace(
       /^生图接口请求失败（HTTP (\d{3})），请检查后台模型与尺寸配置(?=；|$)/,
       '上游生图服务返回错误（HTTP $1），本次未取得有效图片',
     );
-  text = (own(imageTexts, text) ?? text).replace(noResult, `${service}未返回视频地址，未取得有效成片`);
+  text = (own(IMAGE_TEXTS, text) ?? text).replace(NO_RESULT, `${SERVICE}未返回视频地址，未取得有效成片`);
   if (isUserContent(text)) return publicNoticeText(text);
   if (isGatewayPage(text)) {
     const facts = factsOf(text, 'gateway');
@@ -120,8 +120,8 @@ export function publicGenerationErrorText(value: unknown, wide = false): string 
   return upstreamFundingNotice(result) || (fromTask && result.length > 160 ? `${cut(result, 159)}…` : result);
 }
 
-const deepest = 8;
-const messageFields = [
+const DEEPEST = 8;
+const MESSAGE_FIELDS = [
   'error',
   'message',
   'msg',
@@ -137,7 +137,7 @@ const messageFields = [
   'errors',
   'data',
 ] as const;
-const detailFields = ['detail', 'details', 'reason', 'fail_reason', 'failure_reason'] as const;
+const DETAIL_FIELDS = ['detail', 'details', 'reason', 'fail_reason', 'failure_reason'] as const;
 
 type Fields = Record<string, unknown>;
 
@@ -150,7 +150,7 @@ function gatewayPair(fields: Fields): string {
   const type = pair['Type'];
   const code = String(pair['Code'] ?? '');
   if (typeof type !== 'string' || !/^[A-Z][A-Z0-9_]{1,79}$/.test(type) || !/^[1-5]\d\d$/.test(code)) return '';
-  return `${service}返回 ${type}（错误码 ${code}），未提供具体原因。`;
+  return `${SERVICE}返回 ${type}（错误码 ${code}），未提供具体原因。`;
 }
 
 /** What the state or code of a record tells when no message does. */
@@ -163,13 +163,13 @@ function stateText(fields: Fields, depth: number, wide: boolean): string {
     if (/^失败\s*\d*\s*[:：]/.test(text)) return customerErrorDetail(text, depth + 1, wide);
   }
   const code = fields['code'] ?? fields['error_code'];
-  if (Number.isSafeInteger(code)) return `${service}返回错误码 ${code}，未提供具体原因。`;
+  if (Number.isSafeInteger(code)) return `${SERVICE}返回错误码 ${code}，未提供具体原因。`;
   return customerErrorDetail(code, depth + 1, wide);
 }
 
 /** Walks an error value of any form to the text that tells most. */
 export function customerErrorDetail(value: unknown, depth = 0, wide = false): string {
-  if (value === undefined || value === null || depth > deepest) return '';
+  if (value === undefined || value === null || depth > DEEPEST) return '';
   if (typeof value === 'string') {
     const text = value.trim();
     if (!/^[{[]/.test(text)) return publicGenerationErrorText(text, wide);
@@ -195,7 +195,7 @@ export function customerErrorDetail(value: unknown, depth = 0, wide = false): st
 
   const candidates = Array.isArray(value)
     ? value
-    : [...(isWrapper(fields['error']) ? ['detail', 'data'] : []), ...messageFields].map(name => fields[name]);
+    : [...(isWrapper(fields['error']) ? ['detail', 'data'] : []), ...MESSAGE_FIELDS].map(name => fields[name]);
   let fallback = '';
   for (const candidate of candidates) {
     const text = customerErrorDetail(candidate, depth + 1, wide);
@@ -208,7 +208,7 @@ export function customerErrorDetail(value: unknown, depth = 0, wide = false): st
     const add = (more: string) => {
       if (more && !parts.some(part => part.includes(more))) parts.push(more);
     };
-    for (const name of detailFields) {
+    for (const name of DETAIL_FIELDS) {
       if (fields[name] === candidate) continue;
       const more = customerErrorDetail(fields[name], depth + 1, wide);
       if (!isGenericGenerationDiagnostic(more)) add(more);

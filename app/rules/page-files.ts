@@ -39,7 +39,7 @@ export const pageFiles = {
 } as const;
 
 /** A bundle of pages without these can't open the application. */
-export const requiredPageFiles = ['workspace.html', 'index.html', 'workspace-runtime.js', 'client-updates.js'] as const;
+export const REQUIRED_PAGE_FILES = ['workspace.html', 'index.html', 'workspace-runtime.js', 'client-updates.js'] as const;
 
 /** Stays out of published page folders: one of its names is Chinese, and published names are plain ASCII. */
-export const demoMediaFolder = 'demo-media/';
+export const DEMO_MEDIA_FOLDER = 'demo-media/';

@@ -4,12 +4,12 @@
  */
 
 /** Ends a name, besides white space. */
-const marks = '，,。.!！?？:：;；、|()（）【】[]{}「」“”"\'<>《》=@';
-export const delimiters: ReadonlySet<string> = new Set(marks);
-export const isDelimiter = (character: string): boolean => delimiters.has(character) || /^\s$/.test(character);
+const MARKS = '，,。.!！?？:：;；、|()（）【】[]{}「」“”"\'<>《》=@';
+export const DELIMITERS: ReadonlySet<string> = new Set(MARKS);
+export const isDelimiter = (character: string): boolean => DELIMITERS.has(character) || /^\s$/.test(character);
 
 /** The same set for use inside a character class of a regular expression. */
-export const delimiterClass = `\\s${marks.replace(/[[\]]/g, '\\$&')}`;
+export const delimiterClass = `\\s${MARKS.replace(/[[\]]/g, '\\$&')}`;
 
 /** Two names mean the same when their keys are equal: width and case don't count. */
 export const nameKey = (name: string): string => name.normalize('NFKC').trim().toLowerCase();
@@ -28,7 +28,7 @@ export interface ReferenceToken<T extends Named = Named> {
   end: number;
 }
 
-const aliases: Readonly<Record<string, readonly string[]>> = {
+const ALIASES: Readonly<Record<string, readonly string[]>> = {
   image: ['图', '图片', 'image'],
   audio: ['音频', 'audio'],
   video: ['视频', 'video'],
@@ -59,7 +59,7 @@ export function referenceTokens<I extends Named, M extends Named>(
   // Positions come after all names: an item really called "图1" is that item.
   const positions = (list: readonly (I | M)[], type: string) =>
     list.forEach((item, index) => {
-      for (const label of aliases[type] ?? []) register(`${label}${index + 1}`, item);
+      for (const label of ALIASES[type] ?? []) register(`${label}${index + 1}`, item);
     });
   positions(images, 'image');
   for (const type of ['audio', 'video'])

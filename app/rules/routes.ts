@@ -68,9 +68,9 @@ export const routes: Readonly<Record<RouteKey, PageRoute>> = {
 };
 
 /** The video page's addresses match exactly as written. */
-export const videoPaths = ['/', '/index.html', '/app'] as const;
+export const VIDEO_PATHS = ['/', '/index.html', '/app'] as const;
 
-const exact = new Map<string, RouteKey>(videoPaths.map(path => [path, 'video']));
+const exact = new Map<string, RouteKey>(VIDEO_PATHS.map(path => [path, 'video']));
 for (const [key, route] of Object.entries(routes) as [RouteKey, PageRoute][]) {
   for (const path of route.paths) for (const form of [path, `${path}.html`]) exact.set(form, key).set(`${form}/`, key);
   for (const step of route.steps ?? []) exact.set(`${route.paths[0]}/${step}`, key).set(`${route.paths[0]}/${step}/`, key);
@@ -125,7 +125,7 @@ export function retiredRoute(address: string, base: string): string | null {
   return `/image.html${project ? `?project=${project}` : ''}#assets`;
 }
 
-const retiredFeatures: readonly { error: string; noStore?: true; paths: RegExp }[] = [
+const RETIRED_FEATURES: readonly { error: string; noStore?: true; paths: RegExp }[] = [
   { error: '创作集市已移除', noStore: true, paths: /^\/(?:api\/skill-market(?:\/.*)?|(?:admin-)?skill-market(?:[./-].*)?)$/s },
   {
     error: '客户自主视频超分已移除',
@@ -137,6 +137,6 @@ const retiredFeatures: readonly { error: string; noStore?: true; paths: RegExp }
 
 /** The refusal of a removed feature (410), tested on the path as it arrives, not decoded. */
 export function removedFeature(path: string): { error: string; noStore: boolean } | null {
-  const feature = retiredFeatures.find(one => one.paths.test(path));
+  const feature = RETIRED_FEATURES.find(one => one.paths.test(path));
   return feature ? { error: feature.error, noStore: feature.noStore === true } : null;
 }

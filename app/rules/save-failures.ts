@@ -2,7 +2,7 @@ import { objectOf } from './records.ts';
 
 /** Why a finished video could not be saved: one small vocabulary for the reader, the library, the journal and the diagnostics. */
 
-export const saveStages = [
+export const SAVE_STAGES = [
   'lookup_task',
   'check_delivery',
   'prepare_file',
@@ -15,9 +15,9 @@ export const saveStages = [
   'publish_file',
   'record_result',
 ] as const;
-export type SaveStage = (typeof saveStages)[number];
+export type SaveStage = (typeof SAVE_STAGES)[number];
 
-const messages = {
+const MESSAGES = {
   disk_full: '保存位置空间不足，请腾出空间后点击重试保存',
   disk_permission: '保存文件夹没有写入权限或文件被占用，请检查后重试保存',
   disk_unavailable: '保存位置无法访问，请连接原磁盘后重试保存',
@@ -37,10 +37,10 @@ const messages = {
   auth_required: '登录已失效，请重新登录后继续保存',
   http_error: '',
 } as const;
-export type SaveReason = keyof typeof messages;
-export const saveReasons = Object.keys(messages) as readonly SaveReason[];
+export type SaveReason = keyof typeof MESSAGES;
+export const saveReasons = Object.keys(MESSAGES) as readonly SaveReason[];
 
-const networkCodes = new Set(
+const NETWORK_CODES = new Set(
   `ECONNRESET ECONNREFUSED ECONNABORTED ETIMEDOUT ENOTFOUND EAI_AGAIN EPIPE ENETDOWN ENETUNREACH EHOSTUNREACH
   MEDIA_IDLE_TIMEOUT VIDEO_IDLE_TIMEOUT VIDEO_SLOW_TRANSFER ERR_FAILED ERR_CONNECTION_RESET ERR_CONNECTION_REFUSED
   ERR_CONNECTION_CLOSED ERR_CONNECTION_ABORTED ERR_CONNECTION_FAILED ERR_CONNECTION_TIMED_OUT ERR_SOCKET_NOT_CONNECTED
@@ -51,12 +51,12 @@ const networkCodes = new Set(
   ERR_SSL_PROTOCOL_ERROR ERR_SSL_VERSION_OR_CIPHER_MISMATCH ERR_NETWORK_IO_SUSPENDED ERR_TIMED_OUT ERR_ABORTED
   ERR_EMPTY_RESPONSE ERR_CONTENT_LENGTH_MISMATCH ERR_INCOMPLETE_CHUNKED_ENCODING TIMEOUT ABORTED`.split(/\s+/),
 );
-const diskCodes = new Set(
+const DISK_CODES = new Set(
   'ENOSPC EDQUOT EACCES EPERM EROFS ENOENT ENODEV ENXIO ENOTDIR EISDIR EIO EBUSY EMFILE ENFILE EFBIG'.split(' '),
 );
 
 /** True for the codes by which the network or the disk says what went wrong. */
-export const isSystemCode = (code: string): boolean => networkCodes.has(code) || diskCodes.has(code);
+export const isSystemCode = (code: string): boolean => NETWORK_CODES.has(code) || DISK_CODES.has(code);
 
 /** What the reader, the library and this module note on an error, for `saveFailure` to read. */
 export interface SaveErrorFields {
@@ -107,12 +107,12 @@ export function videoTaskResponseError(response: Response, detail?: unknown, opt
 
   // A 404 alone proves nothing: only these codes and texts say that the task is gone for good.
   const named = status === 400 || status === 404 || status === 410;
-  if (named && /^(?:video_)?task_deleted$/.test(code)) return error(messages.task_deleted, 'task_deleted', 'deleted');
-  if (named && /^(?:video_)?task_expired$/.test(code)) return error(messages.task_expired, 'task_expired', 'expired');
+  if (named && /^(?:video_)?task_deleted$/.test(code)) return error(MESSAGES.task_deleted, 'task_deleted', 'deleted');
+  if (named && /^(?:video_)?task_expired$/.test(code)) return error(MESSAGES.task_expired, 'task_expired', 'expired');
   if (status === 410 || (status === 404 && /视频任务不存在|任务已删除|任务已过期/.test(text)))
-    return error(messages.task_unavailable, 'task_unavailable', 'unavailable');
-  if (status === 409 && code === 'video_result_pending') return error(messages.result_pending, 'result_pending');
-  if (status === 401) return error(messages.auth_required, 'auth_required');
+    return error(MESSAGES.task_unavailable, 'task_unavailable', 'unavailable');
+  if (status === 409 && code === 'video_result_pending') return error(MESSAGES.result_pending, 'result_pending');
+  if (status === 401) return error(MESSAGES.auth_required, 'auth_required');
   return error(`${options.readTask ? '暂时无法读取视频任务' : '成片暂时无法保存'}（HTTP ${status}）`, 'http_error');
 }
 
@@ -134,7 +134,7 @@ const diskReason = (code: string, localWrite: boolean): SaveReason | null => {
 function reasonOf(stage: SaveStage | 'unknown', name: unknown, rawCode: string, systemCode: string, status: number): SaveReason {
   const timeouts = ['ETIMEDOUT', 'MEDIA_IDLE_TIMEOUT', 'VIDEO_IDLE_TIMEOUT', 'TIMEOUT'];
   if (name === 'TimeoutError' || timeouts.includes(systemCode) || systemCode.endsWith('_TIMED_OUT')) return 'timeout';
-  if (name === 'AbortError' || networkCodes.has(systemCode)) return 'connection';
+  if (name === 'AbortError' || NETWORK_CODES.has(systemCode)) return 'connection';
   if (stage === 'validate_file' || rawCode === 'invalid_video_source') return 'invalid_content';
   switch (stage) {
     case 'verify_file':
@@ -160,7 +160,7 @@ function reasonOf(stage: SaveStage | 'unknown', name: unknown, rawCode: string, 
 export function saveFailure(error: unknown, stage: SaveStage | 'unknown' = 'unknown'): SaveFailure {
   const fields = objectOf(error);
   const noted = fields['saveStage'];
-  const at = saveStages.includes(noted as SaveStage) ? (noted as SaveStage) : stage;
+  const at = SAVE_STAGES.includes(noted as SaveStage) ? (noted as SaveStage) : stage;
   const codeOf = (value: unknown) => {
     const code = objectOf(value)['code'];
     return typeof code === 'string' ? code : '';
@@ -173,6 +173,6 @@ export function saveFailure(error: unknown, stage: SaveStage | 'unknown' = 'unkn
     diskReason(systemCode, fields['localWrite'] === true) ??
     (named ? (saveReasons.includes(named as SaveReason) ? (named as SaveReason) : 'unknown') : null) ??
     reasonOf(at, fields['name'], rawCode, systemCode, status);
-  const message = reason === 'http_error' ? `成片暂时无法保存（HTTP ${status}），将自动重试` : messages[reason];
+  const message = reason === 'http_error' ? `成片暂时无法保存（HTTP ${status}），将自动重试` : MESSAGES[reason];
   return { stage: at, reason, systemCode, status, message };
 }

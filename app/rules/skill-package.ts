@@ -21,7 +21,7 @@ export interface SkillPackage {
 
 export const PACKAGE_LIMITS = Object.freeze({ files: 512, total: 32 * 1024 * 1024, file: 16 * 1024 * 1024 });
 
-const entry = 'SKILL.md';
+const ENTRY = 'SKILL.md';
 const refused = (message: string) => new Failure(message, { status: 400 });
 
 export const encodeBytes = toBase64;
@@ -56,7 +56,7 @@ export function validateSkillPackage(value: unknown, text?: string): SkillPackag
   if (
     !isObject(value) ||
     value['format'] !== 1 ||
-    value['entry'] !== entry ||
+    value['entry'] !== ENTRY ||
     !Array.isArray(files) ||
     !files.length ||
     files.length > PACKAGE_LIMITS.files
@@ -76,7 +76,7 @@ export function validateSkillPackage(value: unknown, text?: string): SkillPackag
     total += bytes.length;
     if (bytes.length > PACKAGE_LIMITS.file || total > PACKAGE_LIMITS.total)
       throw refused('文件包单文件不能超过 16 MiB，总大小不能超过 32 MiB');
-    if (path === entry) skill = decodeSkillText(bytes);
+    if (path === ENTRY) skill = decodeSkillText(bytes);
     kept.push({ path, data: data as string });
   }
   for (const path of seen)
@@ -84,16 +84,16 @@ export function validateSkillPackage(value: unknown, text?: string): SkillPackag
       if (seen.has(path.slice(0, at))) throw refused('文件包目录与文件重名');
   if (skill === null) throw refused('文件包根目录缺少 SKILL.md');
   if (text !== undefined && skill !== text) throw refused('SKILL.md 与正文不一致，请重新导入或保存');
-  return { format: 1, entry, files: kept };
+  return { format: 1, entry: ENTRY, files: kept };
 }
 
 /** The package whose `SKILL.md` says `text`. An unchanged text keeps its original bytes. */
 export function updatePackageContent(value: unknown, text: string): SkillPackage | null {
   const current = validateSkillPackage(value);
   if (!current) return null;
-  const skill = current.files.find(file => file.path === entry);
+  const skill = current.files.find(file => file.path === ENTRY);
   if (skill && decodeSkillText(decodeBytes(skill.data)) === text) return current;
   const data = encodeBytes(new TextEncoder().encode(text));
-  const files = current.files.map(file => (file.path === entry ? { path: entry, data } : file));
+  const files = current.files.map(file => (file.path === ENTRY ? { path: ENTRY, data } : file));
   return validateSkillPackage({ ...current, files }, text);
 }

@@ -127,6 +127,6 @@ export const lockNames = {
   chatWorkspace: storedKeys.chatWorkspace,
 } as const;
 
-export const novelDraftsChannel = 'davedu-novel-drafts';
+export const NOVEL_DRAFTS_CHANNEL = 'davedu-novel-drafts';
 /** Marks the window messages between the host page and its frames. */
-export const workspaceChannel = 'rozudovu-workspace-v1';
+export const WORKSPACE_CHANNEL = 'rozudovu-workspace-v1';

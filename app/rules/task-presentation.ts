@@ -80,9 +80,9 @@ function savedAddress(task: TaskLike, services: TaskServices): string {
   return matches ? text(saved.localVideoUrl).trim() : '';
 }
 
-const activeStates = new Set(['processing', 'running', 'pending', 'in_progress']);
-const queueStages = new Set(['queued', 'queueing', 'pending', 'accepted', 'submitted']);
-const runStages = new Set(['generating', 'running', 'in_progress']);
+const ACTIVE_STATES = new Set(['processing', 'running', 'pending', 'in_progress']);
+const QUEUE_STAGES = new Set(['queued', 'queueing', 'pending', 'accepted', 'submitted']);
+const RUN_STAGES = new Set(['generating', 'running', 'in_progress']);
 
 const unavailable = (reason: unknown, otherwise: string): string =>
   reason === 'deleted' ? '任务记录已删除' : reason === 'unavailable' ? '视频不可用' : otherwise;
@@ -100,8 +100,8 @@ function activePresentation(task: TaskLike, state: string): Presentation {
     .toLowerCase();
   if (stage === 'video_watermark') return { text: '生成中', badge: 'processing', hint: '生成中，请稍候。' };
   const notice = first(task.message, task.error);
-  const queued = queueStages.has(stage) || (!runStages.has(stage) && notice === '任务已受理，正在排队等待生成。');
-  const generating = runStages.has(stage) || (!queueStages.has(stage) && notice === '任务已受理，正在生成视频。');
+  const queued = QUEUE_STAGES.has(stage) || (!RUN_STAGES.has(stage) && notice === '任务已受理，正在排队等待生成。');
+  const generating = RUN_STAGES.has(stage) || (!QUEUE_STAGES.has(stage) && notice === '任务已受理，正在生成视频。');
   const hint =
     Number(task.pollFailureCount) > 0
       ? '进度暂时查询失败，系统会继续核对原任务，请勿重复生成。'
@@ -167,7 +167,7 @@ function present(task: TaskLike, services: TaskServices): Presentation {
 
   const state = (first(task.status, task.state) || 'unknown').trim().toLowerCase();
   const phase = first(task.processingStage, task.processing_stage);
-  const active = activeStates.has(state);
+  const active = ACTIVE_STATES.has(state);
   const unsettled = Boolean(task.reconciliation_required);
   if (active && phase === 'preparing' && !unsettled)
     return { text: '提交准备中', badge: 'waiting', hint: '正在准备素材和核验参数，请用原编号查询；尚未确认生成受理。' };

@@ -46,9 +46,9 @@ export interface StyleSnapshot {
 }
 
 const purposes = Object.keys(TEMPLATE_LABELS) as PromptPurpose[];
-const longestPart = 4000;
+const LONGEST_PART = 4000;
 /** Together with the content the prompt has to stay within what an image request takes. */
-const longestPrefix = 1800;
+const LONGEST_PREFIX = 1800;
 
 export const defaultConfig = (): PromptConfig => ({
   style: 'film',
@@ -81,14 +81,14 @@ export function validatePromptConfig(value: unknown, revision = 0): PromptConfig
   const given: JsonObject = isObject(value['prompts']) ? value['prompts'] : {};
   const part = (purpose: PromptPurpose): [PromptPurpose, string] => {
     const text = Object.hasOwn(given, purpose) ? given[purpose] : undefined;
-    if (typeof text !== 'string' || text.length > longestPart) throw refuse('提示词必须是最多 4000 字符的文本');
+    if (typeof text !== 'string' || text.length > LONGEST_PART) throw refuse('提示词必须是最多 4000 字符的文本');
     return [purpose, text];
   };
   const prompts = Object.fromEntries(purposes.map(part)) as PromptConfig['prompts'];
   const requirements = value['requirements'] ?? '';
-  if (typeof requirements !== 'string' || requirements.length > longestPart) throw refuse('额外要求最多 4000 字符');
+  if (typeof requirements !== 'string' || requirements.length > LONGEST_PART) throw refuse('额外要求最多 4000 字符');
   for (const purpose of ['character', 'scene', 'prop'] as const)
-    if (composePrompt({ prompts, requirements }, purpose, '').length > longestPrefix)
+    if (composePrompt({ prompts, requirements }, purpose, '').length > LONGEST_PREFIX)
       throw refuse(`全局风格、${TEMPLATE_LABELS[purpose]}模板与额外要求合计不能超过 1800 字符，请缩短后重新保存`);
   const applyThrough = value['applyThrough'];
   if (!Number.isInteger(applyThrough) || (applyThrough as number) < 0 || (applyThrough as number) > revision + 1)

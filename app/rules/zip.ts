@@ -7,9 +7,9 @@ import { Failure } from './failure.ts';
  * repairs nothing.
  */
 
-const signatures = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
-const utf8Names = 0x0800;
-const slice = 4 * 1024 * 1024;
+const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
+const UTF8_NAMES = 0x0800;
+const SLICE = 4 * 1024 * 1024;
 
 export interface ZipProgress {
   loaded: number;
@@ -71,25 +71,25 @@ export async function writeZip(entries: readonly { name: string; data: Blob }[],
   for (const [index, { data }] of entries.entries()) {
     const name = names[index]!;
     let sum = 0;
-    for (let at = 0; at < data.size; at += slice) {
-      const part = new Uint8Array(await data.slice(at, at + slice).arrayBuffer());
+    for (let at = 0; at < data.size; at += SLICE) {
+      const part = new Uint8Array(await data.slice(at, at + SLICE).arrayBuffer());
       sum = crc32(part, sum);
       loaded += part.length;
       options.progress?.({ loaded, total, index: index + 1, count: entries.length });
       await turn(); // the page draws between two slices
     }
     const common = (u16: (value: number) => void, u32: (value: number) => void) => {
-      for (const value of [20, utf8Names, 0, time, date]) u16(value);
+      for (const value of [20, UTF8_NAMES, 0, time, date]) u16(value);
       for (const value of [sum, data.size, data.size]) u32(value);
       u16(name.length);
       u16(0);
     };
     const local = record(30, (u16, u32) => {
-      u32(signatures.local);
+      u32(SIGNATURES.local);
       common(u16, u32);
     });
     const central = record(46, (u16, u32) => {
-      u32(signatures.central);
+      u32(SIGNATURES.central);
       u16(20);
       common(u16, u32);
       for (let field = 0; field < 3; field++) u16(0);
@@ -102,7 +102,7 @@ export async function writeZip(entries: readonly { name: string; data: Blob }[],
     directorySize += 46 + name.length;
   }
   const end = record(22, (u16, u32) => {
-    u32(signatures.end);
+    u32(SIGNATURES.end);
     for (const value of [0, 0, entries.length, entries.length]) u16(value);
     u32(directorySize);
     u32(offset);
@@ -120,7 +120,7 @@ export interface ZipLimits {
 }
 
 /** What people may bring as a package. */
-export const packageLimits: ZipLimits = {
+export const PACKAGE_LIMITS: ZipLimits = {
   archive: 33 * 1024 * 1024,
   entries: 1024,
   file: 16 * 1024 * 1024,
@@ -129,13 +129,13 @@ export const packageLimits: ZipLimits = {
 
 const refused = (message: string) => new Failure(message, { status: 400 });
 
-const reservedPart = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+const RESERVED_PART = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 /** A path that is safe to create below a folder on every system; returns it unchanged. */
 export function packagePath(value: unknown): string {
   if (typeof value !== 'string' || !value || value.length > 240 || /[\\<>:"|?*\x00-\x1f]/.test(value))
     throw refused('文件包路径无效');
-  if (value.split('/').some(part => !part || part === '.' || part === '..' || /[. ]$/.test(part) || reservedPart.test(part)))
+  if (value.split('/').some(part => !part || part === '.' || part === '..' || /[. ]$/.test(part) || RESERVED_PART.test(part)))
     throw refused('文件包包含不安全路径');
   return value;
 }
@@ -150,13 +150,13 @@ async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
 
 function findEnd(view: DataView): number {
   for (let at = view.byteLength - 22; at >= Math.max(0, view.byteLength - 65_557); at--)
-    if (view.getUint32(at, true) === signatures.end && at + 22 + view.getUint16(at + 20, true) === view.byteLength) return at;
+    if (view.getUint32(at, true) === SIGNATURES.end && at + 22 + view.getUint16(at + 20, true) === view.byteLength) return at;
   throw refused('ZIP 目录损坏');
 }
 
 function decodeName(data: Uint8Array, flags: number): string {
   try {
-    return new TextDecoder(flags & utf8Names ? 'utf-8' : 'gb18030', { fatal: true }).decode(data);
+    return new TextDecoder(flags & UTF8_NAMES ? 'utf-8' : 'gb18030', { fatal: true }).decode(data);
   } catch {
     throw refused('ZIP 文件名编码无效');
   }
@@ -165,7 +165,7 @@ function decodeName(data: Uint8Array, flags: number): string {
 /** The files of a package in the order of its directory; folder entries are checked and left out. */
 export async function readZip(
   data: Uint8Array,
-  limits: ZipLimits = packageLimits,
+  limits: ZipLimits = PACKAGE_LIMITS,
 ): Promise<{ path: string; data: Uint8Array }[]> {
   if (data.length > limits.archive) throw refused(`ZIP 文件过大（最多 ${Math.floor(limits.archive / 1024 / 1024)} MiB）`);
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength);
@@ -182,7 +182,7 @@ export async function readZip(
   let total = 0;
   let at = start;
   for (let entry = 0; entry < count; entry++) {
-    if (at + 46 > end || u32(at) !== signatures.central) throw refused('ZIP 文件目录无效');
+    if (at + 46 > end || u32(at) !== SIGNATURES.central) throw refused('ZIP 文件目录无效');
     const flags = u16(at + 8);
     const method = u16(at + 10);
     const packed = u32(at + 20);
@@ -204,7 +204,7 @@ export async function readZip(
     if (size > limits.file || total > limits.total) throw refused('ZIP 解压大小超过限制');
 
     const local = u32(at + 42);
-    if (local + 30 > start || u32(local) !== signatures.local || u16(local + 6) !== flags || u16(local + 8) !== method)
+    if (local + 30 > start || u32(local) !== SIGNATURES.local || u16(local + 6) !== flags || u16(local + 8) !== method)
       throw refused('ZIP 本地文件头无效');
     const begin = local + 30 + u16(local + 26) + u16(local + 28);
     const sameName = u16(local + 26) === nameSize && nameBytes.every((byte, index) => data[local + 30 + index] === byte);

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { external, isPicture } from './addresses.ts';
 import { checkOrigin } from './flavour.ts';
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 
 it.each([
   ['/api/library/assets/a_1-b/content?version=2', true],
@@ -15,8 +15,8 @@ it.each([
   ['/picture.png/', false],
   ['/image', false],
 ])('looks at %s in place: %s', (path, picture) => {
-  expect(isPicture(origin + path, origin)).toBe(picture);
-  expect(isPicture(`https://elsewhere.test${path}`, origin)).toBe(false);
+  expect(isPicture(ORIGIN + path, ORIGIN)).toBe(picture);
+  expect(isPicture(`https://elsewhere.test${path}`, ORIGIN)).toBe(false);
 });
 
 it.each([

@@ -10,7 +10,7 @@ export function external(address: unknown): boolean {
   return !!url && /^https?:$/.test(url.protocol) && !url.username && !url.password;
 }
 
-const pictures =
+const PICTURES =
   /^(?:\/api\/library\/assets\/[A-Za-z0-9_-]+\/content|\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[0-3]|.*\.(?:png|jpe?g|webp|gif|avif|svg))$/is;
 
 /**
@@ -21,5 +21,5 @@ export function isPicture(address: unknown, origin: string): boolean {
   const url = parsed(address);
   if (url?.origin !== origin) return false;
   if (url.searchParams.get('download') === '1' || url.searchParams.get('inline') === '0') return false;
-  return pictures.test(url.pathname);
+  return PICTURES.test(url.pathname);
 }

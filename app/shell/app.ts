@@ -6,7 +6,7 @@ import { Signals } from './signals.ts';
 import type { DesktopApp, ProcessGone } from './types.ts';
 import type { MainWindow } from './window.ts';
 
-const gpuLookMs = 15_000;
+const GPU_LOOK_MS = 15_000;
 
 export interface AppOptions {
   name: string;
@@ -86,7 +86,7 @@ export function createApp({ name, version, packaged, resources, userData }: AppO
         const id = (await processes()).find(({ type }) => type === 'GPU')?.id ?? 0;
         if (known && id !== known) signals.emit('gpu', { reason: 'unknown', exitCode: 0 });
         known = id;
-      }, gpuLookMs);
+      }, GPU_LOOK_MS);
       next.ended.then(() => clearInterval(look));
     },
   };

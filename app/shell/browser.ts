@@ -120,7 +120,7 @@ export function killBrowser({ process: child }: Browser): void {
   else process.kill(-child.pid, 'SIGKILL');
 }
 
-const unwanted = [
+const UNWANTED = [
   'AutofillServerCommunication',
   // The window has no address bar, and all its pages share one process: no further process has to be kept ready for either.
   'WebUIOmniboxPopup',
@@ -158,7 +158,7 @@ function switches(options: BrowserOptions): string[] {
     '--disable-quic',
     '--gaia-url=https://127.0.0.1:1',
     '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
-    `--disable-features=${unwanted.join(',')}`,
+    `--disable-features=${UNWANTED.join(',')}`,
     ...(options.headless ? ['--headless=new'] : []),
     ...(process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),

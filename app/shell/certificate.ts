@@ -28,7 +28,7 @@ const time = (date: Date) =>
 
 const ecdsaWithSha256 = sequence(der(0x06, Buffer.from('2a8648ce3d040302', 'hex')));
 const commonName = Buffer.from('550403', 'hex');
-const day = 86_400_000;
+const DAY = 86_400_000;
 
 export interface Identity {
   key: string;
@@ -48,7 +48,7 @@ export function createIdentity(now = Date.now()): Identity {
     der(0x02, serial),
     ecdsaWithSha256,
     name,
-    sequence(time(new Date(now - day)), time(new Date(now + 365 * day))),
+    sequence(time(new Date(now - DAY)), time(new Date(now + 365 * DAY))),
     name,
     publicDer,
   );

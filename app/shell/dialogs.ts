@@ -111,18 +111,18 @@ const kdialog: NativeDialogs = {
     ),
 };
 
-const forms = 'Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();';
+const FORMS = 'Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();';
 /** Choosers open behind other windows unless a topmost one owns them. */
-const owner = '$owner = New-Object Windows.Forms.Form -Property @{TopMost = $true};';
+const OWNER = '$owner = New-Object Windows.Forms.Form -Property @{TopMost = $true};';
 const fileDialog = (type: string) =>
-  `${forms}${owner}$d = New-Object Windows.Forms.${type}; $d.Title = $in.title; if ($in.folder) { $d.InitialDirectory = $in.folder }; if ($in.name) { $d.FileName = $in.name };
+  `${FORMS}${OWNER}$d = New-Object Windows.Forms.${type}; $d.Title = $in.title; if ($in.folder) { $d.InitialDirectory = $in.folder }; if ($in.name) { $d.FileName = $in.name };
   if ($in.filter) { $d.Filter = $in.filter }; if ($d.ShowDialog($owner) -eq 'OK') { Write-Answer $d.FileName }`;
 const windowsFilter = (filter?: FileFilter) => (filter ? `${filter.name}|${patterns(filter).replaceAll(' ', ';')}` : '');
 
 const windows: NativeDialogs = {
   async message(options) {
     const box = complete(options);
-    const script = `${forms}
+    const script = `${FORMS}
       $f = New-Object Windows.Forms.Form -Property @{Text = $in.title; TopMost = $true; StartPosition = 'CenterScreen'; FormBorderStyle = 'FixedDialog'; MinimizeBox = $false; MaximizeBox = $false; AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; Padding = 16; Font = [Drawing.SystemFonts]::MessageBoxFont};
       $all = New-Object Windows.Forms.TableLayoutPanel -Property @{AutoSize = $true; ColumnCount = 1};
       $all.Controls.Add((New-Object Windows.Forms.Label -Property @{Text = $in.text; AutoSize = $true; MaximumSize = '420,0'; Margin = '0,0,0,20'}));
@@ -137,7 +137,7 @@ const windows: NativeDialogs = {
   chooseFolder: async ({ title, startIn }) =>
     path(
       await powerShell(
-        `${forms}${owner}$d = New-Object Windows.Forms.FolderBrowserDialog -Property @{Description = $in.title; ShowNewFolderButton = $true}; if ($in.folder) { $d.SelectedPath = $in.folder }; if ($d.ShowDialog($owner) -eq 'OK') { Write-Answer $d.SelectedPath }`,
+        `${FORMS}${OWNER}$d = New-Object Windows.Forms.FolderBrowserDialog -Property @{Description = $in.title; ShowNewFolderButton = $true}; if ($in.folder) { $d.SelectedPath = $in.folder }; if ($d.ShowDialog($owner) -eq 'OK') { Write-Answer $d.SelectedPath }`,
         { title, folder: startIn },
       ),
     ),
@@ -155,12 +155,12 @@ const windows: NativeDialogs = {
 };
 
 /** Closing a macOS dialog is an error of its script. */
-const app = 'const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate();';
-const place = 'const at = data.startIn ? { defaultLocation: Path(data.startIn) } : {};';
+const APP = 'const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate();';
+const PLACE = 'const at = data.startIn ? { defaultLocation: Path(data.startIn) } : {};';
 const macOs: NativeDialogs = {
   async message(options) {
     const box = complete(options);
-    const script = `${app} const icon = { error: 'stop', warning: 'caution' }[data.type] || 'note';
+    const script = `${APP} const icon = { error: 'stop', warning: 'caution' }[data.type] || 'note';
       try { const { buttonReturned } = app.displayAlert(data.message, { message: data.detail, as: data.type === 'error' ? 'critical' : 'informational',
         buttons: data.buttons, defaultButton: data.defaultId + 1 }); return data.buttons.indexOf(buttonReturned); } catch (error) { return data.cancelId; }`;
     const { code, output } = await appleScript(script, box);
@@ -168,18 +168,18 @@ const macOs: NativeDialogs = {
     return Number(output);
   },
   chooseFolder: async options =>
-    path(await appleScript(`${app}${place} return app.chooseFolder({ withPrompt: data.title, ...at }).toString();`, options)),
+    path(await appleScript(`${APP}${PLACE} return app.chooseFolder({ withPrompt: data.title, ...at }).toString();`, options)),
   chooseFile: async options =>
     path(
       await appleScript(
-        `${app}${place} return app.chooseFile({ withPrompt: data.title, ...(data.filter && { ofType: data.filter.extensions }), ...at }).toString();`,
+        `${APP}${PLACE} return app.chooseFile({ withPrompt: data.title, ...(data.filter && { ofType: data.filter.extensions }), ...at }).toString();`,
         options,
       ),
     ),
   saveFile: async ({ title, path: proposed }) =>
     path(
       await appleScript(
-        `${app}${place} return app.chooseFileName({ withPrompt: data.title, defaultName: data.name, ...at }).toString();`,
+        `${APP}${PLACE} return app.chooseFileName({ withPrompt: data.title, defaultName: data.name, ...at }).toString();`,
         {
           title,
           name: proposed.split('/').pop(),

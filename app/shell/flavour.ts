@@ -1,4 +1,4 @@
-import { type Flavour, flavours } from '../rules/brand.ts';
+import { type Flavour, FLAVOURS } from '../rules/brand.ts';
 
 /** What kind of build this is, and what only builds that no user gets may be told from outside. */
 export interface Start {
@@ -46,4 +46,4 @@ export function checkOrigin(value: unknown): string {
   return value;
 }
 
-export const namesOf = (flavour: Flavour) => flavours[flavour];
+export const namesOf = (flavour: Flavour) => FLAVOURS[flavour];

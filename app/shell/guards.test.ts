@@ -5,14 +5,14 @@ import { Signals } from './signals.ts';
 import type { MessageBox } from './types.ts';
 import type { InnerEvents } from './window.ts';
 
-const origin = 'https://cloud.test';
-const continueWork = 0;
-const exit = 2;
+const ORIGIN = 'https://cloud.test';
+const CONTINUE_WORK = 0;
+const EXIT = 2;
 
 function setUp(pressed: number | Error) {
   const events = new Signals<InnerEvents>();
   const listeners = new Map<string, (value: unknown) => void>();
-  const state = { url: `${origin}/`, responsive: true };
+  const state = { url: `${ORIGIN}/`, responsive: true };
   const asked: MessageBox[] = [];
   const leaving = createLeaving();
   const spies = {
@@ -36,7 +36,7 @@ function setUp(pressed: number | Error) {
       toggleFullScreen: () => {},
       zoom: () => {},
     },
-    origin,
+    origin: ORIGIN,
     leaving,
     channels: { handle: () => {}, listen: (channel, on) => void listeners.set(channel, on), push: spies.push },
     dialogs: {
@@ -69,7 +69,7 @@ function setUp(pressed: number | Error) {
 beforeEach(() => void vi.useFakeTimers());
 
 it('lets the page ask, and asks again after "继续创作"', async () => {
-  const { events, push, respond, leaving, quit, asked } = setUp(exit);
+  const { events, push, respond, leaving, quit, asked } = setUp(EXIT);
   respond('exit');
   expect(quit).not.toHaveBeenCalled();
 
@@ -93,7 +93,7 @@ it.each<[string, (test: ReturnType<typeof setUp>) => void]>([
   ['does not open its dialog in time', () => {}],
   ['showed its dialog earlier and is silent now', ({ leaving }) => void (leaving.closing = true)],
 ])('asks with a box of the system when the page %s', async (_how, prepare) => {
-  const test = setUp(exit);
+  const test = setUp(EXIT);
   prepare(test);
   test.events.emit('close-request');
   test.events.emit('close-request');
@@ -104,7 +104,7 @@ it.each<[string, (test: ReturnType<typeof setUp>) => void]>([
 });
 
 it('takes the answer of a dialog that the page shows only after the box of the system was answered', async () => {
-  const { events, respond, quit } = setUp(continueWork);
+  const { events, respond, quit } = setUp(CONTINUE_WORK);
   events.emit('close-request');
   await vi.advanceTimersByTimeAsync(3100);
   expect(quit).not.toHaveBeenCalled();
@@ -114,12 +114,12 @@ it('takes the answer of a dialog that the page shows only after the box of the s
 });
 
 it('opens the window again when it was lost and work goes on, and ends where nothing can ask', async () => {
-  const going = setUp(continueWork);
-  going.state.url = `${origin}/image`;
+  const going = setUp(CONTINUE_WORK);
+  going.state.url = `${ORIGIN}/image`;
   going.events.emit('lost');
   await vi.advanceTimersByTimeAsync(1);
   expect(going.open).toHaveBeenCalledOnce();
-  expect(going.load).toHaveBeenCalledWith(`${origin}/image`);
+  expect(going.load).toHaveBeenCalledWith(`${ORIGIN}/image`);
   expect(going.quit).not.toHaveBeenCalled();
 
   const mute = setUp(new Error('no dialogs here'));
@@ -129,15 +129,15 @@ it('opens the window again when it was lost and work goes on, and ends where not
 });
 
 it('returns from a raw document instead of asking', () => {
-  const { events, state, load, push } = setUp(exit);
-  state.url = `${origin}/api/user/tasks/t/content`;
+  const { events, state, load, push } = setUp(EXIT);
+  state.url = `${ORIGIN}/api/user/tasks/t/content`;
   events.emit('close-request');
-  expect(load).toHaveBeenCalledWith(`${origin}/`);
+  expect(load).toHaveBeenCalledWith(`${ORIGIN}/`);
   expect(push).not.toHaveBeenCalled();
 });
 
 it('stops loading a page that ends again and again', () => {
-  const { events, load } = setUp(exit);
+  const { events, load } = setUp(EXIT);
   for (let crash = 0; crash < 6; crash++) events.emit('gone', { reason: 'crashed', exitCode: 5 });
   expect(load).toHaveBeenCalledTimes(3);
 });
@@ -145,10 +145,10 @@ it('stops loading a page that ends again and again', () => {
 it.each([
   ['https://elsewhere.test/', true, 'external'],
   ['https://elsewhere.test/', false, 'nothing'],
-  [`${origin}/image`, true, 'load'],
-  [`${origin}/picture.png`, false, 'run'],
+  [`${ORIGIN}/image`, true, 'load'],
+  [`${ORIGIN}/picture.png`, false, 'run'],
 ] as const)('judges a navigation to %s (main frame: %s)', (url, main, outcome) => {
-  const test = setUp(exit);
+  const test = setUp(EXIT);
   test.events.emit('message', { type: 'navigate', url, main, reload: false }, main);
   for (const way of ['external', 'load', 'run'] as const) expect(test[way]).toHaveBeenCalledTimes(way === outcome ? 1 : 0);
 });

@@ -1,4 +1,4 @@
-import { exitTexts } from '../bridges/exit-texts.ts';
+import { EXIT_TEXTS } from '../bridges/exit-texts.ts';
 import { pageFile } from '../rules/routes.ts';
 import { isPicture, isTrusted } from './addresses.ts';
 import type { Leaving } from './leaving.ts';
@@ -26,7 +26,7 @@ type ExitAnswer = 'continue' | 'minimize' | 'exit';
 const isExitAnswer = (value: unknown): value is ExitAnswer => value === 'continue' || value === 'minimize' || value === 'exit';
 
 /** A page that ends again and again isn't loaded for ever. */
-const recoveries = { count: 3, withinMs: 60_000 };
+const RECOVERIES = { count: 3, withinMs: 60_000 };
 
 /**
  * Keeps the window on the workspace: judges every navigation that a page starts, takes the window's keys, and lets nobody
@@ -58,10 +58,10 @@ export function installGuards(options: GuardOptions): () => void {
     askingNatively ??= dialogs
       .message({
         type: 'question',
-        title: exitTexts.title,
-        message: exitTexts.title,
-        detail: exitTexts.description,
-        buttons: [exitTexts.continue, exitTexts.minimize, exitTexts.exit],
+        title: EXIT_TEXTS.title,
+        message: EXIT_TEXTS.title,
+        detail: EXIT_TEXTS.description,
+        buttons: [EXIT_TEXTS.continue, EXIT_TEXTS.minimize, EXIT_TEXTS.exit],
         defaultId: 0,
         cancelId: 0,
       })
@@ -127,9 +127,9 @@ export function installGuards(options: GuardOptions): () => void {
   let crashes: number[] = [];
   window.on('gone', () => {
     const now = Date.now();
-    crashes = [...crashes.filter(at => now - at < recoveries.withinMs), now];
+    crashes = [...crashes.filter(at => now - at < RECOVERIES.withinMs), now];
     // The host restores its pages from what it stored.
-    if (crashes.length <= recoveries.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
+    if (crashes.length <= RECOVERIES.count) loadWorkspace(isTrusted(window.url(), origin) ? window.url() : `${origin}/`);
   });
 
   window.on('loaded', () => {

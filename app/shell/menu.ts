@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { refreshTexts } from '../bridges/exit-texts.ts';
+import { REFRESH_TEXTS } from '../bridges/exit-texts.ts';
 import type { ConnectionDiagnostics } from '../road/diagnostics.ts';
 import { messageOf } from '../rules/failure.ts';
 import { external, isTrusted } from './addresses.ts';
@@ -34,7 +34,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
   };
 
   const askRefresh = (window: MainWindow): Promise<boolean> => {
-    const { title, description, note, cancel, accept } = refreshTexts;
+    const { title, description, note, cancel, accept } = REFRESH_TEXTS;
     const natively = async () =>
       (await dialogs.message({
         type: 'question',
@@ -115,7 +115,7 @@ export interface MenuOptions {
   previewSite(): Promise<void>;
 }
 
-const separator: MenuItem = { type: 'separator' };
+const SEPARATOR: MenuItem = { type: 'separator' };
 
 function template(options: MenuOptions): MenuItem[] {
   const { app, window, dialogs, demo } = options;
@@ -159,7 +159,7 @@ function template(options: MenuOptions): MenuItem[] {
           label: '打开下载文件夹',
           click: () => options.openDownloadFolder().catch(error => show({ type: 'error', message: messageOf(error) })),
         },
-        separator,
+        SEPARATOR,
         { label: '退出', click: options.requestClose },
       ],
     },
@@ -168,7 +168,7 @@ function template(options: MenuOptions): MenuItem[] {
       submenu: [
         edit('撤销', 'undo', 'Z'),
         edit('重做', 'redo', process.platform === 'win32' ? 'Y' : 'Shift+Z'),
-        separator,
+        SEPARATOR,
         edit('剪切', 'cut', 'X'),
         edit('复制', 'copy', 'C'),
         edit('粘贴', 'paste', 'V'),

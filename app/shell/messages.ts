@@ -45,11 +45,11 @@ export interface PageSettings {
 }
 
 /** The isolated world of the script, and the one function that only this world has. */
-export const isolatedWorld = 'desktop';
-export const bindingName = '__desktop';
+export const ISOLATED_WORLD = 'desktop';
+export const BINDING_NAME = '__desktop';
 
 /** Addresses of the cloud origin that the shell itself answers. */
-export const privatePaths = {
+export const PRIVATE_PATHS = {
   install: '/desktop/install',
   manifest: '/desktop/manifest.json',
   icon: '/desktop/icon.png',

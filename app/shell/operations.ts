@@ -8,9 +8,9 @@ import { trash } from './trash.ts';
 import type { ShellOperations } from './types.ts';
 
 /** Some desktops keep the opener running for as long as what it opened. */
-const openedMs = 4000;
+const OPENED_MS = 4000;
 const soon = (work: Promise<Ended>): Promise<Ended> =>
-  Promise.race([work, pause(openedMs, { code: 0, output: '' }, { ref: false })]);
+  Promise.race([work, pause(OPENED_MS, { code: 0, output: '' }, { ref: false })]);
 
 const quoted = (path: string) => `"${path}"`; // Windows paths can't hold a quote
 

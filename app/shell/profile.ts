@@ -6,7 +6,7 @@ import type { Entrance } from './proxy.ts';
 import { firstPage } from './page.ts';
 
 /** Addresses of the cloud origin that the shell answers by itself. */
-export const installPage = '/desktop/install';
+export const INSTALL_PAGE = '/desktop/install';
 
 const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
 
@@ -23,7 +23,7 @@ interface ProfileState {
   failures: number;
 }
 
-const enoughFailures = 3;
+const ENOUGH_FAILURES = 3;
 
 export interface Profile {
   /** The first start of a profile, or one whose page isn't installed yet. */
@@ -39,7 +39,7 @@ export interface Profile {
 }
 
 /** The window as it stands without an installed page: the same pages below the system's own title bar. */
-const plainWindow = ['--app=data:text/html,<body style="background:%23171717">'];
+const PLAIN_WINDOW = ['--app=data:text/html,<body style="background:%23171717">'];
 
 /** On Windows and macOS the same links have fixed places. */
 async function removeLinks(title: string): Promise<void> {
@@ -55,7 +55,7 @@ async function removeLinks(title: string): Promise<void> {
   await Promise.all(places.map(place => rm(place, { recursive: true, force: true }).catch(() => {})));
 }
 
-const firstSize = '--window-size=1440,940';
+const FIRST_SIZE = '--window-size=1440,940';
 
 export function openProfile(
   options: Omit<BrowserOptions, 'userAgent'>,
@@ -66,10 +66,10 @@ export function openProfile(
   const state: ProfileState = { userAgent: '', installed: '', failures: 0, ...readProfileFile(file) };
   const save = () => writeFile(file, JSON.stringify(state));
   // Later the browser opens the window where and as large as the user left it.
-  let size: string[] = options.headless ? [firstSize] : [];
+  let size: string[] = options.headless ? [FIRST_SIZE] : [];
 
   async function setUp(entrance: Entrance, title: string): Promise<void> {
-    size = [firstSize];
+    size = [FIRST_SIZE];
     // The browser puts links to an installed page on the user's desktop and into his menu. They would open the page without this
     // program, so it does that in a home of its own.
     const home = join(options.profile, 'home');
@@ -83,9 +83,9 @@ export function openProfile(
       state.userAgent = (await browser.protocol.send('Browser.getVersion')).userAgent;
       const page = await firstPage(browser, entrance);
       await page.send('Page.enable');
-      await page.firstLoad(origin + installPage);
+      await page.firstLoad(origin + INSTALL_PAGE);
       const manifestId = `${origin}/`;
-      await browser.protocol.send('PWA.install', { manifestId, installUrlOrBundleUrl: origin + installPage });
+      await browser.protocol.send('PWA.install', { manifestId, installUrlOrBundleUrl: origin + INSTALL_PAGE });
       await browser.protocol.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' });
       state.installed = origin;
       state.failures = 0;
@@ -105,9 +105,9 @@ export function openProfile(
     startBrowser({ ...options, userAgent: state.userAgent.replace(/(?:Headless)?Chrome\//, `${token} Chrome/`) }, what);
 
   return {
-    needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < enoughFailures),
+    needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < ENOUGH_FAILURES),
     setUp,
-    start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : plainWindow), ...size]),
+    start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
     async remember({ protocol }) {
       const { product } = await protocol.send('Browser.getVersion');
       const version = /\/(\d+)/.exec(product)?.[1];
@@ -119,7 +119,7 @@ export function openProfile(
     },
     async startWithoutApp() {
       await rm(file, { force: true });
-      return startWith(plainWindow);
+      return startWith(PLAIN_WINDOW);
     },
   };
 }

@@ -30,7 +30,7 @@ export interface EntranceOptions {
   onForgotten(): void;
 }
 
-const challenge =
+const CHALLENGE =
   'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n';
 
 /** It begins by holding: the browser may be knocking already. */
@@ -84,7 +84,7 @@ export function openEntrance(door: Door, { answer, onForgotten }: EntranceOption
       onForgotten();
       return;
     }
-    socket.end(challenge);
+    socket.end(CHALLENGE);
   });
   door.attend(socket => proxy.emit('connection', socket));
 
@@ -102,7 +102,7 @@ export function openEntrance(door: Door, { answer, onForgotten }: EntranceOption
       onEntry = entered;
       refusing = false;
       // The browser may have given one of them to the very request that is answered for, which would fail with it.
-      for (const socket of waiting ?? []) socket.end(challenge);
+      for (const socket of waiting ?? []) socket.end(CHALLENGE);
       waiting = null;
     },
   };

@@ -4,16 +4,16 @@ import type { Fetch } from '../road/fetch.ts';
 import { WholeResponse } from '../road/whole-response.ts';
 
 /** Small bodies are taken whole: a stream costs more than they do. */
-const smallBody = 65_536;
+const SMALL_BODY = 65_536;
 
 /** Pieces gather up to this size while the ones before them leave: each write to the browser costs the same, however small. */
-const sendAhead = 512 * 1024;
+const SEND_AHEAD = 512 * 1024;
 
 /** The browser shows what these ask for as a document of its own. */
-export const documentKinds: ReadonlySet<string> = new Set(['document', 'iframe', 'frame', 'object', 'embed']);
+export const DOCUMENT_KINDS: ReadonlySet<string> = new Set(['document', 'iframe', 'frame', 'object', 'embed']);
 
 /** Cookies are this process's own business; the rest belongs to one connection and may not pass to another. */
-const keptBack = new Set([
+const KEPT_BACK = new Set([
   'set-cookie',
   'cookie',
   'connection',
@@ -47,22 +47,22 @@ async function requestOf(stream: ServerHttp2Stream, head: IncomingHttpHeaders, s
     method,
     signal,
     // A redirected document must get the address, and with it the origin, of the place it came from: the browser follows.
-    redirect: documentKinds.has(String(head['sec-fetch-dest'])) ? 'manual' : 'follow',
+    redirect: DOCUMENT_KINDS.has(String(head['sec-fetch-dest'])) ? 'manual' : 'follow',
   };
   if (method !== 'GET' && method !== 'HEAD') {
-    if (Number(head['content-length']) <= smallBody) init.body = Buffer.concat(await stream.toArray());
+    if (Number(head['content-length']) <= SMALL_BODY) init.body = Buffer.concat(await stream.toArray());
     else Object.assign(init, { body: upload(stream, signal), duplex: 'half' });
     signal.throwIfAborted();
   }
   const request = new Request(`https://${head[':authority'] ?? head.host}${head[':path']}`, init);
   // Given to the constructor, each would be checked and copied twice more.
-  for (const name in head) if (name[0] !== ':' && !keptBack.has(name)) request.headers.append(name, String(head[name]));
+  for (const name in head) if (name[0] !== ':' && !KEPT_BACK.has(name)) request.headers.append(name, String(head[name]));
   return request;
 }
 
 function headOf(reply: Response): OutgoingHttpHeaders {
   const head: OutgoingHttpHeaders = { ':status': reply.status };
-  for (const [name, value] of reply.headers) if (!keptBack.has(name)) head[name] = value;
+  for (const [name, value] of reply.headers) if (!KEPT_BACK.has(name)) head[name] = value;
   return head;
 }
 
@@ -71,7 +71,7 @@ async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream,
   const reader = body.getReader();
   signal.addEventListener('abort', () => void reader.cancel(signal.reason).catch(() => {}), { once: true });
   for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    if (!stream.write(part.value) && stream.writableLength >= sendAhead) await once(stream, 'drain', { signal });
+    if (!stream.write(part.value) && stream.writableLength >= SEND_AHEAD) await once(stream, 'drain', { signal });
   }
 }
 

@@ -4,8 +4,8 @@ import type { Fetch } from '../road/fetch.ts';
 import { withHeaders } from '../road/whole-response.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { createDownload, type DownloadSource } from './downloads.ts';
-import { privatePaths, type SentAhead } from './messages.ts';
-import { documentKinds } from './serve.ts';
+import { PRIVATE_PATHS, type SentAhead } from './messages.ts';
+import { DOCUMENT_KINDS } from './serve.ts';
 import type { DesktopDownload, DesktopSession } from './types.ts';
 
 const nothing = () => new Response(null, { status: 204 });
@@ -18,7 +18,7 @@ const refused = () => new Response(null, { status: 403 });
 const inSameProcess = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 
 /** Bytes of a bridge call that nobody fetched belong to a page that is gone. */
-const forgetBytesMs = 60_000;
+const FORGET_BYTES_MS = 60_000;
 
 export interface WindowSession extends DesktopSession {
   /** Every request of the window, before anything else sees it. */
@@ -57,26 +57,26 @@ export function createSession(options: { origin: string; title: string; icon: st
     display: 'standalone',
     theme_color: '#171717',
     background_color: '#171717',
-    icons: [{ src: privatePaths.icon, sizes: '512x512', type: 'image/png' }],
+    icons: [{ src: PRIVATE_PATHS.icon, sizes: '512x512', type: 'image/png' }],
   });
 
   const own: Record<string, (request: Request, url: URL) => Promise<Response> | Response> = {
-    [privatePaths.install]: () =>
-      new Response(`<!doctype html><link rel="manifest" href="${privatePaths.manifest}">`, {
+    [PRIVATE_PATHS.install]: () =>
+      new Response(`<!doctype html><link rel="manifest" href="${PRIVATE_PATHS.manifest}">`, {
         headers: { 'Content-Type': 'text/html' },
       }),
-    [privatePaths.manifest]: () => Response.json(manifest()),
-    [privatePaths.icon]: async () => new Response(await readFile(options.icon), { headers: { 'Content-Type': 'image/png' } }),
-    [privatePaths.download]: async (request, url) => {
+    [PRIVATE_PATHS.manifest]: () => Response.json(manifest()),
+    [PRIVATE_PATHS.icon]: async () => new Response(await readFile(options.icon), { headers: { 'Content-Type': 'image/png' } }),
+    [PRIVATE_PATHS.download]: async (request, url) => {
       const { searchParams } = url;
       const chain = searchParams.get('url') ? [searchParams.get('url') ?? ''] : [];
       const reply = new Response(request.body);
       return (await start({ urlChain: chain, name: searchParams.get('name') ?? '', reply })) ? nothing() : refused();
     },
-    [privatePaths.bytes]: async request => {
+    [PRIVATE_PATHS.bytes]: async request => {
       const id = randomUUID();
       bytes.set(id, new Uint8Array(await request.arrayBuffer()));
-      setTimeout(() => bytes.delete(id), forgetBytesMs).unref();
+      setTimeout(() => bytes.delete(id), FORGET_BYTES_MS).unref();
       return new Response(id);
     },
   };
@@ -96,7 +96,7 @@ export function createSession(options: { origin: string; title: string; icon: st
       const site = request.headers.get('sec-fetch-site');
       // Errands of the browser itself: nobody in the window asked.
       if (site === 'none' && kind === 'empty') return refused();
-      const asDocument = documentKinds.has(kind);
+      const asDocument = DOCUMENT_KINDS.has(kind);
       // The net below the guards: a redirect is seen here first. The page stays as it is.
       if (asDocument && url.origin !== origin) return nothing();
       const answerOwn = url.origin === origin ? own[url.pathname] : undefined;

@@ -2,15 +2,15 @@ import type { Browser } from './browser.ts';
 import type { Page } from './page.ts';
 import type { ProcessGone } from './types.ts';
 
-const pingEveryMs = 3000;
+const PING_EVERY_MS = 3000;
 /** Unanswered pings until the page counts as hung, and until somebody has to decide about it; then again and again. */
-const hungAfter = 2;
-const stuckAfter = 5;
-const stuckAgain = 20;
-const forgetConsoleMs = 60_000;
+const HUNG_AFTER = 2;
+const STUCK_AFTER = 5;
+const STUCK_AGAIN = 20;
+const FORGET_CONSOLE_MS = 60_000;
 
 /** The browser's words for an end, in those of the health log. */
-const reasons: Record<string, string> = {
+const REASONS: Record<string, string> = {
   normal: 'clean-exit',
   abnormal: 'abnormal-exit',
   killed: 'killed',
@@ -34,7 +34,7 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
     if (targetId !== page.targetId) return;
     // The question that is on its way will never be answered.
     answered = question;
-    tell.gone({ reason: reasons[status] ?? status, exitCode: errorCode });
+    tell.gone({ reason: REASONS[status] ?? status, exitCode: errorCode });
   });
   protocol.send('Target.setDiscoverTargets', { discover: true }).catch(() => {});
 
@@ -42,8 +42,8 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
   const tick = setInterval(async () => {
     if (answered !== question) {
       missed++;
-      if (missed === hungAfter) tell.responsive(false);
-      if (missed >= stuckAfter && (missed - stuckAfter) % stuckAgain === 0) tell.stuck();
+      if (missed === HUNG_AFTER) tell.responsive(false);
+      if (missed >= STUCK_AFTER && (missed - STUCK_AFTER) % STUCK_AGAIN === 0) tell.stuck();
       return;
     }
     missed = 0;
@@ -52,9 +52,9 @@ export function watchPage({ protocol, ended }: Browser, page: Page, tell: Watche
     if (mine !== question) return;
     answered = mine;
     tell.responsive(true);
-  }, pingEveryMs);
+  }, PING_EVERY_MS);
   // Objects that pages log stay in memory for as long as their entries do.
-  const forget = setInterval(() => void page.send('Runtime.discardConsoleEntries').catch(() => {}), forgetConsoleMs);
+  const forget = setInterval(() => void page.send('Runtime.discardConsoleEntries').catch(() => {}), FORGET_CONSOLE_MS);
   ended.then(() => {
     clearInterval(tick);
     clearInterval(forget);

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import { type Browser, killBrowser } from './browser.ts';
 import type { Entrance } from './proxy.ts';
-import { bindingName, type FromPage, isolatedWorld, privatePaths, type ToPage } from './messages.ts';
+import { BINDING_NAME, type FromPage, ISOLATED_WORLD, PRIVATE_PATHS, type ToPage } from './messages.ts';
 import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
 import { Signals } from './signals.ts';
 import type { DesktopChannel, DesktopWindow, Unsubscribe, WindowEvents } from './types.ts';
@@ -47,11 +47,11 @@ interface Connection {
 }
 
 /** A page that hangs doesn't answer: what only prepares a step waits no longer than this. */
-const politeMs = 1000;
+const POLITE_MS = 1000;
 /** By then the requests of a network process that ended have failed. */
-const forgetfulMs = 300;
+const FORGETFUL_MS = 300;
 /** Longest wait for a window. */
-const openMs = 20_000;
+const OPEN_MS = 20_000;
 
 export class MainWindow implements DesktopWindow {
   #signals = new Signals<InnerEvents & { vetoed: [] }>();
@@ -75,8 +75,8 @@ export class MainWindow implements DesktopWindow {
     const prepared = Promise.all([
       page.send('Page.enable'),
       page.send('Runtime.enable'),
-      page.send('Runtime.addBinding', { name: bindingName, executionContextName: isolatedWorld }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolated, worldName: isolatedWorld }),
+      page.send('Runtime.addBinding', { name: BINDING_NAME, executionContextName: ISOLATED_WORLD }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolated, worldName: ISOLATED_WORLD }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
       refuseWindows(browser, page.targetId),
       browser.protocol.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
@@ -108,7 +108,7 @@ export class MainWindow implements DesktopWindow {
     for (let attempt = 1; ; attempt++) {
       entrance.hold();
       const browser = await launch(attempt);
-      const late = setTimeout(() => killBrowser(browser), openMs);
+      const late = setTimeout(() => killBrowser(browser), OPEN_MS);
       try {
         return { browser, page: await firstPage(browser, entrance) };
       } catch {
@@ -226,7 +226,7 @@ export class MainWindow implements DesktopWindow {
     });
 
     page.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.name === isolatedWorld) worlds.set(context.id, { frameId: context.auxData.frameId, origin: context.origin });
+      if (context.name === ISOLATED_WORLD) worlds.set(context.id, { frameId: context.auxData.frameId, origin: context.origin });
     });
     page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => worlds.delete(executionContextId));
     page.on('Runtime.executionContextsCleared', () => worlds.clear());
@@ -293,7 +293,7 @@ export class MainWindow implements DesktopWindow {
 
   /** Runs a load that this process has decided on: the window's own question is switched off for it. */
   async #leave(connection: Connection, go: () => Promise<unknown>): Promise<void> {
-    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(politeMs)]);
+    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
     try {
       await this.#untilLoaded(connection, go, this.#url);
     } catch (error) {
@@ -369,7 +369,7 @@ export class MainWindow implements DesktopWindow {
     const { page } = connection;
     const { entrance } = this.options;
     const reach = async (): Promise<boolean> => {
-      const expression = `fetch('${privatePaths.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
+      const expression = `fetch('${PRIVATE_PATHS.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
       return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
     };
     // Any program on this machine can knock without a credential; only a page that gets through no more has lost it.
@@ -378,7 +378,7 @@ export class MainWindow implements DesktopWindow {
       await introduce(page, entrance, { urlPattern: 'https://*' }, async () => {
         await page.send('Runtime.evaluate', { expression: '0' });
         // Requests from before can't be answered for; they have to fail first, or the browser would ask its user.
-        await pause(forgetfulMs);
+        await pause(FORGETFUL_MS);
         entrance.release();
         await reach();
       }).catch(() => {});

@@ -7,8 +7,8 @@ import { systemSpeechMac } from './mac.ts';
 export type SpeechRequest =
   { action: 'voices' } | { action: 'synthesize'; text: string; voice: string; rate: number; volume: number };
 
-export const speechMs = 90_000;
-const largestAnswer = 32 * 1024 * 1024;
+export const SPEECH_MS = 90_000;
+const LARGEST_ANSWER = 32 * 1024 * 1024;
 
 const whole = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && Number(value) >= least && Number(value) <= most;
@@ -52,7 +52,7 @@ const windowsShell = (script: string) => ({
 
 export async function systemSpeech(input: unknown, options: SpeechOptions): Promise<unknown> {
   const request = validateSpeech(input);
-  const { platform = process.platform, script, shell = windowsShell(script), timeoutMs = speechMs } = options;
+  const { platform = process.platform, script, shell = windowsShell(script), timeoutMs = SPEECH_MS } = options;
   if (platform === 'darwin') return systemSpeechMac(request);
   if (platform !== 'win32') throw new Failure('当前系统不支持本地配音，请导入对白音频');
 
@@ -66,7 +66,7 @@ export async function systemSpeech(input: unknown, options: SpeechOptions): Prom
     let output = '';
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text;
-      if (output.length > largestAnswer) stop('配音音频过大，请缩短单句');
+      if (output.length > LARGEST_ANSWER) stop('配音音频过大，请缩短单句');
     });
     child.stderr.resume();
     child.stdin.on('error', () => {});

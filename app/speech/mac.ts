@@ -3,10 +3,10 @@ import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
-import { type SpeechRequest, speechMs } from './index.ts';
+import { type SpeechRequest, SPEECH_MS } from './index.ts';
 
-const largestList = 1024 * 1024;
-const largestFile = 24 * 1024 * 1024;
+const LARGEST_LIST = 1024 * 1024;
+const LARGEST_FILE = 24 * 1024 * 1024;
 
 export interface Voice {
   id: string;
@@ -24,11 +24,11 @@ const say: RunSay = (args, text) =>
       reject(new Failure(message));
       child.kill('SIGKILL');
     };
-    const timer = setTimeout(() => stop('配音超时，原对白版本保留'), speechMs);
+    const timer = setTimeout(() => stop('配音超时，原对白版本保留'), SPEECH_MS);
     let output = '';
     child.stdout.setEncoding('utf8').on('data', (part: string) => {
       output += part;
-      if (output.length > largestList) stop('系统音色列表过大');
+      if (output.length > LARGEST_LIST) stop('系统音色列表过大');
     });
     child.stdin.on('error', () => {});
     child.once('error', error => {
@@ -86,7 +86,7 @@ export async function systemSpeechMac(request: SpeechRequest, run: RunSay = say)
     const file = join(folder, 'speech.wav');
     const words = Math.round(180 * 2 ** (rate / 10));
     await run(['-v', voice, '-r', String(words), '-o', file, '--file-format=WAVE', '--data-format=LEI16@22050'], text);
-    if ((await stat(file)).size > largestFile) throw new Failure('配音音频过大，请缩短单句');
+    if ((await stat(file)).size > LARGEST_FILE) throw new Failure('配音音频过大，请缩短单句');
     const wav = await readFile(file);
     applyVolume(wav, volume);
     return { audio: wav.toString('base64'), mimeType: 'audio/wav' };

@@ -2,11 +2,11 @@ import { writeFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
 import { applyVolume, parseVoices, registerSpeech, systemSpeech, systemSpeechMac, validateSpeech } from './index.ts';
 
-const line = { action: 'synthesize', text: '你好', voice: 'Tingting', rate: 0, volume: 50 } as const;
+const LINE = { action: 'synthesize', text: '你好', voice: 'Tingting', rate: 0, volume: 50 } as const;
 
 it('takes only lines that the systems can speak', () => {
   expect(validateSpeech({ action: 'voices', text: 7 })).toEqual({ action: 'voices' });
-  expect(validateSpeech({ ...line, more: 1 })).toEqual(line);
+  expect(validateSpeech({ ...LINE, more: 1 })).toEqual(LINE);
   const wrong = [
     { text: ' ' },
     { text: 'a'.repeat(2001) },
@@ -16,7 +16,7 @@ it('takes only lines that the systems can speak', () => {
     { volume: 0 },
     { action: 'sing' },
   ];
-  for (const change of wrong) expect(() => validateSpeech({ ...line, ...change })).toThrow('配音参数无效');
+  for (const change of wrong) expect(() => validateSpeech({ ...LINE, ...change })).toThrow('配音参数无效');
 });
 
 /** A WAV file of the given chunks; samples are 16 bits. */
@@ -59,15 +59,15 @@ it('speaks on macOS with installed voices only, the text over standard input', a
     await writeFile(args[args.indexOf('-o') + 1] ?? '', wav(['fmt ', format], ['data', samples(8)]));
     return '';
   };
-  const reply = (await systemSpeechMac({ ...line, rate: -10 }, run)) as { audio: string };
+  const reply = (await systemSpeechMac({ ...LINE, rate: -10 }, run)) as { audio: string };
   expect(Buffer.from(reply.audio, 'base64').subarray(-2)).toEqual(samples(4));
   expect(calls[1]?.[0].slice(0, 4)).toEqual(['-v', 'Tingting', '-r', '90']);
   expect(calls[1]?.[1]).toBe('你好');
-  await expect(systemSpeechMac({ ...line, voice: 'Nobody' }, run)).rejects.toThrow('该音色未安装');
+  await expect(systemSpeechMac({ ...LINE, voice: 'Nobody' }, run)).rejects.toThrow('该音色未安装');
 });
 
 it.each([
-  ['process.stdin.pipe(process.stdout)', line],
+  ['process.stdin.pipe(process.stdout)', LINE],
   ['', '系统配音未返回有效音频'],
   ["console.log(JSON.stringify({error:'系统没有声音'}))", '系统没有声音'],
   ["console.log(JSON.stringify({error:'at line 7'}))", '系统配音未返回有效音频'],
@@ -75,7 +75,7 @@ it.each([
   ['setInterval(() => {}, 1000)', '配音超时，原对白版本保留'],
 ])('takes the answer of the Windows script: %s', async (script, outcome) => {
   const shell = { command: process.execPath, args: ['-e', script] };
-  const speaking = systemSpeech(line, { platform: 'win32', script: '', shell, timeoutMs: 3000 });
+  const speaking = systemSpeech(LINE, { platform: 'win32', script: '', shell, timeoutMs: 3000 });
   if (typeof outcome === 'string') await expect(speaking).rejects.toThrow(outcome);
   else expect(await speaking).toEqual(outcome);
 });
@@ -88,12 +88,12 @@ it('speaks one line at a time, and says so where the system is mute', async () =
     root: '/app',
     speak: () => new Promise(done => (finish = () => done({}))),
   });
-  const first = ask(line);
-  await expect(ask(line)).rejects.toThrow('上一句仍在生成，请稍后重试');
+  const first = ask(LINE);
+  await expect(ask(LINE)).rejects.toThrow('上一句仍在生成，请稍后重试');
   finish();
   await first;
-  const second = ask(line);
+  const second = ask(LINE);
   finish();
   expect(await second).toEqual({});
-  await expect(systemSpeech(line, { platform: 'linux', script: '' })).rejects.toThrow('当前系统不支持本地配音');
+  await expect(systemSpeech(LINE, { platform: 'linux', script: '' })).rejects.toThrow('当前系统不支持本地配音');
 });

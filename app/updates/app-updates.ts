@@ -4,7 +4,7 @@
  */
 import type { Fetch } from '../road/fetch.ts';
 import { stamp } from '../road/fetch.ts';
-import { headerNames, inClass, urlOf } from '../rules/cloud-paths.ts';
+import { HEADER_NAMES, inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
 
 export interface AppRelease {
@@ -106,8 +106,8 @@ export class AppUpdates {
   request(request: Request): Request {
     if (urlOf(request).origin !== this.options.origin) return request;
     return stamp(request, {
-      [headerNames.updater]: this.status === 'disabled' ? null : '1',
-      [headerNames.updateReady]: this.readyVersion || null,
+      [HEADER_NAMES.updater]: this.status === 'disabled' ? null : '1',
+      [HEADER_NAMES.updateReady]: this.readyVersion || null,
     });
   }
 }

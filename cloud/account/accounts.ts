@@ -24,8 +24,8 @@ export interface Account {
   prices?: Record<string, number>;
 }
 
-export const sources = ['signin', 'invite', 'admin', 'transfer', 'marketplace', 'legacy', 'cash'] as const;
-export type Source = (typeof sources)[number];
+export const SOURCES = ['signin', 'invite', 'admin', 'transfer', 'marketplace', 'legacy', 'cash'] as const;
+export type Source = (typeof SOURCES)[number];
 type Parts = Partial<Record<Source, number>>;
 
 /** One movement of balance. Amounts are whole millionths, so that sums stay exact. */
@@ -62,9 +62,9 @@ export interface Movement {
 
 type Facts = Omit<Movement, 'amount' | 'source'> & { refunds?: string };
 
-const million = 1_000_000;
-export const unitsOf = (amount: number) => Math.round(amount * million);
-export const amountOf = (units: number) => units / million;
+const MILLION = 1_000_000;
+export const unitsOf = (amount: number) => Math.round(amount * MILLION);
+export const amountOf = (units: number) => units / MILLION;
 
 export type Accounts = ReturnType<typeof createAccounts>;
 
@@ -88,7 +88,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   const take = (wallet: string, units: number): Parts => {
     const parts: Parts = {};
     let left = units;
-    for (const source of sources) {
+    for (const source of SOURCES) {
       const part = Math.min(left, Math.max(0, sums.get(wallet)?.[source] ?? 0));
       if (part) parts[source] = -part;
       left -= part;
@@ -141,7 +141,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     walletOf: (account: Account) => (account.role === 'studio' ? `team:${account.username}` : account.username),
     balanceOf,
     sourcesOf: (wallet: string) =>
-      sources.map(source => ({ source, amount: amountOf(sums.get(wallet)?.[source] ?? 0) })).filter(({ amount }) => amount !== 0),
+      SOURCES.map(source => ({ source, amount: amountOf(sums.get(wallet)?.[source] ?? 0) })).filter(({ amount }) => amount !== 0),
 
     /** Takes an amount, or refuses with 402 and takes nothing. Taking again for the same operation changes nothing. */
     charge(movement: Movement): Entry {
@@ -166,7 +166,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       const returned = [...entries.values()].filter(entry => entry.refunds === o.charge);
       let left = unitsOf(o.amount);
       const parts: Parts = {};
-      for (const source of [...sources].reverse()) {
+      for (const source of [...SOURCES].reverse()) {
         const open = -(charge.parts[source] ?? 0) - returned.reduce((sum, entry) => sum + (entry.parts[source] ?? 0), 0);
         const part = Math.min(left, open);
         if (part <= 0) continue;
@@ -191,7 +191,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     openSession(username: string): string {
       const token = randomBytes(24).toString('base64url');
       sessions.set(sessionKey(token), { username, at: clock.now() });
-      return `${cookieName}=${token}; Path=/; Max-Age=31536000; HttpOnly; Secure; SameSite=Lax`;
+      return `${COOKIE_NAME}=${token}; Path=/; Max-Age=31536000; HttpOnly; Secure; SameSite=Lax`;
     },
     closeSession(request: Request) {
       const token = cookieOf(request);
@@ -215,11 +215,11 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   };
 }
 
-const cookieName = 'davedu_session';
-export const clearedCookie = `${cookieName}=; Path=/; Max-Age=0; HttpOnly; Secure; SameSite=Lax`;
+const COOKIE_NAME = 'davedu_session';
+export const CLEARED_COOKIE = `${COOKIE_NAME}=; Path=/; Max-Age=0; HttpOnly; Secure; SameSite=Lax`;
 
 const cookieOf = (request: Request) =>
-  new RegExp(`(?:^|;\\s*)${cookieName}=([^;]+)`).exec(request.headers.get('cookie') ?? '')?.[1] ?? '';
+  new RegExp(`(?:^|;\\s*)${COOKIE_NAME}=([^;]+)`).exec(request.headers.get('cookie') ?? '')?.[1] ?? '';
 
 /** The state holds no session that could be used by whoever reads it. */
 const sessionKey = (token: string) => createHash('sha256').update(token).digest('hex');

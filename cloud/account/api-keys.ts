@@ -1,5 +1,5 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
-import { apiKeyPrefix } from '../../app/rules/brand.ts';
+import { API_KEY_PREFIX } from '../../app/rules/brand.ts';
 import { parseMoney } from '../../app/rules/prices.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
@@ -19,7 +19,7 @@ export interface ApiKey {
   quotaRevision: number;
 }
 
-const pageSize = 20;
+const PAGE_SIZE = 20;
 
 const viewOf = ({ username, hash, createdAt, lastUsedAt, ...key }: ApiKey): Json => ({
   ...key,
@@ -59,7 +59,7 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
           .sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? 1 : -1));
         const cursor = call.query.get('cursor');
         const from = cursor ? all.findIndex(key => key.id === cursor) + 1 : 0;
-        const page = all.slice(from, from + pageSize);
+        const page = all.slice(from, from + PAGE_SIZE);
         const hasMore = from + page.length < all.length;
         return {
           apiKeys: page.map(viewOf),
@@ -76,7 +76,7 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
       access: 'account',
       answer(call) {
         const username = allowed(call);
-        const value = `${apiKeyPrefix}${randomBytes(24).toString('base64url')}`;
+        const value = `${API_KEY_PREFIX}${randomBytes(24).toString('base64url')}`;
         const id = randomUUID();
         const key = keys.set(id, {
           ...{
@@ -84,7 +84,7 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
             username,
             name: text(call.body.name, 80),
             enabled: true,
-            prefix: `${value.slice(0, apiKeyPrefix.length + 6)}…`,
+            prefix: `${value.slice(0, API_KEY_PREFIX.length + 6)}…`,
           },
           ...{ hash: createHash('sha256').update(value).digest('hex'), createdAt: cloud.clock.now() },
           ...{ quotaLimit: null, quotaUsed: 0, quotaRevision: 1 },

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { type Account, clearedCookie, userOf } from './accounts.ts';
+import { type Account, CLEARED_COOKIE, userOf } from './accounts.ts';
 import { type Call, json, Refusal, type Route, raw, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { addHeavyWorks } from '../sample-works.ts';
@@ -11,8 +11,8 @@ interface Code {
   tries: number;
 }
 
-const waitMs = 60_000;
-const validMs = 10 * 60_000;
+const WAIT_MS = 60_000;
+const VALID_MS = 10 * 60_000;
 
 export const authRoutes = (cloud: Cloud): Route[] => {
   const { accounts, state, clock } = cloud;
@@ -22,15 +22,15 @@ export const authRoutes = (cloud: Cloud): Route[] => {
 
   const sendCode = (key: string) => {
     const now = clock.now();
-    const wait = Math.ceil(((codes.get(key)?.at ?? 0) + waitMs - now) / 1000);
+    const wait = Math.ceil(((codes.get(key)?.at ?? 0) + WAIT_MS - now) / 1000);
     if (wait > 0) throw new Refusal(429, `请在 ${wait} 秒后重新获取验证码`, { code: 'email_code_too_early', retryAfter: wait });
     const code = String(randomInt(1_000_000)).padStart(6, '0');
     codes.set(key, { code, at: now, tries: 0 });
-    return { retryAfter: waitMs / 1000, message: `模拟邮件，验证码 ${code}` };
+    return { retryAfter: WAIT_MS / 1000, message: `模拟邮件，验证码 ${code}` };
   };
   const useCode = (key: string, given: string) => {
     const known = codes.get(key);
-    const valid = known && known.tries < 5 && clock.now() < known.at + validMs && known.code === given;
+    const valid = known && known.tries < 5 && clock.now() < known.at + VALID_MS && known.code === given;
     // Guessing has to end somewhere: six digits are few. The count is kept although the request is refused.
     if (known && !valid) codes.patch(key, { tries: known.tries + 1 });
     if (!valid) throw new Refusal(400, '邮箱验证码错误或已过期', { code: 'invalid_email_code' });
@@ -149,7 +149,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
           accounts.closeOthers(account.username);
         });
         accounts.closeSession(call.request);
-        return json({ ok: true, authenticated: false }, 200, { 'Set-Cookie': clearedCookie });
+        return json({ ok: true, authenticated: false }, 200, { 'Set-Cookie': CLEARED_COOKIE });
       },
     },
     {
@@ -157,7 +157,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       path: '/auth/logout',
       answer(call) {
         accounts.closeSession(call.request);
-        return json({ ok: true }, 200, { 'Set-Cookie': clearedCookie });
+        return json({ ok: true }, 200, { 'Set-Cookie': CLEARED_COOKIE });
       },
     },
     {

@@ -21,14 +21,14 @@ interface Order {
   tradeId?: string;
 }
 
-const validMs = 15 * 60_000;
-const channels = [
+const VALID_MS = 15 * 60_000;
+const CHANNELS = [
   { provider: 'alipay', min: 10, max: 1000 },
   { provider: 'wechat', min: 10, max: 1000 },
 ] as const;
-const rate = 1;
+const RATE = 1;
 
-const outcomes: [ScenarioName, Partial<Order>][] = [
+const OUTCOMES: [ScenarioName, Partial<Order>][] = [
   ['payment.paid', { paidAtGateway: true }],
   ['payment.closed', { status: 'closed' }],
   ['payment.expired', { expires: 0 }],
@@ -86,7 +86,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       call.log.replayOf = known.order;
       return orders.get(known.order)!;
     }
-    const channel = channels.find(one => one.provider === body.provider);
+    const channel = CHANNELS.find(one => one.provider === body.provider);
     const amount = parseMoney(String(body.amount ?? ''), { max: channel?.max ?? 0 });
     if (!channel || amount === null || amount < channel.min)
       throw new Refusal(400, '充值金额或支付方式无效', { code: 'invalid_amount' });
@@ -96,8 +96,8 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       requests.set(key, { order: id });
       call.log.created = id;
       return orders.set(id, {
-        ...{ id, username: account.username, provider: channel.provider, amount, credits: amount * rate },
-        ...{ wallet: walletOf(account), status: 'pending', expires: now + validMs, createdAt: now },
+        ...{ id, username: account.username, provider: channel.provider, amount, credits: amount * RATE },
+        ...{ wallet: walletOf(account), status: 'pending', expires: now + VALID_MS, createdAt: now },
       });
     });
   };
@@ -105,7 +105,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
   const check = (call: Call): Order => {
     let order = own(call);
     if (order.status === 'paid') return order;
-    for (const [name, change] of outcomes) if (call.scenario(name, { task: order.id })) order = orders.patch(order.id, change);
+    for (const [name, change] of OUTCOMES) if (call.scenario(name, { task: order.id })) order = orders.patch(order.id, change);
     return settle(cloud, order);
   };
 
@@ -121,7 +121,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       method: 'GET',
       path: '/api/payments/config',
       access: 'account',
-      answer: call => ({ demo: true, channels: call.account.studio ? [] : channels, rate, wallet: walletOf(call.account) }),
+      answer: call => ({ demo: true, channels: call.account.studio ? [] : CHANNELS, rate: RATE, wallet: walletOf(call.account) }),
     },
     {
       method: 'GET',
@@ -146,7 +146,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       const order = own(call);
       return order.status === 'paid' || order.status === 'closed'
         ? order
-        : orders.patch(order.id, { status: 'pending', expires: clock.now() + validMs });
+        : orders.patch(order.id, { status: 'pending', expires: clock.now() + VALID_MS });
     }),
     post('/{id}/demo-pay', call => {
       const order = own(call);

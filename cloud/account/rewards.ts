@@ -4,7 +4,7 @@ import { type Account, amountOf } from './accounts.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { beijingDay } from '../core/operations.ts';
-import { day } from '../video/tasks.ts';
+import { DAY } from '../video/tasks.ts';
 
 /** What an account has collected in the two gift activities. */
 interface Rewards {
@@ -22,9 +22,9 @@ interface Rewards {
   invitedBy?: string;
 }
 
-const cycle = 7;
-const gift = (index: number) => (index === cycle - 1 ? 10 : 2);
-const termsVersion = '2026-01';
+const CYCLE = 7;
+const gift = (index: number) => (index === CYCLE - 1 ? 10 : 2);
+const TERMS_VERSION = '2026-01';
 const terms = [
   '签到与补签需在最近 72 小时内有成功充值，且可用充值余额大于零',
   '前六天每天赠送 ¥2，第七天赠送 ¥10，每轮可免费补签一次',
@@ -36,7 +36,7 @@ const terms = [
   .map(sentence => `${sentence}。`)
   .join('');
 
-const addDays = (from: string, days: number) => beijingDay(Date.parse(`${from}T00:00:00+08:00`) + days * day);
+const addDays = (from: string, days: number) => beijingDay(Date.parse(`${from}T00:00:00+08:00`) + days * DAY);
 
 export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 'accounts' | 'clock'>) {
   const rewards = state.table<Rewards>('rewards');
@@ -78,12 +78,12 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
     const wallet = accounts.walletOf(account);
     const cash = accounts.sourcesOf(wallet).find(one => one.source === 'cash')?.amount ?? 0;
     const recent = [...accounts.entries.values()].some(
-      entry => entry.wallet === wallet && (entry.parts.cash ?? 0) > 0 && !entry.refunds && entry.at > clock.now() - 3 * day,
+      entry => entry.wallet === wallet && (entry.parts.cash ?? 0) > 0 && !entry.refunds && entry.at > clock.now() - 3 * DAY,
     );
     return { rechargeRequired: cash <= 0, signinRechargeRequired: !recent };
   };
   const deviceReset = (own: Rewards) => {
-    const next = (own.resetAt ?? 0) + 7 * day;
+    const next = (own.resetAt ?? 0) + 7 * DAY;
     const available = clock.now() >= next;
     return { supported: true, available, ...(available ? {} : { nextAllowedAt: new Date(next).toISOString() }) };
   };
@@ -91,9 +91,9 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
   /** A cycle ends after its seven days, or as soon as more days are missed than one can make up for. */
   const current = (own: Rewards): Rewards => {
     const today = beijingDay(clock.now());
-    const past = Array.from({ length: cycle }, (_, n) => addDays(own.start, n)).filter(date => date < today);
+    const past = Array.from({ length: CYCLE }, (_, n) => addDays(own.start, n)).filter(date => date < today);
     const missed = past.filter(date => !own.signed.some(one => one.day === date)).length;
-    const over = past.length === cycle;
+    const over = past.length === CYCLE;
     const broken = missed > (own.signed.some(one => one.makeup) ? 0 : 1);
     if (!over && !broken) return own;
     const { restarted, ...rest } = own;
@@ -112,7 +112,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
       reason: '',
       ...(admin ? { rechargeRequired: false, signinRechargeRequired: false } : conditions(account)),
       participationExcluded: false,
-      days: Array.from({ length: cycle }, (_, n) => {
+      days: Array.from({ length: CYCLE }, (_, n) => {
         const date = addDays(own.start, n);
         const signed = own.signed.find(one => one.day === date);
         return { day: date, amount: gift(n), signed: signed !== undefined, makeup: signed?.makeup === true };
@@ -135,7 +135,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
           revoked: 0,
         })),
       terms,
-      termsVersion,
+      termsVersion: TERMS_VERSION,
       deviceReset: deviceReset(own),
     };
   };
@@ -149,7 +149,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
   const signIn = (account: Account, own: Rewards, asked: string): Rewards => {
     const today = beijingDay(clock.now());
     const date = asked || today;
-    const index = Array.from({ length: cycle }, (_, n) => addDays(own.start, n)).indexOf(date);
+    const index = Array.from({ length: CYCLE }, (_, n) => addDays(own.start, n)).indexOf(date);
     if (own.signed.some(one => one.day === date)) return own;
     const makeup = date < today;
     if (index < 0 || date > today || (makeup && own.signed.some(one => one.makeup)))
@@ -169,7 +169,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
     const refuse = (error: string, code: string, more: Json = {}) => new Refusal(409, error, { code, ...more });
     if (account.role === 'admin') throw refuse('管理员无需参与活动', 'administrator');
     if (!device) throw new Refusal(400, '缺少领奖设备编号', { code: 'device_required' });
-    if (accepted !== termsVersion) throw refuse('活动规则已更新，请刷新后重新确认', 'terms_changed');
+    if (accepted !== TERMS_VERSION) throw refuse('活动规则已更新，请刷新后重新确认', 'terms_changed');
     const taken = [...rewards.values()].some(one => one.device === device && one.username !== account.username);
 
     if (action === 'reset_device') {

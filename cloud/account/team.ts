@@ -7,7 +7,7 @@ import type { Cloud } from '../index.ts';
 import { beijingDay, onceById } from '../core/operations.ts';
 import { videoAddress } from '../video/video-views.ts';
 
-const pageSize = 50;
+const PAGE_SIZE = 50;
 const time = (ms: number) => new Date(ms).toISOString();
 
 export const teamRoutes = (cloud: Cloud): Route[] => {
@@ -37,7 +37,7 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
   });
   const pageOf = <T>(call: Call, all: T[]): T[] => {
     const page = Math.max(1, Number(call.query.get('page')) || 1);
-    return all.slice((page - 1) * pageSize, page * pageSize);
+    return all.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE);
   };
 
   const create = (call: Call): Account[] => {
@@ -141,7 +141,7 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
             ...(deletedAt ? { deletedAt: time(deletedAt) } : {}),
           })),
           total: rows.length,
-          pageSize,
+          pageSize: PAGE_SIZE,
           summary: { dayUsed: sum('dayUsed'), totalUsed: sum('totalUsed') },
           rows: pageOf(call, rows),
         };
@@ -165,7 +165,7 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
         const statusOf = (stage: string) => (stage === 'succeeded' || stage === 'failed' ? stage : 'processing');
         return {
           total: found.length,
-          pageSize,
+          pageSize: PAGE_SIZE,
           tasks: pageOf(call, found).map(task => {
             const status = statusOf(tasks.stageOf(task));
             const videoUrl =
@@ -196,7 +196,7 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
             ...{ kind: entry.kind, amount: amountOf(entry.units), actor: entry.actor, note: entry.note },
           })),
           total: rows.length,
-          pageSize,
+          pageSize: PAGE_SIZE,
         };
       },
     },

@@ -53,7 +53,7 @@ export interface RequestLog {
   clear(): void;
 }
 
-const kept = [
+const KEPT = [
   'idempotency-key',
   'x-workspace-owner',
   'x-client-machine',
@@ -66,7 +66,7 @@ const kept = [
   'user-agent',
 ];
 
-const secret = /password|apikey|api_key|token|secret|merchantkey|credential|emailcode|^key$/i;
+const SECRET = /password|apikey|api_key|token|secret|merchantkey|credential|emailcode|^key$/i;
 
 export function withoutSecrets(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutSecrets);
@@ -74,7 +74,7 @@ export function withoutSecrets(value: unknown): unknown {
   return Object.fromEntries(
     Object.entries(value as Json).map(([name, item]) => [
       name,
-      secret.test(name) && typeof item === 'string' ? (item ? 'set' : 'empty') : withoutSecrets(item),
+      SECRET.test(name) && typeof item === 'string' ? (item ? 'set' : 'empty') : withoutSecrets(item),
     ]),
   );
 }
@@ -137,7 +137,7 @@ export function createLog(limit: number, onEnd: (entry: LogEntry) => void = () =
     log,
     begin(request: Request, url: URL): LogEntry {
       const headers: Record<string, string> = {};
-      for (const [name, value] of request.headers) if (kept.includes(name) || name.startsWith('x-davedu-')) headers[name] = value;
+      for (const [name, value] of request.headers) if (KEPT.includes(name) || name.startsWith('x-davedu-')) headers[name] = value;
       const entry: LogEntry = {
         number: ++number,
         at: Date.now(),

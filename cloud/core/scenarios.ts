@@ -1,7 +1,7 @@
 import type { LogEntry } from './log.ts';
 
 /** Every misbehaviour that can be switched on, with what it does. The demonstration shows these texts too. */
-export const scenarioNames = {
+export const SCENARIO_NAMES = {
   hold: 'The request is processed; the reply waits for release() or `ms`.',
   'drop-before': 'The connection breaks; nothing was processed.',
   'drop-after': 'Processed and charged, then the connection breaks before the first byte.',
@@ -48,7 +48,7 @@ export const scenarioNames = {
   'skills.stale': 'Another device wrote first: the revision is old.',
 } as const;
 
-export type ScenarioName = keyof typeof scenarioNames;
+export type ScenarioName = keyof typeof SCENARIO_NAMES;
 
 export interface ScenarioOptions {
   /** How many requests it applies to; endless with Infinity. */
@@ -105,7 +105,7 @@ export function createScenarios() {
 
   const scenarios: Scenarios = {
     arm(name, options = {}) {
-      if (!(name in scenarioNames)) throw new Error(`There is no scenario "${name}".`);
+      if (!(name in SCENARIO_NAMES)) throw new Error(`There is no scenario "${name}".`);
       let release = () => {};
       const released = new Promise<void>(done => (release = done));
       const armed = {

@@ -1,5 +1,5 @@
 import { createHmac, randomBytes } from 'node:crypto';
-import { headerNames } from '../../app/rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../../app/rules/cloud-paths.ts';
 import type { Account } from '../account/accounts.ts';
 import { applyFaults } from './faults.ts';
 import { type Call, type Json, json, Refusal, type Route } from '../core/http.ts';
@@ -98,7 +98,7 @@ async function filmOf(cloud: Cloud, call: Call, id: string, road: string): Promi
 async function content(cloud: Cloud, call: Call, id: string, road = 'user'): Promise<Response> {
   const { task, made } = await filmOf(cloud, call, id, road);
   const { headers } = call.request;
-  const signed = headers.get(headerNames.mediaSource) === '1' && !headers.has(headerNames.mediaProxy);
+  const signed = headers.get(HEADER_NAMES.mediaSource) === '1' && !headers.has(HEADER_NAMES.mediaProxy);
   const armed = signed ? call.scenario('video.signed-source', { task: task.id, key: task.key }) : undefined;
   if (armed) {
     const { broken } = armed.options;

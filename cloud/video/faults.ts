@@ -1,7 +1,7 @@
 import type { Call, Json } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { ScenarioName } from '../core/scenarios.ts';
-import { day, type VideoTask } from './tasks.ts';
+import { DAY, type VideoTask } from './tasks.ts';
 
 type Change = (options: Json, task: VideoTask, now: number) => Partial<VideoTask>;
 
@@ -15,13 +15,13 @@ const faults: Partial<Record<ScenarioName, Change>> = {
   }),
   'video.no-address': (_, task) => ({ fault: { ...task.fault, noAddress: true } }),
   'video.archived': (o, task, now) => ({
-    createdAt: now - day - 7_200_000,
-    endsAt: now - day - 3_600_000,
+    createdAt: now - DAY - 7_200_000,
+    endsAt: now - DAY - 3_600_000,
     ...(o.withoutAddress ? { fault: { ...task.fault, noAddress: true as const } } : {}),
   }),
   'video.gone': (o, task, now) => {
     if (o.as === 'unavailable') return { fault: { ...task.fault, sourceLost: true } };
-    return o.as === 'expired' ? { endsAt: now - day - 1 } : { deletedAt: now };
+    return o.as === 'expired' ? { endsAt: now - DAY - 1 } : { deletedAt: now };
   },
   'video.upscale': (o, task, now) => ({
     upscale: {

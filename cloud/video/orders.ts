@@ -6,7 +6,7 @@ import { isJson, type Json, listOf, Refusal, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { Reference } from './tasks.ts';
 
-export const nothingSent = { video_submitted: false, pre_submit_validation: true };
+export const NOTHING_SENT = { video_submitted: false, pre_submit_validation: true };
 
 export interface Order {
   model: Model;
@@ -20,7 +20,7 @@ export interface Order {
 
 /** What a request asks for, checked against the catalog before anything is paid. */
 export function readOrder(cloud: Cloud, body: Json): Order {
-  const refuse = (error: string, code: string, more: Json = {}) => new Refusal(400, error, { code, ...nothingSent, ...more });
+  const refuse = (error: string, code: string, more: Json = {}) => new Refusal(400, error, { code, ...NOTHING_SENT, ...more });
   const id = text(body.model ?? body.model_id ?? body.modelId, 200);
   const model = cloud.catalog.usable(id);
   if (!model)

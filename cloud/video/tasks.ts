@@ -79,13 +79,13 @@ export type Stage = 'reconciling' | 'queued' | 'generating' | 'file' | 'succeede
 export type Pace = 'demo' | 'staged' | 'instant';
 
 /** How long a video waits, is made, and is prepared for delivery. */
-const paces = {
+const PACES = {
   demo: { reply: 300, queued: 0, generating: 0, file: 5000, upscale: 3000, picture: 1500, nextPicture: 800 },
   staged: { reply: 300, queued: 2000, generating: 16_000, file: 2000, upscale: 12_000, picture: 6000, nextPicture: 3200 },
   instant: { reply: 0, queued: 0, generating: 0, file: 0, upscale: 0, picture: 0, nextPicture: 0 },
 } satisfies Record<Pace, object>;
 
-export const day = 24 * 3_600_000;
+export const DAY = 24 * 3_600_000;
 
 type Given = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
 export type NewTask = Omit<VideoTask, Given> & Partial<VideoTask> & { upscaleTo?: string };
@@ -95,7 +95,7 @@ export type Tasks = ReturnType<typeof createTasks>;
 export function createTasks(state: State, clock: Clock, accounts: Accounts, pace: Pace) {
   const tasks = state.table<VideoTask>('tasks');
   const submissions = state.table<Submission>('submissions');
-  const times = paces[pace];
+  const times = PACES[pace];
 
   const ended = (task: VideoTask) => task.endsAt <= clock.now();
   // Only tasks under way can still cost or return anything; the others need no look.
@@ -137,7 +137,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     times,
     stageOf,
     ended,
-    archived: (task: VideoTask) => clock.now() >= task.endsAt + day,
+    archived: (task: VideoTask) => clock.now() >= task.endsAt + DAY,
     settle,
     change,
     of: (username: string) => [...tasks.values()].filter(task => task.username === username),

@@ -1,7 +1,7 @@
 import { money } from '../../app/rules/prices.ts';
 import type { Json } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
-import { day, type VideoTask } from './tasks.ts';
+import { DAY, type VideoTask } from './tasks.ts';
 
 /** One task as the different lists and replies show it. All of it is computed from the one record. */
 
@@ -11,7 +11,7 @@ export function taskReply(cloud: Cloud, task: VideoTask): Json {
   const canvas = task.key.startsWith('canvas:');
   const base = { task_id: task.id, billing: billingOf(cloud, task) };
   const left = Math.min(120, Math.max(1, Math.ceil((task.endsAt - cloud.clock.now()) / 1000)));
-  const running = { ...base, status: 'PROCESSING', progress: progressOf(cloud, task), message: messages[stage] ?? '' };
+  const running = { ...base, status: 'PROCESSING', progress: progressOf(cloud, task), message: MESSAGES[stage] ?? '' };
   switch (stage) {
     case 'reconciling':
       return { ...running, processing_stage: 'submission_pending', reconciliation_required: true, local_task_id: task.id };
@@ -41,7 +41,7 @@ export function taskReply(cloud: Cloud, task: VideoTask): Json {
   }
 }
 
-export const messages: Record<string, string> = {
+export const MESSAGES: Record<string, string> = {
   reconciling: '任务正在确认中，请稍候。',
   queued: '任务已受理，正在排队等待生成。',
   generating: '任务已受理，正在生成视频。',
@@ -77,7 +77,7 @@ export function historyRow(cloud: Cloud, task: VideoTask): Json {
     status: stage === 'reconciling' ? 'reconciliation_required' : ended ? stage : 'processing',
     ...(stage === 'file' ? { result_pending: true } : {}),
     processing_stage: stage === 'queued' || stage === 'generating' ? stage : '',
-    message: messages[stage] ?? '',
+    message: MESSAGES[stage] ?? '',
     ...(stage === 'failed' ? { error: task.failure } : {}),
     ...(done && !task.fault?.noAddress ? { videoUrl: videoAddress(cloud, task), coverUrl: coverAddress(cloud, task) } : {}),
     projectId: task.projectId,
@@ -97,6 +97,6 @@ export function historyRow(cloud: Cloud, task: VideoTask): Json {
     billing,
     chargeStatus: billing.status,
     createdAt: time(task.createdAt),
-    ...(ended ? { completedAt: time(task.endsAt), expiresAt: time(task.endsAt + day) } : {}),
+    ...(ended ? { completedAt: time(task.endsAt), expiresAt: time(task.endsAt + DAY) } : {}),
   };
 }

@@ -2,9 +2,9 @@ import type { Account } from '../account/accounts.ts';
 import { applyFaults } from './faults.ts';
 import { type Call, isJson, type Json, json, listOf, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
-import { fingerprint, nothingSent, readOrder, videoPrice } from './orders.ts';
+import { fingerprint, NOTHING_SENT, readOrder, videoPrice } from './orders.ts';
 import type { NewTask, Submission, VideoTask } from './tasks.ts';
-import { historyRow, messages, taskReply } from './video-views.ts';
+import { historyRow, MESSAGES, taskReply } from './video-views.ts';
 
 /** The caller's own task. Somebody else's is unknown, not forbidden: its id proves nothing. */
 export function ownTask(cloud: Cloud, call: Call, id: string): VideoTask {
@@ -55,7 +55,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
   const submit = async (call: Call): Promise<Response> => {
     const { account } = call;
     const key = call.request.headers.get('idempotency-key')?.trim() ?? '';
-    if (!key) throw new Refusal(400, '缺少请求编号', { code: 'idempotency_key_required', ...nothingSent });
+    if (!key) throw new Refusal(400, '缺少请求编号', { code: 'idempotency_key_required', ...NOTHING_SENT });
     const known = tasks.submission(account.username, key);
     if (known) return again(call, known);
 
@@ -95,7 +95,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
       });
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      const fields = { ...nothingSent, ...error.fields };
+      const fields = { ...NOTHING_SENT, ...error.fields };
       // A refusal is as final as an acceptance: a copy of this request that arrives late must not be paid for.
       tasks.keep(account.username, key, { refused: { status: error.status, error: error.message, fields } });
       call.log.refused = key;
@@ -109,11 +109,11 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
     const named = nameless ? {} : { task_id: task.id };
     if (task.reconciledAt) {
       const id = nameless ? {} : { local_task_id: task.id };
-      return json({ ok: true, status: 'PROCESSING', reconciliation_required: true, ...id, message: messages.reconciling }, 202);
+      return json({ ok: true, status: 'PROCESSING', reconciliation_required: true, ...id, message: MESSAGES.reconciling }, 202);
     }
     if (part.endsAt) return json({ ok: true, ...named, status: 'FAILED', error: task.failure });
     const stage = tasks.times.queued ? 'queued' : 'generating';
-    return json({ ok: true, ...named, status: 'PROCESSING', processing_stage: stage, message: messages[stage] });
+    return json({ ok: true, ...named, status: 'PROCESSING', processing_stage: stage, message: MESSAGES[stage] });
   };
 
   const lookUp = (account: Account, key: string): Json => {

@@ -9,8 +9,8 @@ import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 
 const ASSETS = 10_000;
-const origin = 'https://cloud.test';
-const owner = 'demo';
+const ORIGIN = 'https://cloud.test';
+const OWNER = 'demo';
 
 export default (async () => {
   const folder = mkdtempSync(join(tmpdir(), 'davedu-library-'));
@@ -18,17 +18,17 @@ export default (async () => {
     const library = new MediaLibrary({
       root: join(folder, 'library'),
       configFile: join(folder, 'settings.json'),
-      origin,
+      origin: ORIGIN,
       networkFetch: async () => new Response(null, { status: 503 }),
-      getOwner: () => owner,
+      getOwner: () => OWNER,
       trashItem: path => rm(path),
       showItemInFolder: () => {},
     });
     await library.init();
     const first = { id: 'first', name: '灯笼', kind: 'prop', dataUrl: picture(1).dataUrl, inLibrary: true };
-    await library.saveAsset(owner, first, null, new Request(origin));
+    await library.saveAsset(OWNER, first, null, new Request(ORIGIN));
     await library.exclusive(async () => {
-      const catalog = await library.catalog(owner);
+      const catalog = await library.catalog(OWNER);
       const model = catalog.assets['first'];
       if (!model) throw new Error('The picture was not saved');
       const { versions: _versions, ...version } = model;
@@ -36,13 +36,13 @@ export default (async () => {
         const record = { ...version, id: `asset-${n}`, name: `灯笼${n}`, prompt: '雨后的长街，青石板上映着灯火。'.repeat(10) };
         catalog.assets[record.id] = { ...record, versions: [record] };
       }
-      await library.writeCatalog(owner, catalog);
+      await library.writeCatalog(OWNER, catalog);
     });
 
     const times: number[] = [];
     for (let n = 0; n < 15; n++) {
       const began = performance.now();
-      const reply = await library.handle(new Request(`${origin}/api/library/assets?storage=local`));
+      const reply = await library.handle(new Request(`${ORIGIN}/api/library/assets?storage=local`));
       for await (const _piece of reply?.body ?? []);
       times.push(performance.now() - began);
     }

@@ -12,8 +12,8 @@ import { createMedia, type MediaFile, serveFile } from '../../cloud/media.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 
-const origin = 'https://cloud.test';
-const owner = 'demo';
+const ORIGIN = 'https://cloud.test';
+const OWNER = 'demo';
 
 const timed = async (work: () => Promise<unknown>) => {
   const began = performance.now();
@@ -25,7 +25,7 @@ const timed = async (work: () => Promise<unknown>) => {
 async function plainCopy(film: MediaFile, to: string): Promise<void> {
   const target = await open(to, 'w');
   const hash = createHash('sha256');
-  for await (const piece of serveFile(new Request(origin), film).body ?? []) {
+  for await (const piece of serveFile(new Request(ORIGIN), film).body ?? []) {
     hash.update(piece);
     await target.write(piece);
   }
@@ -35,7 +35,7 @@ async function plainCopy(film: MediaFile, to: string): Promise<void> {
 }
 
 async function followThousands(results: LocalResults): Promise<number> {
-  await results.mutate(owner, data => {
+  await results.mutate(OWNER, data => {
     for (let n = 0; n < 2000; n++) {
       const key = `web:j2:1790000000000:task-${n}`;
       const binding = newBinding(key, { id: 'p', name: 'p' }, { taskNo: String(n), prompt: '雨后的长街' });
@@ -48,8 +48,8 @@ async function followThousands(results: LocalResults): Promise<number> {
   for (let n = 0; n < 50; n++) {
     delay.reset();
     delay.enable();
-    const request = new Request(`${origin}/api/derodo/v1/videos/task-${n}`);
-    await results.observe(request, Response.json({ task_id: `task-${n}`, status: 'FAILED' }), owner);
+    const request = new Request(`${ORIGIN}/api/derodo/v1/videos/task-${n}`);
+    await results.observe(request, Response.json({ task_id: `task-${n}`, status: 'FAILED' }), OWNER);
     delay.disable();
     longest.push(delay.max / 1e6);
   }
@@ -65,19 +65,19 @@ export default (async () => {
     const library = new MediaLibrary({
       root: join(folder, 'library'),
       configFile: join(folder, 'settings.json'),
-      origin,
+      origin: ORIGIN,
       networkFetch: async request => serveFile(request, film),
-      getOwner: () => owner,
+      getOwner: () => OWNER,
       trashItem: path => rm(path),
       showItemInFolder: () => {},
     });
     library.getProject = async () => ({ id: 'p', name: 'p' });
     await library.init();
-    mkdirSync(library.accountRoot(owner));
+    mkdirSync(library.accountRoot(OWNER));
     await library.exclusive(async () => {
-      const catalog = await library.catalog(owner);
-      await library.ensureProjectFolders(owner, catalog, 'p', 'p');
-      await library.writeCatalog(owner, catalog);
+      const catalog = await library.catalog(OWNER);
+      await library.ensureProjectFolders(OWNER, catalog, 'p', 'p');
+      await library.writeCatalog(OWNER, catalog);
     });
 
     const times: Record<'copy' | 'save', number[]> = { copy: [], save: [] };
@@ -89,9 +89,9 @@ export default (async () => {
       const before = process.memoryUsage().rss;
       const watch = setInterval(() => (most = Math.max(most, process.memoryUsage().rss - before)), 20);
       const result = { id: `auto-${n}`, projectId: 'p', taskId: `t${n}`, name: '1' };
-      times.save.push(await timed(() => library.saveResult(owner, result, new Request(origin))));
+      times.save.push(await timed(() => library.saveResult(OWNER, result, new Request(ORIGIN))));
       clearInterval(watch);
-      await library.trashAssets(owner, [result.id]);
+      await library.trashAssets(OWNER, [result.id]);
     }
     const [copy, save] = [median(times.copy), median(times.save)];
     const results = new LocalResults({ library, networkFetch: async () => Response.json({}) });

@@ -1,5 +1,5 @@
 // What a redraw of the task list costs a page that shows thousands of tasks: every answer about any of them asks for one.
-import { samplePassword } from '../../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../../cloud/sample.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 
@@ -16,7 +16,7 @@ export default (async track => {
       await post('/api/library/projects', { id: 'demo-starlight', name: '星光旅行' });
       Object.assign(window, { before: true });
       setTimeout(() => location.reload());
-    }, samplePassword);
+    }, SAMPLE_PASSWORD);
     const isOpen = () => !('before' in window) && window.RozudovuWorkspaceHost?.navigate('/?project=demo-starlight#generate');
     while (!(await program.run(isOpen).catch(() => false))) await new Promise(done => setTimeout(done, 100));
 

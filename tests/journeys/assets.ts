@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
-const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 export default {
   title: 'A picture is named, shown small, protected by drafts that only the browser holds, and trashed',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
-    const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${dot}` };
+    const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${DOT}` };
     assert.equal((await app.request('POST', '/api/library/assets', asset)).status, 200);
     const small = await app.request('GET', '/api/library/assets/lamp/content?thumbnail=1');
     assert.deepEqual([small.status, small.headers['content-type']], [200, 'image/png']);

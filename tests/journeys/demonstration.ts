@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { Journey } from '../journey.ts';
 
 /** Where each tour ends. */
-const tours = {
+const TOURS = {
   workflow: '/novel-script.html?project=demo-starlight',
   image: '/image.html?project=demo-starlight',
   assets: '/image.html?project=demo-starlight#assets',
@@ -33,7 +33,7 @@ export default {
     await says('3 个视频已走完剪映导入流程');
     tell('opened signed in; three sample clips went through the export');
 
-    for (const [tour, address] of Object.entries(tours)) {
+    for (const [tour, address] of Object.entries(TOURS)) {
       await guide();
       await page.click(`[data-demo-tour="${tour}"]`);
       await closed();
@@ -44,7 +44,7 @@ export default {
       await page.keyboard.press('Escape');
       await video.waitForSelector('#configModal:not([open])');
     }
-    tell(`${Object.keys(tours).length} tours, each at its page`);
+    tell(`${Object.keys(TOURS).length} tours, each at its page`);
 
     await guide();
     await press('让下一条视频模拟失败');

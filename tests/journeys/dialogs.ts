@@ -21,7 +21,7 @@ async function ask(page: Page, request: string | (ConfirmOptions & { prompt?: bo
 const answer = (page: Page) => page.evaluate(() => (window as unknown as { answer: Promise<unknown> }).answer);
 
 /** What the page offers this test: a page's own dialog and menu. */
-const code = `
+const CODE = `
   import { openDialog } from './app/ui/kit/design/dialog.tsx';
   import { openMenu } from './app/ui/kit/design/menu.tsx';
   const settings = {
@@ -44,7 +44,7 @@ export default {
   title: 'Questions, names and the theme can be used by keyboard alone',
   async run() {
     const body = '<button id="before">删除</button>';
-    const { page, close } = await showPage({ code, body, reducedMotion: true });
+    const { page, close } = await showPage({ code: CODE, body, reducedMotion: true });
     try {
       // Texts: what a bare text means, and what is never asked.
       const texts: [request: string | ConfirmOptions, variant: string, title: string, accept: string, note: string][] = [

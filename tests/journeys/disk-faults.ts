@@ -9,7 +9,7 @@ import { client } from '../../cloud/test-client.ts';
 import type { App } from '../harness.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
-const tag = { 'X-Workspace-Owner': 'demo' };
+const TAG = { 'X-Workspace-Owner': 'demo' };
 const hash = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 const any = <T>(list: readonly T[]): T | undefined => list[Math.floor(Math.random() * list.length)];
 
@@ -86,7 +86,7 @@ async function suffer(start: Traveller['start'], kills: number): Promise<Figures
   return figures;
 }
 
-const change = (app: App, body: object) => app.request('POST', '/api/desktop-local/results', body, tag);
+const change = (app: App, body: object) => app.request('POST', '/api/desktop-local/results', body, TAG);
 
 async function upload(app: App, ids: string[], accepted: Set<string>) {
   const id = randomUUID();

@@ -13,7 +13,7 @@ const START = 500;
 const AWAY_MS = 150;
 
 /** What else goes wrong while the program dies. */
-const troubles: [name: string, scenario?: ScenarioName, options?: ScenarioOptions][] = [
+const TROUBLES: [name: string, scenario?: ScenarioName, options?: ScenarioOptions][] = [
   ['nothing else'],
   ['the answer lost', 'drop-after'],
   ['the answer cut off', 'cut-body'],
@@ -80,7 +80,7 @@ async function strike(start: Traveller['start'], firstSeed: number, kills: numbe
   const figures = { kills: 0, open: 0, late: 0 };
   for (let seed = firstSeed; figures.kills < kills; seed++) {
     const next = numbers(seed);
-    const [name, scenario, options] = troubles[Math.floor(next() * troubles.length)]!;
+    const [name, scenario, options] = TROUBLES[Math.floor(next() * TROUBLES.length)]!;
     const count = 1 + Math.floor(next() * 3);
     const armed = scenario && app.cloud.arm(scenario, { match: POST, ...options });
     const before = app.cloud.log.find(POST).length;

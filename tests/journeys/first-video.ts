@@ -1,7 +1,7 @@
 // The whole road of one paid video, as somebody takes it who has just installed the program.
 import assert from 'node:assert/strict';
 import { createClock } from '../../cloud/core/clock.ts';
-import { samplePassword } from '../../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../../cloud/sample.ts';
 import type { Journey } from '../journey.ts';
 
 export default {
@@ -28,7 +28,7 @@ export default {
     await page.$eval('#authPasswordInput', input => {
       (input as HTMLInputElement).value = '';
     });
-    await page.type('#authPasswordInput', samplePassword);
+    await page.type('#authPasswordInput', SAMPLE_PASSWORD);
     await keyboard.press('Enter');
     await page.waitForSelector('#configModal:not([open])');
     await page.waitForFunction(() => document.querySelector('#creditText')?.textContent === '500');

@@ -6,7 +6,7 @@ import type { App } from '../harness.ts';
 import { client } from '../../cloud/test-client.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
-const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
 export default {
   title: 'Projects, assets and downloads lie in the user’s own folders',
@@ -31,10 +31,10 @@ async function makesProject(app: App, { tell }: Traveller): Promise<string> {
 }
 
 async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
-  const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${dot}` };
+  const asset = { id: 'lamp', name: '灯笼', kind: 'prop', projectId: 'p1', dataUrl: `data:image/png;base64,${DOT}` };
   assert.equal((await app.request('POST', '/api/library/assets', asset)).status, 200);
   const [file = ''] = readdirSync(join(folder, '图片'));
-  assert.deepEqual(readFileSync(join(folder, '图片', file)), Buffer.from(dot, 'base64'));
+  assert.deepEqual(readFileSync(join(folder, '图片', file)), Buffer.from(DOT, 'base64'));
   const listed = await app.request('GET', '/api/library/assets?storage=local');
   assert.deepEqual(
     listed.body.assets.map(({ id }: { id: string }) => id),
@@ -44,7 +44,7 @@ async function keepsAsset(app: App, folder: string, { tell }: Traveller) {
     const reply = await fetch('/api/library/assets/lamp/content', { headers: { Range: 'bytes=1-3' } });
     return [reply.status, reply.headers.get('content-range'), await reply.text()];
   });
-  assert.deepEqual(part, [206, `bytes 1-3/${Buffer.from(dot, 'base64').length}`, 'PNG']);
+  assert.deepEqual(part, [206, `bytes 1-3/${Buffer.from(DOT, 'base64').length}`, 'PNG']);
   tell(`an asset is saved as ${file}, listed, and served in ranges`);
 }
 
@@ -96,7 +96,7 @@ async function downloads(app: App, { tell }: Traveller) {
   app.desktop.answer('选择下载文件夹', target);
   await download();
   await says('已保存到');
-  assert.deepEqual(readFileSync(join(target, '灯笼.png')), Buffer.from(dot, 'base64'));
+  assert.deepEqual(readFileSync(join(target, '灯笼.png')), Buffer.from(DOT, 'base64'));
   await download();
   await says('灯笼 (1).png');
   await press('打开文件夹');

@@ -21,7 +21,7 @@ const facts = async (folder: string, name: string, base64: string): Promise<Reco
 };
 
 /** What the page offers this test, from the program's own modules. */
-const code = `
+const CODE = `
   import { RozudovuMedia } from './app/ui/kit/media/media-compat.ts';
   import { convert } from './app/ui/kit/media/convert.ts';
   import { normalizeReferenceAudio } from './app/ui/video/submit/reference-audio.ts';
@@ -88,7 +88,7 @@ export default {
         '/small.mp4': await make(folder, 'small.mp4', `-f lavfi -i testsrc2=s=320x180:r=10:d=0.5 ${hevc}`),
         '/mono.wav': await make(folder, 'mono.wav', '-f lavfi -i sine=440:r=48000:d=1 -ac 1'),
       };
-      shown = await showPage({ code, files });
+      shown = await showPage({ code: CODE, files });
       const { page } = shown;
       const { test } = {
         test: <T>(call: (offered: Offered) => T | Promise<T>) => page.evaluate(`(${call})(window.test)`) as Promise<T>,

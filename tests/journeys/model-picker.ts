@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
-const code = `
+const CODE = `
   import { bindVideoChannel } from './app/ui/video/models/controls.ts';
   import { renderDerodoModels } from './app/ui/video/models/catalog.ts';
   import { authState } from './app/ui/video/state.ts';
@@ -16,13 +16,13 @@ const code = `
     model('swan', '天鹅 swan', 3), model('kling', 'Kling 1.6', 4),
   ]);`;
 
-const body = `<label>选择模型<select id="derodoModel"></select></label><select id="modelResolutionSelect"></select><select id="duration"></select>
+const BODY = `<label>选择模型<select id="derodoModel"></select></label><select id="modelResolutionSelect"></select><select id="duration"></select>
   <p id="generationCost"></p><p id="statusLine">准备就绪</p><button id="generateBtn">开始生成</button>`;
 
 export default {
   title: 'A model is chosen by keyboard, and its price follows',
   async run() {
-    const { page, close } = await showPage({ code, body, reducedMotion: true });
+    const { page, close } = await showPage({ code: CODE, body: BODY, reducedMotion: true });
     const look = () =>
       page.evaluate(() => ({
         open: Boolean(document.querySelector('.model-picker:popover-open')),

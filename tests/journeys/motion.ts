@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
-const body = `
+const BODY = `
   <nav class="step-nav" style="display:flex"><a class="active" href="#1">一</a><a href="#2">二</a></nav>
   <button id="usable">可用</button><button id="off" disabled>不可用</button>`;
 
@@ -37,7 +37,7 @@ const showFrame = (page: Page, active: boolean) =>
 export default {
   title: 'Pages answer every touch, and rest when they are hidden or asked to',
   async run() {
-    const { page, close } = await showPage({ code: '', body });
+    const { page, close } = await showPage({ code: '', body: BODY });
     try {
       const entry = (...delays: number[]) => delays.map(delay => `surface-entry ${delay}`).sort();
       assert.deepEqual(await played(page, () => addSurfaces(page, 6)), entry(0, 35, 70, 105, 140, 140));

@@ -6,9 +6,9 @@ import type { Frame } from 'puppeteer-core';
 import type { App } from '../harness.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
-const dot =
+const DOT =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-const status = '#projectCreateDialog .status';
+const STATUS = '#projectCreateDialog .status';
 
 export default {
   title: 'Projects are made once, found again, switched and removed, and stay with their account',
@@ -89,7 +89,7 @@ async function provesSaves(app: App, page: Frame, { tell }: Traveller) {
     const failure = await save?.then(() => '', String);
     window.fetch = whole;
     return failure;
-  }, dot);
+  }, DOT);
   assert.match(message ?? '', /保存后读取校验失败，可点击重试/);
   const after = await page.evaluate(async () => {
     const retried = await window.rozudovuLibrary?.retry();
@@ -104,13 +104,13 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
   await app.open('/#projects');
   await loseAnswer(page);
   await create(page, '山海奇遇记');
-  await says(page, status, '连接中断，请重试');
+  await says(page, STATUS, '连接中断，请重试');
   await app.reload();
   const desk = await app.open('/#projects');
   await desk.waitForSelector('.project-card');
   await leftAlone(desk);
   await desk.click('[data-create-project]');
-  await says(desk, status, '上次创建未确认，请使用原名称重试。');
+  await says(desk, STATUS, '上次创建未确认，请使用原名称重试。');
   await desk.click('#projectCreateDialog .primary');
   await entered(desk, '山海奇遇记');
   assert.deepEqual(folders(app, '山海奇遇记'), ['山海奇遇记']);
@@ -127,7 +127,7 @@ async function survivesLostAnswer(app: App, page: Frame, { tell }: Traveller) {
 async function removes(app: App, desk: Frame, { tell }: Traveller) {
   await loseAnswer(desk);
   await create(desk, '云中来信');
-  await says(desk, status, '连接中断，请重试');
+  await says(desk, STATUS, '连接中断，请重试');
   await app.page.keyboard.press('Escape');
   await leftAlone(desk);
   await desk.evaluate(() => window.DaveduProjects?.refresh());
@@ -140,7 +140,7 @@ async function removes(app: App, desk: Frame, { tell }: Traveller) {
   tell('removed 云中来信; its folder stays');
 
   await create(desk, '');
-  await says(desk, status, '此项目已删除，请使用新编号创建');
+  await says(desk, STATUS, '此项目已删除，请使用新编号创建');
   await desk.click('#projectCreateDialog .primary');
   await entered(desk, '云中来信');
   assert.deepEqual(folders(app, '云中来信').sort(), ['云中来信', '云中来信 (2)']);

@@ -5,7 +5,7 @@ import { readFileSync } from 'node:fs';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
-const code = `
+const CODE = `
   import { bindEditor, exportPrompt, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
   import { state } from './app/ui/video/state.ts';
   const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
@@ -32,7 +32,7 @@ interface TestPage {
 export default {
   title: 'A prompt is written, changed and brought back with its references in it',
   async run({ tell }) {
-    const { page, close } = await showPage({ code, body });
+    const { page, close } = await showPage({ code: CODE, body });
     try {
       const { keyboard } = page;
       const session = await page.createCDPSession();

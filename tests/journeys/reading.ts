@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
-const code = `import { installDisclaimer } from './app/ui/kit/account/disclaimer.tsx'; installDisclaimer();`;
+const CODE = `import { installDisclaimer } from './app/ui/kit/account/disclaimer.tsx'; installDisclaimer();`;
 interface Disclaimer {
   ensureRegistration(): Promise<boolean>;
   resetRegistration(): void;
@@ -16,7 +16,7 @@ interface Page {
 export default {
   title: 'An account is registered only after five seconds of visible reading',
   async run({ tell }) {
-    const { page, close } = await showPage({ code });
+    const { page, close } = await showPage({ code: CODE });
     const ask = () =>
       page.evaluate(() => {
         const shown = window as unknown as Page;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { App } from '../harness.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
-const probe = { method: 'GET', path: '/auth/me' };
+const PROBE = { method: 'GET', path: '/auth/me' };
 
 export default {
   title: 'The program starts, keeps its window and its session, and lets go of both',
@@ -142,7 +142,7 @@ async function keepsTheSession(app: App, { tell }: Traveller) {
   await app.kill();
   await app.start();
   assert.equal((await app.request('GET', '/auth/me')).body.authenticated, false);
-  assert.equal(app.cloud.log.find(probe).at(-1)?.cookie, false);
+  assert.equal(app.cloud.log.find(PROBE).at(-1)?.cookie, false);
   tell('the session outlived a restart; after signing out and a kill at once it was gone');
 }
 

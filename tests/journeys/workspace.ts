@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Frame } from 'puppeteer-core';
 import type { Journey } from '../journey.ts';
 
-const addresses = ['/?project=a#home', '/chat?project=a', '/chat?project=b', '/canvas?project=a'];
+const ADDRESSES = ['/?project=a#home', '/chat?project=a', '/chat?project=b', '/canvas?project=a'];
 
 /** Gives the page something to lose: a draft, and a poll that asks the cloud again and again. */
 const settle = (frame: Frame, name: string) =>
@@ -26,7 +26,7 @@ export default {
     const polls = (name: string) => cloud.log.find({ path: '/auth/me' }).filter(({ query }) => query['from'] === name).length;
 
     const frames = new Map<string, Frame>();
-    for (const address of addresses) {
+    for (const address of ADDRESSES) {
       assert.equal(await show(address), true);
       const wanted = new URL(address, page.url());
       const frame = await page.waitForFrame(
@@ -37,10 +37,10 @@ export default {
       await frame.type('#draft', `草稿 ${address}`);
       frames.set(address, frame);
     }
-    const [video, chat] = [frames.get(addresses[0] ?? ''), frames.get(addresses[2] ?? '')];
+    const [video, chat] = [frames.get(ADDRESSES[0] ?? ''), frames.get(ADDRESSES[2] ?? '')];
     assert(video && chat);
 
-    for (let round = 0; round < 5; round++) for (const address of addresses) await show(address);
+    for (let round = 0; round < 5; round++) for (const address of ADDRESSES) await show(address);
     for (const [address, frame] of frames) {
       assert.equal(await frame.$eval('#draft', field => (field as HTMLTextAreaElement).value), `草稿 ${address}`);
       const before = polls(address);
@@ -73,7 +73,7 @@ export default {
     await page.waitForFunction(() => !('firstHost' in window) && window.RozudovuWorkspaceHost);
     const left = await page.$$eval('.workspace-view', views => views.map(view => (view as HTMLElement).dataset['workspace']));
     assert.deepEqual(left, ['video']);
-    for (const address of addresses)
+    for (const address of ADDRESSES)
       assert.equal(await page.evaluate(key => localStorage.getItem(key), `ended ${address}`), 'yes');
     tell('signing out ended every page, also the one that wanted to ask first');
   },

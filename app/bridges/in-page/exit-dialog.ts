@@ -5,7 +5,7 @@ import x from 'lucide-static/icons/x.svg';
 import { onPush, send } from '../../shell/in-page/port.ts';
 import { tell } from '../../shell/in-page/guard.ts';
 import { shapesOf, svgElement } from '../../ui/kit/design/svg.ts';
-import { exitTexts } from '../exit-texts.ts';
+import { EXIT_TEXTS } from '../exit-texts.ts';
 import { element, focusedElement } from './elements.ts';
 
 const icon = (file: string) => svgElement(shapesOf(file));
@@ -15,7 +15,7 @@ export function installExitDialog(): void {
     element('button', { type: 'button', class: `btn ${kind}`, 'data-answer': value }, ...content);
   const close = answer('continue', 'quiet only-icon close', icon(x));
   close.setAttribute('aria-label', '继续使用');
-  const leave = answer('exit', 'quiet removes', exitTexts.exit);
+  const leave = answer('exit', 'quiet removes', EXIT_TEXTS.exit);
   leave.dataset.danger = '';
   const card = element(
     'div',
@@ -35,17 +35,17 @@ export function installExitDialog(): void {
       element(
         'div',
         {},
-        element('h2', { id: 'desktopExitTitle' }, exitTexts.title),
-        element('p', { id: 'desktopExitDescription' }, exitTexts.description),
-        element('p', { class: 'note' }, icon(check), exitTexts.note),
+        element('h2', { id: 'desktopExitTitle' }, EXIT_TEXTS.title),
+        element('p', { id: 'desktopExitDescription' }, EXIT_TEXTS.description),
+        element('p', { class: 'note' }, icon(check), EXIT_TEXTS.note),
       ),
     ),
     element(
       'div',
       { class: 'actions' },
       leave,
-      answer('minimize', '', exitTexts.minimize),
-      answer('continue', 'primary', exitTexts.continue),
+      answer('minimize', '', EXIT_TEXTS.minimize),
+      answer('continue', 'primary', EXIT_TEXTS.continue),
     ),
   );
   const dialog = element('dialog', { id: 'desktopExitModal', class: 'desktop-exit-modal', hidden: true }, card);

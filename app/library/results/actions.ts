@@ -13,7 +13,7 @@ import { schedule } from './scheduler.ts';
 import { accountSnapshot, projectSnapshot } from './snapshots.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
-const done = { ok: true } as const;
+const DONE = { ok: true } as const;
 
 /** Numbers that the user saw on the cards before the videos had any. */
 async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknown): Promise<object> {
@@ -42,7 +42,7 @@ async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknow
         if (row) row.numberPending = false;
       }
     });
-  return done;
+  return DONE;
 }
 
 /** Gives a task that was never bound its project. */
@@ -63,7 +63,7 @@ async function bindTask(local: LocalResults, owner: string, body: JsonObject): P
     attachTask(data, binding, taskId);
   });
   schedule(local);
-  return done;
+  return DONE;
 }
 
 async function retry(local: LocalResults, owner: string, ids: readonly string[]): Promise<object> {
@@ -76,7 +76,7 @@ async function retry(local: LocalResults, owner: string, ids: readonly string[])
     }
   });
   schedule(local);
-  return done;
+  return DONE;
 }
 
 /** Finished works wait outside the library until the user keeps them. */
@@ -91,7 +91,7 @@ const keep = ({ library }: LocalResults, owner: string, ids: readonly string[]):
       setOwn(catalog.assets, id, { ...asset, inLibrary: true, reviewState: 'kept' });
     }
     await library.writeCatalog(owner, catalog);
-    return done;
+    return DONE;
   });
 
 async function trash(local: LocalResults, owner: string, ids: string[], confirmReferenced: boolean): Promise<object> {

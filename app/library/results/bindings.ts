@@ -5,7 +5,7 @@
 import { peekJson } from '../../road/whole-response.ts';
 import { isDeepStrictEqual } from 'node:util';
 import { matchesOwner } from '../../road/owner-guard.ts';
-import { headerNames, inClass, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
+import { HEADER_NAMES, inClass, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
 import { fieldOf } from '../../rules/task-reply.ts';
 import { objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
@@ -41,16 +41,16 @@ function asksForVideo(request: Request, body: unknown): boolean {
   return [fields, objectOf(fields['parameters'])].some(({ duration, ratio }) => Boolean(duration && ratio));
 }
 
-const bindWithin = 15_000;
-const freshKey = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
-const longestKeyLife = 82_800_000;
+const BIND_WITHIN = 15_000;
+const FRESH_KEY = /^(?:web|canvas):j2:(\d{13}):[A-Za-z0-9-]{8,80}$/;
+const LONGEST_KEY_LIFE = 82_800_000;
 
 /** Only a key of this run, which the cloud has never seen, can't have stood in the damaged journal. */
 async function isNewKey(local: LocalResults, owner: string, key: string, signal: AbortSignal): Promise<boolean> {
-  const madeAt = Number(freshKey.exec(key)?.[1] ?? Number.NaN);
+  const madeAt = Number(FRESH_KEY.exec(key)?.[1] ?? Number.NaN);
   const age = Date.now() - madeAt;
-  if (!(madeAt >= local.startedAt && age >= 0 && age <= longestKeyLife)) return false;
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(bindWithin)]);
+  if (!(madeAt >= local.startedAt && age >= 0 && age <= LONGEST_KEY_LIFE)) return false;
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(BIND_WITHIN)]);
   const answer = await readNetwork(local, owner, lookupPath(key), limit).catch(error => {
     const { status } = objectOf(error);
     throw error instanceof Error && typeof status === 'number' ? refusedWith(error, status) : error;
@@ -68,7 +68,7 @@ export async function bindSubmission(local: LocalResults, request: Request, body
   const findProject = () => preparationStep('local_project_read', () => knownProject(local, owner, fields['projectId']));
   await findProject();
 
-  const key = request.headers.get(headerNames.idempotencyKey) || stringOf(fields['idempotencyKey']) || stringOf(fields['jobId']);
+  const key = request.headers.get(HEADER_NAMES.idempotencyKey) || stringOf(fields['idempotencyKey']) || stringOf(fields['jobId']);
   if (!key || key.length > 256) throw refused('视频提交缺少固定任务编号，请刷新后重试');
   const journal = await preparationStep('local_record_read', () => local.snapshot(owner));
   if (journal.isolated && !own(journal.data.bindings, key))
@@ -85,11 +85,11 @@ export async function bindSubmission(local: LocalResults, request: Request, body
       const project = await findProject();
       const bound = own(bindings, key);
       if (bound && bound.projectId !== project.id) throw refused('同一视频任务不能改存到其他项目', 409);
-      if (!bound) setOwn(bindings, key, { ...newBinding(key, project, body), nextAt: Date.now() + bindWithin });
+      if (!bound) setOwn(bindings, key, { ...newBinding(key, project, body), nextAt: Date.now() + BIND_WITHIN });
     },
     step,
   );
-  schedule(local, bindWithin);
+  schedule(local, BIND_WITHIN);
 }
 
 // When a reply passes
@@ -137,7 +137,7 @@ function reported(tasks: readonly (readonly [id: string, reply: unknown])[]): Le
 
 function lessonOf(request: Request, url: URL): ((reply: unknown) => Lesson) | undefined {
   if (inClass(request, 'videoSubmission'))
-    return reply => submitted(request.headers.get(headerNames.idempotencyKey) ?? '', reply);
+    return reply => submitted(request.headers.get(HEADER_NAMES.idempotencyKey) ?? '', reply);
   if (url.pathname === '/api/user/video-submission') return reply => submitted(url.searchParams.get('key') ?? '', reply);
   const task = resourceOf(url, url.origin);
   if (task?.kind === 'siteTask' || task?.kind === 'openTask') return reply => reported([[task.id, reply]]);

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { own, setOwn } from '../../rules/records.ts';
-import { continuationFile, journalFile } from '../journal-backups.ts';
+import { CONTINUATION_FILE, JOURNAL_FILE } from '../journal-backups.ts';
 import { LibraryStorage } from '../storage.ts';
 import { journalNotice, type Journals, openJournals, readJournal } from './journal.ts';
 import { newBinding } from './rows.ts';
@@ -36,7 +36,7 @@ describe('a damaged journal', () => {
     ['half a record', Buffer.from('{"version": 2, "results": {'), 'local_index_invalid_json'],
     ['a list for the results', Buffer.from('\ufeff{"results": []}'), 'local_index_invalid_structure'],
   ])('of %s stays as it is, and new work goes on beside it', async (_case, bytes, reason) => {
-    await writeFile(path(journalFile), bytes);
+    await writeFile(path(JOURNAL_FILE), bytes);
     const readers = await Promise.all(Array.from({ length: 10 }, () => readJournal(library, 'amy')));
     await bind('k1');
     const { data, isolated } = await readJournal(library, 'amy');
@@ -47,20 +47,20 @@ describe('a damaged journal', () => {
     );
     expect(isolated).toBe(true);
     expect(journalNotice(data)).toContain('原文件已保留');
-    expect(Buffer.compare(await readFile(path(journalFile)), bytes)).toBe(0);
+    expect(Buffer.compare(await readFile(path(JOURNAL_FILE)), bytes)).toBe(0);
 
     // Repaired meanwhile: the continuation alone knows the newer work.
-    await writeFile(path(journalFile), '{}');
+    await writeFile(path(JOURNAL_FILE), '{}');
     expect((await readJournal(library, 'amy')).data.bindings).toHaveProperty('k1');
   });
 
   it.each<[string, () => Promise<unknown>, string]>([
-    ['it is of a newer client', () => writeFile(path(journalFile), '{"version": 3}'), '请更新客户端'],
-    ['only its backup is left', () => writeFile(path(`${journalFile}.backup-2.json`), '{}'), '原任务记录缺失'],
-    ['only the continuation has a backup', () => writeFile(path(`${continuationFile}.backup-1.json`), '{}'), '续作记录缺失'],
-    ['the continuation names no damage', () => writeFile(path(continuationFile), '{}'), '续作记录校验失败'],
-    ['it is a folder', () => mkdir(path(journalFile)), '文件读取失败'],
-    ['it is a link', () => symlink(join(folder, 'elsewhere'), path(journalFile)), '链接'],
+    ['it is of a newer client', () => writeFile(path(JOURNAL_FILE), '{"version": 3}'), '请更新客户端'],
+    ['only its backup is left', () => writeFile(path(`${JOURNAL_FILE}.backup-2.json`), '{}'), '原任务记录缺失'],
+    ['only the continuation has a backup', () => writeFile(path(`${CONTINUATION_FILE}.backup-1.json`), '{}'), '续作记录缺失'],
+    ['the continuation names no damage', () => writeFile(path(CONTINUATION_FILE), '{}'), '续作记录校验失败'],
+    ['it is a folder', () => mkdir(path(JOURNAL_FILE)), '文件读取失败'],
+    ['it is a link', () => symlink(join(folder, 'elsewhere'), path(JOURNAL_FILE)), '链接'],
   ])('is not touched when %s', async (_case, prepare, message) => {
     await prepare();
     const before = await readdir(library.accountRoot('amy'));
@@ -83,7 +83,7 @@ describe('a change', () => {
     expect(data).toMatchObject({ version: 2, workNumberSchema: 1 });
     expect(own(data.bindings, '__proto__')).toMatchObject({ taskNo: '12' });
     await journals.mutate('amy', () => {});
-    expect(await readdir(library.accountRoot('amy'))).toEqual([journalFile]);
+    expect(await readdir(library.accountRoot('amy'))).toEqual([JOURNAL_FILE]);
   });
 
   it('for an account that has left writes nothing', async () => {

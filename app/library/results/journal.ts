@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isObject, objectOf, own } from '../../rules/records.ts';
 import { assignWorkNumbers } from '../../rules/work-numbers.ts';
-import { continuationFile, journalFile, replaceJournal } from '../journal-backups.ts';
+import { CONTINUATION_FILE, JOURNAL_FILE, replaceJournal } from '../journal-backups.ts';
 import { parsedOnce, parseRecord } from '../../disk/record-file.ts';
 import { recordPieces } from '../record-pieces.ts';
 import { atomicJson, exists, jsonFile, type LibraryStorage } from '../storage.ts';
@@ -55,12 +55,12 @@ export function validateJournal(data: unknown): TaskJournal {
 export const journalNotice = (data: TaskJournal): string =>
   data.journalIsolation ? '历史任务记录损坏，原文件已保留。现有素材仍可使用，新视频将单独记录。' : '';
 
-const damage = ['local_index_all_zero', 'local_index_invalid_json', 'local_index_invalid_structure'];
+const DAMAGE = ['local_index_all_zero', 'local_index_invalid_json', 'local_index_invalid_structure'];
 
 /** How the file is damaged; a file that merely can't be read now, or that a newer client wrote, is not. */
 function damageOf(error: unknown): string {
   const { code } = objectOf(error);
-  if (typeof code === 'string' && damage.includes(code)) return code;
+  if (typeof code === 'string' && DAMAGE.includes(code)) return code;
   throw error;
 }
 
@@ -100,8 +100,8 @@ async function continueBeside(library: Library, owner: string, file: string, con
 /** The journal in use as it stands on disk: a fresh copy each time. */
 export async function readJournal(library: Library, owner: string): Promise<JournalHandle> {
   library.assertOwner(owner);
-  const file = await library.resolve(owner, journalFile);
-  const continuation = await library.resolve(owner, continuationFile);
+  const file = await library.resolve(owner, JOURNAL_FILE);
+  const continuation = await library.resolve(owner, CONTINUATION_FILE);
   // Once begun it is kept, even if the damaged file has been repaired since: it alone knows the newer submissions.
   if (await exists(continuation)) return readContinuation(continuation);
   if (await hasBackup(continuation)) throw failure('续作记录缺失，已保留备份，请联系管理员核对');
@@ -135,7 +135,7 @@ export interface Journals {
 /** Thousands of rows take a few milliseconds each time they are gone through; requests come first in between. */
 const breath = () => new Promise<void>(go => setImmediate(go));
 
-const maps = ['results', 'bindings'] as const;
+const MAPS = ['results', 'bindings'] as const;
 type Entry = LocalResultRow | SubmissionBinding;
 
 /** Own copies of the entries, for somebody who will change them. */
@@ -173,7 +173,7 @@ export function openJournals(library: Library): Journals {
 
   const snapshot = async (owner: string): Promise<JournalHandle> => {
     library.assertOwner(owner);
-    const [file = '', continuation = ''] = [journalFile, continuationFile].map(name => join(library.accountRoot(owner), name));
+    const [file = '', continuation = ''] = [JOURNAL_FILE, CONTINUATION_FILE].map(name => join(library.accountRoot(owner), name));
     const inUse = (await exists(continuation)) ? continuation : file;
     const handle = await parsed(inUse, () => readJournal(library, owner));
     // A damaged journal has just got its continuation.
@@ -183,7 +183,7 @@ export function openJournals(library: Library): Journals {
 
   const write = async (handle: JournalHandle): Promise<void> => {
     const { file, data } = handle;
-    await replaceJournal(file, recordPieces(data, maps));
+    await replaceJournal(file, recordPieces(data, MAPS));
     numbered.add(data);
     await parsed.keep(file, handle);
   };

@@ -1,6 +1,6 @@
 /** What result saving asks the cloud by itself. It never submits or repeats anything: it reads, and sends receipts. */
 import { cloudJson } from '../../road/cloud-json.ts';
-import { headerNames } from '../../rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { videoTaskResponseError } from '../../rules/save-failures.ts';
 import type { LocalResults } from './local-results.ts';
 
@@ -12,7 +12,7 @@ export async function readNetwork(
   options: { method?: 'GET' | 'POST'; body?: unknown } = {},
 ): Promise<unknown> {
   library.assertOwner(owner);
-  const headers = new Headers({ [headerNames.owner]: encodeURIComponent(owner) });
+  const headers = new Headers({ [HEADER_NAMES.owner]: encodeURIComponent(owner) });
   const { method = 'GET', body } = options;
   if (body !== undefined) headers.set('Content-Type', 'application/json');
   const request = new Request(library.origin + path, { method, headers, signal, body: JSON.stringify(body) });

@@ -15,9 +15,9 @@ import type { LocalResults } from './local-results.ts';
 import { readNetwork } from './network.ts';
 import { type LocalResultRow, rowOf, type SaveReceipt } from './rows.ts';
 
-const runMs = 60_000;
-const runAgainMs = 30_000;
-const mostRows = 2;
+const RUN_MS = 60_000;
+const RUN_AGAIN_MS = 30_000;
+const MOST_ROWS = 2;
 
 /** Where an upscaled video is the final one, its own row gets the receipt. */
 const needsReceipt = (row: LocalResultRow | undefined): row is LocalResultRow =>
@@ -111,7 +111,7 @@ async function run(local: LocalResults, owner: string, signal: AbortSignal): Pro
   const rows = Object.values(data.results)
     .filter(row => needsReceipt(row) && !(row.poolSaveReceipt?.state === 'pending' && row.poolSaveReceipt.nextAt > now))
     .sort((a, b) => (b.savedAt ?? 0) - (a.savedAt ?? 0))
-    .slice(0, mostRows);
+    .slice(0, MOST_ROWS);
   for (const row of rows) {
     active();
     try {
@@ -141,7 +141,7 @@ export function acknowledgeSavedPoolVideos(local: LocalResults): Promise<void> {
   }
   clearTimeout(local.receiptTimer);
   const controller = new AbortController();
-  const promise = run(local, owner, AbortSignal.any([controller.signal, AbortSignal.timeout(runMs)])).finally(async () => {
+  const promise = run(local, owner, AbortSignal.any([controller.signal, AbortSignal.timeout(RUN_MS)])).finally(async () => {
     controller.abort();
     local.receipts = undefined;
     const next = library.getOwner();
@@ -149,7 +149,7 @@ export function acknowledgeSavedPoolVideos(local: LocalResults): Promise<void> {
     const { data } = await local.snapshot(next);
     if (local.closed || local.pausedForUpdate || local.receipts || !Object.values(data.results).some(needsReceipt)) return;
     clearTimeout(local.receiptTimer);
-    local.receiptTimer = setTimeout(() => void local.acknowledge().catch(() => {}), runAgainMs);
+    local.receiptTimer = setTimeout(() => void local.acknowledge().catch(() => {}), RUN_AGAIN_MS);
     local.receiptTimer.unref();
   });
   local.receipts = { owner, controller, promise };

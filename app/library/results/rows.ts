@@ -172,17 +172,17 @@ export function attachTask(data: ResultRecords, binding: SubmissionBinding, task
   return row;
 }
 
-const settled: readonly ResultState[] = ['saved', 'discarded', 'expired'];
-const underWay: readonly ResultState[] = ['queued', 'saving', 'error'];
+const SETTLED: readonly ResultState[] = ['saved', 'discarded', 'expired'];
+const UNDER_WAY: readonly ResultState[] = ['queued', 'saving', 'error'];
 
 /** Moves the row on by what the cloud says of its task. */
 export function applyStatus(row: LocalResultRow | undefined, reply: unknown): void {
-  if (!row || settled.includes(row.state)) return;
+  if (!row || SETTLED.includes(row.state)) return;
   const status = statusWord(fieldOf(reply, 'status', 'generation_status'));
   const { pending, reconcile } = taskReply(reply);
   if (words.success.has(status) && !pending && !reconcile) {
     row.completed = true;
-    if (!underWay.includes(row.state)) Object.assign(row, { state: 'queued', nextAt: 0 });
+    if (!UNDER_WAY.includes(row.state)) Object.assign(row, { state: 'queued', nextAt: 0 });
   } else if (isFailureWord(status)) {
     const { error } = objectOf(reply);
     const said = isObject(error) ? error['message'] : error;

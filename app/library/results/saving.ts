@@ -12,25 +12,25 @@ import type { LocalResults } from './local-results.ts';
 import { readNetwork, upscaleList } from './network.ts';
 import { applyStatus, type LocalResultRow, never } from './rows.ts';
 
-const pollAgainMs = 15_000;
-const mostRetrySeconds = 300;
-const diskTries = 5;
-const diskAgainMs = 1_800_000;
+const POLL_AGAIN_MS = 15_000;
+const MOST_RETRY_SECONDS = 300;
+const DISK_TRIES = 5;
+const DISK_AGAIN_MS = 1_800_000;
 
-const ended = ['saved', 'discarded', 'expired', 'generation_failed'];
-const optionalNumber = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
+const ENDED = ['saved', 'discarded', 'expired', 'generation_failed'];
+const OPTIONAL_NUMBER = /^超分\d{1,12}(?:\(\d{1,6}\))?(?:-\d{1,6})?$/;
 
 /** The name that a finished file gets: its number, if it has one. */
 function numberedName(row: LocalResultRow): string {
   if (!row.optionalUpscaleId) return row.workNo || cleanTaskNo(row.taskNo);
   const name = row.workNo || row.name;
-  return optionalNumber.test(name) ? name : '';
+  return OPTIONAL_NUMBER.test(name) ? name : '';
 }
 
 function nextTry(failure: SaveFailure, attempts: number, retryAfter: number): number {
-  if (retryAfter > 0) return Date.now() + Math.min(retryAfter, mostRetrySeconds) * 1000;
+  if (retryAfter > 0) return Date.now() + Math.min(retryAfter, MOST_RETRY_SECONDS) * 1000;
   const disk = /^(?:disk|record)_/.test(failure.reason);
-  return Date.now() + (disk && attempts > diskTries ? diskAgainMs : backOff.save(attempts));
+  return Date.now() + (disk && attempts > DISK_TRIES ? DISK_AGAIN_MS : backOff.save(attempts));
 }
 
 export async function processRow(
@@ -60,7 +60,7 @@ export async function processRow(
     const inactive: unknown[] = Array.isArray(inactiveIds) ? inactiveIds : [];
     await local.observeUpscales(owner, jobs, [taskId], inactive);
     if (jobs.some(job => objectOf(job)['taskId'] === taskId)) {
-      await change({ state: 'upscale_waiting', nextAt: Date.now() + pollAgainMs }, ['saved', 'discarded']);
+      await change({ state: 'upscale_waiting', nextAt: Date.now() + POLL_AGAIN_MS }, ['saved', 'discarded']);
       return false;
     }
     if (!inactive.includes(taskId)) throw new SaveError('最终成片尚未确定');
@@ -71,7 +71,7 @@ export async function processRow(
     // Numbers are settled before anything is saved under them.
     await local.mutate(owner, () => {});
     let row = await read();
-    if (row?.protocol !== 2 || ended.includes(row.state)) return;
+    if (row?.protocol !== 2 || ENDED.includes(row.state)) return;
     const project = await knownProject(local, owner, row.projectId, row.upscaleSourceTaskId || row.taskId);
     if (signal.aborted) return;
 
@@ -81,7 +81,7 @@ export async function processRow(
         const now = own(results, id);
         if (!now) return;
         applyStatus(now, answer);
-        now.nextAt = now.state === 'queued' ? 0 : Date.now() + pollAgainMs;
+        now.nextAt = now.state === 'queued' ? 0 : Date.now() + POLL_AGAIN_MS;
       });
       row = await read();
       if (!row?.completed || row.state === 'generation_failed') return;

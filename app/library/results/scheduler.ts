@@ -9,11 +9,11 @@ import { lookupPath, readNetwork, upscaleList } from './network.ts';
 import { attachTask, type LocalResultRow, never, taskIdOf } from './rows.ts';
 import { processRow } from './saving.ts';
 
-const mostRows = 100;
-const mostBindings = 2;
-const mostChecks = 30;
-const lookupAgainMs = 30_000;
-const failedCheckMs = 600_000;
+const MOST_ROWS = 100;
+const MOST_BINDINGS = 2;
+const MOST_CHECKS = 30;
+const LOOKUP_AGAIN_MS = 30_000;
+const FAILED_CHECK_MS = 600_000;
 
 const due = (time: number | undefined, now: number): boolean => (time ?? 0) <= now;
 
@@ -31,10 +31,10 @@ export function schedule(local: LocalResults, delayMs = 0): void {
 
 // What there is to do
 
-const workStates = ['waiting', 'queued', 'error'];
+const WORK_STATES = ['waiting', 'queued', 'error'];
 
 const isDue = (row: LocalResultRow, now: number): boolean =>
-  row.protocol === 2 && workStates.includes(row.state) && due(row.nextAt, now);
+  row.protocol === 2 && WORK_STATES.includes(row.state) && due(row.nextAt, now);
 
 /** Finished videos of which it is not settled yet whether an upscaled one takes their place. */
 const needsCheck = (row: LocalResultRow, now: number): boolean =>
@@ -154,7 +154,7 @@ class Pass {
       const { data } = await this.local.snapshot(this.owner);
       const row = this.next(kind, data);
       if (row) {
-        if (this.started === mostRows) {
+        if (this.started === MOST_ROWS) {
           this.more = true;
           return this.finish();
         }
@@ -195,7 +195,7 @@ class Pass {
     const lost = Object.entries(bindings)
       .filter(([, binding]) => !binding.taskId && due(binding.nextAt, Date.now()))
       .sort(([, a], [, b]) => b.createdAt - a.createdAt)
-      .slice(0, mostBindings);
+      .slice(0, MOST_BINDINGS);
     for (const [key] of lost) {
       try {
         const answer = await readNetwork(local, owner, lookupPath(key), signal);
@@ -204,13 +204,13 @@ class Pass {
           if (!binding) return;
           attachTask(data, binding, taskIdOf(answer));
           const gone = ['not_submitted', 'deleted', 'expired'].includes(String(objectOf(answer)['state']));
-          binding.nextAt = gone ? never : Date.now() + lookupAgainMs;
+          binding.nextAt = gone ? never : Date.now() + LOOKUP_AGAIN_MS;
         });
       } catch {
         if (signal.aborted || local.library.getOwner() !== owner) return;
         await local.mutate(owner, data => {
           const binding = own(data.bindings, key);
-          if (binding) binding.nextAt = Date.now() + lookupAgainMs;
+          if (binding) binding.nextAt = Date.now() + LOOKUP_AGAIN_MS;
         });
       }
     }
@@ -223,7 +223,7 @@ class Pass {
     const rows = Object.values((await local.snapshot(owner)).data.results)
       .filter(row => needsCheck(row, now))
       .sort((a, b) => b.createdAt - a.createdAt)
-      .slice(0, mostChecks);
+      .slice(0, MOST_CHECKS);
     if (!rows.length) return;
     const asked = rows.map(row => row.taskId);
     try {
@@ -237,7 +237,7 @@ class Pass {
       await local.mutate(owner, data => {
         for (const { id } of rows) {
           const row = own(data.results, id);
-          if (row) row.upscaleCheckAt = Date.now() + failedCheckMs;
+          if (row) row.upscaleCheckAt = Date.now() + FAILED_CHECK_MS;
         }
       });
     }

@@ -15,12 +15,12 @@ import { type JournalHandle, journalNotice, type TaskJournal } from './journal.t
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
 
-const sideBySide = 8;
+const SIDE_BY_SIDE = 8;
 
 async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
   const done: R[] = [];
-  for (let at = 0; at < items.length; at += sideBySide)
-    done.push(...(await Promise.all(items.slice(at, at + sideBySide).map(work))));
+  for (let at = 0; at < items.length; at += SIDE_BY_SIDE)
+    done.push(...(await Promise.all(items.slice(at, at + SIDE_BY_SIDE).map(work))));
   return done;
 }
 
@@ -80,7 +80,7 @@ interface ListedAsset extends Omit<PageAsset, 'localSaved'> {
   localSaved: boolean;
 }
 
-const assetTexts = {
+const ASSET_TEXTS = {
   gone: ['missing', '文件已移动或删除'],
   incomplete: ['error', '本地文件不完整，请重新下载或导入'],
   unreadable: ['error', ''],
@@ -90,7 +90,7 @@ function stateOf(asset: LibraryAsset, file: FoundFile | undefined): { fileState:
   if (asset.kind === 'prompt') return { fileState: 'saved', fileError: '' };
   if (!file) return { fileState: 'missing', fileError: '' };
   if (!file.problem) return { fileState: 'saved', fileError: '' };
-  const [fileState, text] = assetTexts[file.problem];
+  const [fileState, text] = ASSET_TEXTS[file.problem];
   return { fileState, fileError: text || file.message || '' };
 }
 
@@ -181,7 +181,7 @@ export interface ProjectResult {
   deliveryVerified?: boolean;
 }
 
-const resultTexts = { gone: '文件已移动或删除，请重试保存', incomplete: '文件不完整，请重试保存', unreadable: '' } as const;
+const RESULT_TEXTS = { gone: '文件已移动或删除，请重试保存', incomplete: '文件不完整，请重试保存', unreadable: '' } as const;
 
 async function projectResult(listing: Listing, { results }: TaskJournal, row: LocalResultRow): Promise<ProjectResult> {
   const { library, owner, catalog } = listing;
@@ -198,7 +198,7 @@ async function projectResult(listing: Listing, { results }: TaskJournal, row: Lo
     if (file && !file.problem) filePath = file.path;
     else {
       state = 'missing';
-      error = file?.problem ? resultTexts[file.problem] || file.message || '' : '未找到本地文件，请重试保存';
+      error = file?.problem ? RESULT_TEXTS[file.problem] || file.message || '' : '未找到本地文件，请重试保存';
     }
   }
   library.assertOwner(owner);

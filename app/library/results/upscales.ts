@@ -11,11 +11,11 @@ import type { LocalResults } from './local-results.ts';
 import { type LocalResultRow, newRow, resultId, rowOf } from './rows.ts';
 import { schedule } from './scheduler.ts';
 
-const jobCheckMs = 15_000;
-const listCheckMs = 60_000;
+const JOB_CHECK_MS = 15_000;
+const LIST_CHECK_MS = 60_000;
 
-const optionalId = /^up-[0-9a-f-]{36}$/;
-const pendingOptional = ['queued', 'submitting', 'processing', 'uncertain'];
+const OPTIONAL_ID = /^up-[0-9a-f-]{36}$/;
+const PENDING_OPTIONAL = ['queued', 'submitting', 'processing', 'uncertain'];
 
 const attemptOf = (job: unknown): number => {
   const { attempt } = objectOf(job);
@@ -61,7 +61,7 @@ export async function observeUpscales(
     for (const id of asked) {
       const row = rowOf(data, id);
       if (!row) continue;
-      row.upscaleCheckAt = Date.now() + listCheckMs;
+      row.upscaleCheckAt = Date.now() + LIST_CHECK_MS;
       if (!inactive.includes(id)) continue;
       row.upscaleDone = true;
       if (!row.upscale || row.upscale.status === 'succeeded') continue;
@@ -77,7 +77,7 @@ export async function observeUpscales(
       const word = stringOf(status);
       const error = ['failed', 'uncertain'].includes(word) ? '视频处理未完成，请查看任务状态或联系客服。' : '';
       parent.upscale = { status: word, attempt, resolution: stringOf(resolution), error };
-      parent.upscaleCheckAt = Date.now() + jobCheckMs;
+      parent.upscaleCheckAt = Date.now() + JOB_CHECK_MS;
       if (word !== 'succeeded') {
         parent.upscaleDone = false;
         continue;
@@ -99,7 +99,7 @@ export async function observeOptionalUpscales(
   asked: readonly string[] = [],
 ): Promise<void> {
   local.library.assertOwner(owner);
-  const known = jobs.map(objectOf).filter(({ id }) => typeof id === 'string' && optionalId.test(id));
+  const known = jobs.map(objectOf).filter(({ id }) => typeof id === 'string' && OPTIONAL_ID.test(id));
   const sources = new Set([...asked, ...known.map(job => stringOf(job['sourceTaskId']))]);
   if (sources.size)
     await local.mutate(owner, data => {
@@ -110,9 +110,9 @@ export async function observeOptionalUpscales(
         const statuses = { ...parent.optionalUpscaleStatuses };
         for (const job of mine) setOwn(statuses, stringOf(job['id']), stringOf(job['status']));
         if (mine.length) parent.optionalUpscaleStatuses = statuses;
-        const pending = Object.values(statuses).some(status => pendingOptional.includes(status));
+        const pending = Object.values(statuses).some(status => PENDING_OPTIONAL.includes(status));
         if (pending || parent.optionalUpscalePending) parent.optionalUpscalePending = pending;
-        if (pending) parent.upscaleCheckAt = Date.now() + jobCheckMs;
+        if (pending) parent.upscaleCheckAt = Date.now() + JOB_CHECK_MS;
 
         const source = cut(cleanTaskNo(parent.taskNo) || parent.name.replace(/\.(?:mp4|mov|webm)$/i, '') || '视频', 48);
         for (const job of mine) {

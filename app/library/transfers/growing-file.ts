@@ -7,10 +7,10 @@ import { createHash, type Hash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { SaveError } from '../../rules/save-failures.ts';
 
-const headSize = 64;
-const blockSize = 1 << 20;
+const HEAD_SIZE = 64;
+const BLOCK_SIZE = 1 << 20;
 /** So often the disk is told to begin, or all of a large video would wait for the end. */
-const flushEvery = 64 * blockSize;
+const FLUSH_EVERY = 64 * BLOCK_SIZE;
 
 export interface ReadResult {
   size: number;
@@ -29,9 +29,9 @@ export class GrowingFile {
   size = 0;
   head: Uint8Array = new Uint8Array();
   private hash: Hash = createHash('sha256');
-  private block = Buffer.allocUnsafeSlow(blockSize);
-  private spare = Buffer.allocUnsafeSlow(blockSize);
-  private readonly stored = Buffer.allocUnsafeSlow(blockSize);
+  private block = Buffer.allocUnsafeSlow(BLOCK_SIZE);
+  private spare = Buffer.allocUnsafeSlow(BLOCK_SIZE);
+  private readonly stored = Buffer.allocUnsafeSlow(BLOCK_SIZE);
   private filled = 0;
   private writing: Promise<void> = Promise.resolve();
   private flushing: Promise<void> = Promise.resolve();
@@ -43,14 +43,14 @@ export class GrowingFile {
   ) {}
 
   async append(chunk: Uint8Array): Promise<void> {
-    if (this.head.length < headSize) this.head = Buffer.concat([this.head, chunk.subarray(0, headSize - this.head.length)]);
+    if (this.head.length < HEAD_SIZE) this.head = Buffer.concat([this.head, chunk.subarray(0, HEAD_SIZE - this.head.length)]);
     for (let at = 0; at < chunk.length; ) {
-      const part = chunk.subarray(at, at + blockSize - this.filled);
+      const part = chunk.subarray(at, at + BLOCK_SIZE - this.filled);
       this.block.set(part, this.filled);
       this.filled += part.length;
       this.size += part.length;
       at += part.length;
-      if (this.filled === blockSize) await this.pass();
+      if (this.filled === BLOCK_SIZE) await this.pass();
     }
   }
 
@@ -63,7 +63,7 @@ export class GrowingFile {
     this.writing.catch(() => {}); // raised by whoever waits next
     this.hash.update(block);
     [this.block, this.spare, this.filled] = [this.spare, this.block, 0];
-    if (this.size % flushEvery === 0) this.flush();
+    if (this.size % FLUSH_EVERY === 0) this.flush();
   }
 
   /** The system tells of a failed flush only once: it has to be remembered, for a later one would succeed. */

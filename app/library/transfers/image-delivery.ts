@@ -3,17 +3,17 @@
  * faster one changes from line to line, so the reader may ask for the other. Whatever is wrong with the store, the cloud answers.
  */
 import type { Fetch } from '../../road/fetch.ts';
-import { headerNames, resourceOf } from '../../rules/cloud-paths.ts';
+import { HEADER_NAMES, resourceOf } from '../../rules/cloud-paths.ts';
 import { deadline } from '../../rules/deadline.ts';
 
 /** The store of the pictures: a setting of the deployment. */
-export const imageStoreOrigin = 'https://images.davedu.example';
+export const IMAGE_STORE_ORIGIN = 'https://images.davedu.example';
 
-export const largestImage = 50 * 1024 ** 2;
-export const rangeBytes = 131_072;
+export const LARGEST_IMAGE = 50 * 1024 ** 2;
+export const RANGE_BYTES = 131_072;
 
-const headersWithinMs = 10_000;
-const leastLifeMs = 5000;
+const HEADERS_WITHIN_MS = 10_000;
+const LEAST_LIFE_MS = 5000;
 
 /** Exactly the form that the store signs; anything else is never asked. */
 export function allowedImageSource(value: string): boolean {
@@ -21,14 +21,14 @@ export function allowedImageSource(value: string): boolean {
   const { origin, username, password, pathname, searchParams: query } = new URL(value);
   const form = { expires: /^\d{10}$/, size: /^[1-9]\d{0,7}$/, signature: /^[0-9a-f]{64}$/ };
   return (
-    origin === imageStoreOrigin &&
+    origin === IMAGE_STORE_ORIGIN &&
     !username &&
     !password &&
     !value.includes('#') &&
     /^\/image-results\/[0-9a-f]{64}\/[0-3]\/[0-9a-f]{64}$/.test(pathname) &&
     [...query.keys()].length === 3 &&
     Object.entries(form).every(([name, pattern]) => pattern.test(query.get(name) ?? '')) &&
-    Number(query.get('size')) <= largestImage
+    Number(query.get('size')) <= LARGEST_IMAGE
   );
 }
 
@@ -55,7 +55,7 @@ export function createImageDelivery(options: ImageDeliveryOptions): ImageDeliver
 
   const fromCloud = (request: Request): Promise<Response> => {
     const headers = new Headers(request.headers);
-    headers.delete(headerNames.imageSource);
+    headers.delete(HEADER_NAMES.imageSource);
     return networkFetch(new Request(request, { headers }));
   };
 
@@ -67,7 +67,7 @@ export function createImageDelivery(options: ImageDeliveryOptions): ImageDeliver
     }
     // Bounds the wait for the headers; the body still ends with the caller.
     const late = new AbortController();
-    const timer = setTimeout(() => late.abort(new Error('The picture store does not answer')), headersWithinMs);
+    const timer = setTimeout(() => late.abort(new Error('The picture store does not answer')), HEADERS_WITHIN_MS);
     const signal = AbortSignal.any([request.signal, late.signal]);
     try {
       const asked = new Request(address, { headers, signal, credentials: 'omit', redirect: 'manual' });
@@ -93,18 +93,18 @@ export function createImageDelivery(options: ImageDeliveryOptions): ImageDeliver
       path = url.pathname;
       source = undefined;
       const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(request.headers.get('range') ?? '') ?? [];
-      originFirst = last !== undefined && Number(last) - Number(first) < rangeBytes;
+      originFirst = last !== undefined && Number(last) - Number(first) < RANGE_BYTES;
     }
     if (originFirst && !alternate) return fromCloud(request);
     try {
-      if (source && Number(source.searchParams.get('expires')) * 1000 <= Date.now() + leastLifeMs) source = undefined;
+      if (source && Number(source.searchParams.get('expires')) * 1000 <= Date.now() + LEAST_LIFE_MS) source = undefined;
       if (!source) {
         const headers = new Headers(request.headers);
-        headers.set(headerNames.imageSource, '1');
+        headers.set(HEADER_NAMES.imageSource, '1');
         const reply = await networkFetch(new Request(request, { headers }));
         if (reply.status !== 204) return reply;
         drop(reply);
-        const address = reply.headers.get(headerNames.imageSource) ?? '';
+        const address = reply.headers.get(HEADER_NAMES.imageSource) ?? '';
         if (!allowedImageSource(address)) throw new Error('Invalid picture source');
         source = new URL(address);
       }

@@ -3,16 +3,16 @@ import { open, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
-import { allowedImageSource, createImageDelivery, imageStoreOrigin } from './image-delivery.ts';
+import { allowedImageSource, createImageDelivery, IMAGE_STORE_ORIGIN } from './image-delivery.ts';
 import { readImageResult } from './image-reader.ts';
 import { transferPolicy } from './policy.ts';
-import { type Answer, badServer, origin, type ServeOptions, serve } from './test-server.ts';
+import { type Answer, badServer, ORIGIN, type ServeOptions, serve } from './test-server.ts';
 
-const range = 131_072;
-const picture = randomBytes(5 * range + 1);
-const other = randomBytes(3 * range);
+const RANGE = 131_072;
+const picture = randomBytes(5 * RANGE + 1);
+const other = randomBytes(3 * RANGE);
 const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
-const path = '/api/image-generation/jobs/j1/images/0';
+const PATH = '/api/image-generation/jobs/j1/images/0';
 const image = (file: Uint8Array, options: ServeOptions = {}) =>
   serve(file, { type: 'image/png', tag: `"${sha256(file)}"`, ...options });
 
@@ -23,7 +23,7 @@ async function read(answers: Answer[], idleMs = 30_000) {
   try {
     const outcome = await readImageResult({
       fetch: server.fetch,
-      request: new Request(origin + path),
+      request: new Request(ORIGIN + PATH),
       handle,
       assertActive: () => {},
       policy: transferPolicy({ idleMs }),
@@ -41,7 +41,7 @@ const silent: Answer = () => {};
 describe('a picture is complete and of one version', () => {
   it.each<[string, Uint8Array, Answer[], requests: number]>([
     ['over four connections', picture, [image(picture)], 6],
-    ['in one range', picture.subarray(0, range), [image(picture.subarray(0, range))], 1],
+    ['in one range', picture.subarray(0, RANGE), [image(picture.subarray(0, RANGE))], 1],
     ['where ranges are answered with everything', picture, [image(picture, { whole: true })], 1],
     ['when the first range breaks', picture, [cut, image(picture)], 6],
     ['when later ranges break', picture, [image(picture), cut, cut, image(picture)], 8],
@@ -66,7 +66,7 @@ describe('a picture is complete and of one version', () => {
 
 const tag = 'a'.repeat(64);
 const expires = Math.floor(Date.now() / 1000) + 600;
-const source = `${imageStoreOrigin}/image-results/${tag}/0/${tag}?expires=${expires}&size=10&signature=${tag}`;
+const source = `${IMAGE_STORE_ORIGIN}/image-results/${tag}/0/${tag}?expires=${expires}&size=10&signature=${tag}`;
 
 describe('the picture store', () => {
   it.each([
@@ -75,7 +75,7 @@ describe('the picture store', () => {
     [`${source}&more=1`, false],
     [source.replace('/0/a', '/0/A'), false],
     [source.replace('https://', 'https://user@'), false],
-    [source.replace(imageStoreOrigin, 'https://elsewhere.example'), false],
+    [source.replace(IMAGE_STORE_ORIGIN, 'https://elsewhere.example'), false],
   ])('%s: %s', (address, allowed) => expect(allowedImageSource(address)).toBe(allowed));
 
   it('is asked for a picture without the session, and replaced by the cloud when anything is wrong', async () => {
@@ -83,7 +83,7 @@ describe('the picture store', () => {
     const toCloud: (string | null)[] = [];
     let type = 'image/png';
     const deliver = createImageDelivery({
-      origin,
+      origin: ORIGIN,
       networkFetch: async request => {
         const asks = request.headers.get('x-davedu-image-source');
         toCloud.push(asks);
@@ -94,7 +94,7 @@ describe('the picture store', () => {
         return new Response('store', { headers: { ETag: `"${tag}"`, 'Content-Type': type } });
       },
     });
-    const ask = async (headers = {}) => (await deliver(new Request(origin + path, { headers }))).text();
+    const ask = async (headers = {}) => (await deliver(new Request(ORIGIN + PATH, { headers }))).text();
     expect(await ask({ 'X-Workspace-Owner': 'anna', 'If-Range': '"a"' })).toBe('store');
     expect([...(toStore[0]?.headers.keys() ?? [])]).toEqual(['accept-encoding', 'if-range']);
     expect(await ask()).toBe('store');

@@ -10,7 +10,7 @@ import { contentRange, strongTag } from '../../rules/http-range.ts';
 import { objectOf } from '../../rules/records.ts';
 import { SaveError } from '../../rules/save-failures.ts';
 import { GrowingFile, localFailure, type ReadResult } from './growing-file.ts';
-import { createImageDelivery, type ImageDelivery, largestImage, rangeBytes } from './image-delivery.ts';
+import { createImageDelivery, type ImageDelivery, LARGEST_IMAGE, RANGE_BYTES } from './image-delivery.ts';
 import { pieces } from './pieces.ts';
 import type { TransferBudgets } from './policy.ts';
 import { idleFailure } from './staged-media.ts';
@@ -28,11 +28,11 @@ export interface ImageReadOptions {
   onProgress?: (progress: { downloadedBytes: number; totalBytes: number }) => void;
 }
 
-const lanes = 4;
-const triesPerRange = 3;
-const serialRetries = 2;
-const parallelRetries = 8;
-const rangeMs = 8000;
+const LANES = 4;
+const TRIES_PER_RANGE = 3;
+const SERIAL_RETRIES = 2;
+const PARALLEL_RETRIES = 8;
+const RANGE_MS = 8000;
 
 const changed = () => new SaveError('图片版本或下载范围已变化，请重试保存', { status: 502 });
 const cutShort = () => new SaveError('图片下载未完成，请重试保存');
@@ -93,7 +93,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
       !headers.has('content-encoding') &&
       tag !== '' &&
       range !== null &&
-      range.size <= largestImage &&
+      range.size <= LARGEST_IMAGE &&
       range.start === start &&
       range.end === Math.min(end, range.size - 1) &&
       (declared === null || Number(declared) === range.end + 1 - range.start) &&
@@ -108,12 +108,12 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
   const readNext = async (): Promise<boolean> => {
     const slow = new AbortController();
     const tooSlow = () => slow.abort(new SaveError('图片分段读取超时，请重试保存'));
-    const timer = setTimeout(tooSlow, Math.min(rangeMs, policy.idleMs));
+    const timer = setTimeout(tooSlow, Math.min(RANGE_MS, policy.idleMs));
     const limit = deadline(AbortSignal.any([overall.signal, slow.signal]), { idleMs: policy.idleMs, idle });
     let reply: Response | undefined;
     try {
       const start = file.size;
-      const end = Math.min(start + rangeBytes, picture.total || Number.POSITIVE_INFINITY) - 1;
+      const end = Math.min(start + RANGE_BYTES, picture.total || Number.POSITIVE_INFINITY) - 1;
       reply = await limit.wait(() => ask(start, end, picture.tag, limit.signal));
       const { ok, body, status, headers } = reply;
       if (!ok || !body) throw unavailable(reply);
@@ -124,9 +124,9 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
         clearTimeout(timer);
         if (file.size) await reset();
         const declared = Number(headers.get('content-length')) || 0;
-        if (declared > largestImage) throw changed();
+        if (declared > LARGEST_IMAGE) throw changed();
         picture = { tag: '', total: headers.has('content-encoding') ? 0 : declared };
-        until = picture.total || largestImage;
+        until = picture.total || LARGEST_IMAGE;
       } else until = acceptRange(reply, start, end);
 
       for await (const chunk of pieces(body, limit)) {
@@ -146,7 +146,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
   };
 
   const readAhead = async (start: number, end: number, signal: AbortSignal, alternate: boolean): Promise<Uint8Array> => {
-    const totalMs = Math.min(policy.imageTotalMs, policy.idleMs, rangeMs);
+    const totalMs = Math.min(policy.imageTotalMs, policy.idleMs, RANGE_MS);
     const limit = deadline(signal, { idleMs: policy.idleMs, totalMs, idle, total: idle });
     let reply: Response | undefined;
     try {
@@ -173,7 +173,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
   /** The file as it stands on the disk, in order: its parts came in any. */
   const hashWhole = async (): Promise<string> => {
     const hash = createHash('sha256');
-    const piece = Buffer.allocUnsafe(rangeBytes);
+    const piece = Buffer.allocUnsafe(RANGE_BYTES);
     for (let at = 0; at < picture.total; ) {
       active();
       const length = Math.min(piece.length, picture.total - at);
@@ -196,18 +196,18 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
       for (let n = 1; ; n++) {
         active();
         try {
-          return await readAhead(start, end, signal, n === triesPerRange);
+          return await readAhead(start, end, signal, n === TRIES_PER_RANGE);
         } catch (error) {
           signal.throwIfAborted();
-          const last = error instanceof RangesUnsupported || isFinal(error) || n === triesPerRange;
-          if (last || retries++ >= parallelRetries) throw error;
+          const last = error instanceof RangesUnsupported || isFinal(error) || n === TRIES_PER_RANGE;
+          if (last || retries++ >= PARALLEL_RETRIES) throw error;
         }
       }
     };
     const work = async () => {
       while (cursor < picture.total) {
         const start = cursor;
-        const end = Math.min(start + rangeBytes, picture.total) - 1;
+        const end = Math.min(start + RANGE_BYTES, picture.total) - 1;
         cursor = end + 1;
         const part = await readRange(start, end);
         active();
@@ -221,7 +221,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
       failure ??= { error };
       stop.abort();
     };
-    await Promise.all(Array.from({ length: lanes }, () => work().catch(fail)));
+    await Promise.all(Array.from({ length: LANES }, () => work().catch(fail)));
     if (failure) throw failure.error;
     await file.settle();
     return { size: picture.total, head: file.head, contentHash: await hashWhole() };
@@ -240,7 +240,7 @@ export async function readImageResult(options: ImageReadOptions): Promise<ReadRe
           await reset();
           continue;
         }
-        if (isFinal(error) || retries++ >= serialRetries) throw error;
+        if (isFinal(error) || retries++ >= SERIAL_RETRIES) throw error;
         deliver.retryRoute();
         if (!picture.tag) await reset();
       }

@@ -3,7 +3,7 @@
  * long a whole transfer may last. A limit only ends work that runs too long; none delays its start.
  */
 
-const budgets = {
+const BUDGETS = {
   /** Image results saved at once. */
   imageConcurrency: [2, 1, 4],
   /** Assets imported from the cloud at once; as many again from inline data. */
@@ -21,11 +21,11 @@ const budgets = {
   pollMs: [10_000, 100, 60_000],
 } as const satisfies Record<string, readonly [usual: number, least: number, most: number]>;
 
-export type TransferBudgets = Record<keyof typeof budgets, number>;
+export type TransferBudgets = Record<keyof typeof BUDGETS, number>;
 
 /** Takes finite numbers within their limits; everything else gets the usual value. */
 export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly<TransferBudgets> {
-  const entries = Object.entries(budgets).map(([name, [usual, least, most]]) => {
+  const entries = Object.entries(BUDGETS).map(([name, [usual, least, most]]) => {
     const value = options[name as keyof TransferBudgets];
     return [name, Number.isFinite(value) ? Math.min(Math.max(Math.floor(value!), least), most) : usual];
   });
@@ -33,4 +33,4 @@ export function transferPolicy(options: Partial<TransferBudgets> = {}): Readonly
 }
 
 /** A transfer of many minutes goes on as long as each of its totals brings this much. */
-export const worthGoingOn = 8 * 1024 ** 2;
+export const WORTH_GOING_ON = 8 * 1024 ** 2;

@@ -12,11 +12,11 @@ let folder: string;
 beforeAll(async () => void (folder = await mkdtemp(join(tmpdir(), 'staged-'))));
 afterAll(() => rm(folder, { recursive: true }));
 
-const origin = 'https://cloud.test';
+const ORIGIN = 'https://cloud.test';
 const png = picture(1);
 const mp4 = film(1);
 const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
-const assetPath = '/api/library/assets/a1/content?version=3';
+const ASSET_PATH = '/api/library/assets/a1/content?version=3';
 
 interface Case {
   kind?: string;
@@ -32,9 +32,9 @@ async function stage({ kind = 'image', input, reply = () => new Response(png.byt
     file,
     input,
     kind,
-    request: new Request(origin, { headers: { 'X-Workspace-Owner': 'anna' } }),
+    request: new Request(ORIGIN, { headers: { 'X-Workspace-Owner': 'anna' } }),
     fetch: async request => {
-      asked.push(`${request.headers.get('x-workspace-owner')} ${request.url.slice(origin.length)}`);
+      asked.push(`${request.headers.get('x-workspace-owner')} ${request.url.slice(ORIGIN.length)}`);
       return reply();
     },
     assertActive: () => {},
@@ -63,15 +63,15 @@ describe('staged media', () => {
     ],
     [
       'the film of a task',
-      { kind: 'video', input: { taskId: 't/1', dataUrl: assetPath }, reply: () => new Response(mp4) },
+      { kind: 'video', input: { taskId: 't/1', dataUrl: ASSET_PATH }, reply: () => new Response(mp4) },
       ['anna /api/user/tasks/t%2F1/content'],
       mp4,
     ],
-    ['another asset', { input: { dataUrl: assetPath, taskId: 't1' } }, [`anna ${assetPath}`], png.bytes],
+    ['another asset', { input: { dataUrl: ASSET_PATH, taskId: 't1' } }, [`anna ${ASSET_PATH}`], png.bytes],
     [
       'compressed on the way',
-      { input: { dataUrl: assetPath }, reply: sized(9, { 'Content-Encoding': 'gzip' }) },
-      [`anna ${assetPath}`],
+      { input: { dataUrl: ASSET_PATH }, reply: sized(9, { 'Content-Encoding': 'gzip' }) },
+      [`anna ${ASSET_PATH}`],
       png.bytes,
     ],
   ])('%s', async (_case, how, requests, expected) => {
@@ -82,10 +82,10 @@ describe('staged media', () => {
   });
 
   it.each<[string, Case, object]>([
-    ['a longer file was promised', { input: { dataUrl: assetPath }, reply: sized(100) }, { status: 502 }],
+    ['a longer file was promised', { input: { dataUrl: ASSET_PATH }, reply: sized(100) }, { status: 502 }],
     [
       'it is too large',
-      { input: { dataUrl: assetPath }, reply: sized(60 * 1024 ** 2) },
+      { input: { dataUrl: ASSET_PATH }, reply: sized(60 * 1024 ** 2) },
       { status: 400, message: '文件超过本地保存上限' },
     ],
     [
@@ -101,7 +101,7 @@ describe('staged media', () => {
     ['other bytes were expected', { input: { dataUrl: png.dataUrl, _expectedHash: sha256(mp4) } }, { status: 502 }],
     [
       'the source is any other address',
-      { input: { dataUrl: `${assetPath}&x=1` } },
+      { input: { dataUrl: `${ASSET_PATH}&x=1` } },
       { status: 400, message: '请提供完整素材文件' },
     ],
     ['the source leads elsewhere', { input: { dataUrl: '//evil.test/api/library/assets/a1/content' } }, { status: 400 }],

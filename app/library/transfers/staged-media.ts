@@ -32,9 +32,9 @@ export interface StagedMedia {
   contentHash: string;
 }
 
-export const largestVideo = 8 * 1024 ** 3;
-export const largestPicture = 50 * 1024 ** 2;
-const largestInline = 80 * 1024 ** 2;
+export const LARGEST_VIDEO = 8 * 1024 ** 3;
+export const LARGEST_PICTURE = 50 * 1024 ** 2;
+const LARGEST_INLINE = 80 * 1024 ** 2;
 
 const refused = (message: string, status: number) => new Failure(message, { status });
 
@@ -43,7 +43,7 @@ export const idleFailure = (message: string) => () => new Failure(message, { sta
 function inlineBytes(dataUrl: string): Uint8Array {
   const comma = dataUrl.indexOf(',');
   const valid =
-    dataUrl.length <= largestInline &&
+    dataUrl.length <= LARGEST_INLINE &&
     /^data:(?:image|audio|video)\/[\w.+-]+;base64$/.test(dataUrl.slice(0, Math.max(0, comma))) &&
     /^[A-Za-z0-9+/=]*$/.test(dataUrl.slice(comma + 1));
   if (!valid) throw refused('素材文件编码无效或过大', 400);
@@ -81,7 +81,7 @@ export async function stageMedia(options: StageOptions): Promise<StagedMedia> {
     totalMs: policy.mediaTotalMs,
     idle: idleFailure('文件传输长时间无响应，请重试保存'),
   });
-  const largest = kind === 'video' ? largestVideo : largestPicture;
+  const largest = kind === 'video' ? LARGEST_VIDEO : LARGEST_PICTURE;
   const tooLarge = () => refused('文件超过本地保存上限', 400);
 
   let target: ProvedFile | undefined;

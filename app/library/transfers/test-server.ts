@@ -5,7 +5,7 @@ import type { Fetch } from '../../road/fetch.ts';
 
 export type Answer = (request: IncomingMessage, reply: ServerResponse) => unknown;
 
-export const origin = 'https://cloud.test';
+export const ORIGIN = 'https://cloud.test';
 
 /** Each request takes the next answer; the last one stays. */
 export async function badServer(...answers: Answer[]) {

@@ -3,7 +3,7 @@
  * little when one breaks. All of them must belong to the same video.
  */
 import type { Fetch } from '../../road/fetch.ts';
-import { headerNames } from '../../rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { deadline } from '../../rules/deadline.ts';
 import { contentRange } from '../../rules/http-range.ts';
 import { objectOf } from '../../rules/records.ts';
@@ -21,12 +21,12 @@ export interface VideoRangesOptions {
   timeoutMs?: number;
 }
 
-const blockBytes = 131_072;
-const lanes = 2;
-const tries = 3;
+const BLOCK_BYTES = 131_072;
+const LANES = 2;
+const TRIES = 3;
 
 /** A tag that proves equality byte for byte. Unlike elsewhere it may be empty. */
-export const strongQuoted = /^"[\x21\x23-\x7e\x80-\xff]*"$/;
+export const STRONG_QUOTED = /^"[\x21\x23-\x7e\x80-\xff]*"$/;
 
 export const isMp4 = (headers: Headers): boolean => /^video\/mp4\s*(?:;|$)/i.test(headers.get('content-type') ?? '');
 
@@ -49,7 +49,7 @@ export async function* readVideoRanges(options: VideoRangesOptions): AsyncGenera
     const headers = new Headers(request.headers);
     headers.set('Range', `bytes=${start}-${end}`);
     headers.set('If-Range', validator);
-    headers.set(headerNames.mediaProxy, '1');
+    headers.set(HEADER_NAMES.mediaProxy, '1');
     let reply: Response | undefined;
     try {
       reply = await limit.wait(() => fetch(new Request(request, { headers, signal: limit.signal })));
@@ -86,14 +86,14 @@ export async function* readVideoRanges(options: VideoRangesOptions): AsyncGenera
   };
 
   const readBlock = async (start: number): Promise<Uint8Array> => {
-    const limit = deadline(all, { totalMs: tries * timeoutMs });
+    const limit = deadline(all, { totalMs: TRIES * timeoutMs });
     try {
       for (let n = 1; ; n++) {
         try {
-          return await readOnce(start, Math.min(start + blockBytes, total) - 1, limit.signal);
+          return await readOnce(start, Math.min(start + BLOCK_BYTES, total) - 1, limit.signal);
         } catch (error) {
           const { status, changed } = objectOf(error);
-          if (n === tries || status || changed || limit.signal.aborted) throw error;
+          if (n === TRIES || status || changed || limit.signal.aborted) throw error;
         }
       }
     } finally {
@@ -109,10 +109,10 @@ export async function* readVideoRanges(options: VideoRangesOptions): AsyncGenera
     const block = readBlock(next);
     block.catch(() => {}); // raised when its turn comes
     ahead.push(block);
-    next += blockBytes;
+    next += BLOCK_BYTES;
   };
   try {
-    for (let lane = 0; lane < lanes; lane++) begin();
+    for (let lane = 0; lane < LANES; lane++) begin();
     for (let block = ahead.shift(); block; block = ahead.shift()) {
       const bytes = await block;
       begin();

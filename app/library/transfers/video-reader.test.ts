@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { saveFailure } from '../../rules/save-failures.ts';
-import { type Answer, badServer, origin, serve } from './test-server.ts';
+import { type Answer, badServer, ORIGIN, serve } from './test-server.ts';
 import { readVideoResult, type VideoReadEvent, type VideoReadOptions } from './video-reader.ts';
 
 const film = randomBytes(600_000);
@@ -19,7 +19,7 @@ async function read(answers: Answer[], options: Partial<VideoReadOptions> = {}) 
   try {
     const outcome = await readVideoResult({
       fetch: server.fetch,
-      request: new Request(`${origin}/api/user/tasks/t1/content`, { headers: { 'X-Workspace-Owner': 'anna' } }),
+      request: new Request(`${ORIGIN}/api/user/tasks/t1/content`, { headers: { 'X-Workspace-Owner': 'anna' } }),
       handle,
       assertActive: () => {},
       onEvent: event => events.push(event),
@@ -33,8 +33,8 @@ async function read(answers: Answer[], options: Partial<VideoReadOptions> = {}) 
 }
 
 const half = serve(film, { cutAt: 300_000 });
-const weak = { ETag: 'W/"one"', 'Last-Modified': 'Mon, 01 Jun 2026 10:00:00 GMT' };
-const dated = 'Mon, 01 Jun 2026 10:00:00 GMT';
+const WEAK = { ETag: 'W/"one"', 'Last-Modified': 'Mon, 01 Jun 2026 10:00:00 GMT' };
+const DATED = 'Mon, 01 Jun 2026 10:00:00 GMT';
 
 describe('a film is complete and right, whatever the line does', () => {
   it.each<[string, Answer[], Uint8Array, parts: ('all' | 'rest')[]]>([
@@ -59,7 +59,7 @@ describe('a film is complete and right, whatever the line does', () => {
     ['nothing proves which film it is', [serve(film, { tag: '', cutAt: 9 }), serve(film)], film, ['all', 'all']],
     [
       'only the date proves it',
-      [serve(film, { headers: weak, cutAt: 9 }), serve(film, { tag: dated, headers: weak })],
+      [serve(film, { headers: WEAK, cutAt: 9 }), serve(film, { tag: DATED, headers: WEAK })],
       film,
       ['all', 'rest'],
     ],
@@ -152,7 +152,7 @@ describe('a film that comes slowly', () => {
   });
 
   it('ends with the caller, without a word', async () => {
-    const request = new Request(`${origin}/api/user/tasks/t1/content`, { signal: AbortSignal.timeout(50) });
+    const request = new Request(`${ORIGIN}/api/user/tasks/t1/content`, { signal: AbortSignal.timeout(50) });
     const { outcome, events } = await read([slow], { request });
     expect(outcome).toBe(request.signal.reason);
     expect(events).toEqual([]);

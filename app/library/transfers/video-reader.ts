@@ -4,7 +4,7 @@
  */
 import type { FileHandle } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
-import { headerNames } from '../../rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { type Deadline, deadline } from '../../rules/deadline.ts';
 import { contentRange } from '../../rules/http-range.ts';
 import {
@@ -17,9 +17,9 @@ import {
 } from '../../rules/save-failures.ts';
 import { GrowingFile, type ReadResult } from './growing-file.ts';
 import { pieces } from './pieces.ts';
-import { worthGoingOn } from './policy.ts';
-import { largestVideo } from './staged-media.ts';
-import { errorDetail, isMp4, readVideoRanges, strongQuoted } from './video-ranges.ts';
+import { WORTH_GOING_ON } from './policy.ts';
+import { LARGEST_VIDEO } from './staged-media.ts';
+import { errorDetail, isMp4, readVideoRanges, STRONG_QUOTED } from './video-ranges.ts';
 
 export interface VideoReadEvent extends Partial<Omit<SaveFailure, 'stage'>> {
   outcome: 'failed' | 'retrying' | 'recovered';
@@ -45,13 +45,13 @@ export interface VideoReadOptions {
   idleMs?: number;
   maxAttempts?: number;
   /** Tests have less time. */
-  limits?: Partial<typeof usualLimits>;
+  limits?: Partial<typeof USUAL_LIMITS>;
 }
 
-const usualLimits = {
+const USUAL_LIMITS = {
   /** A video may take long, but not for ever: each term has to bring something. */
   termMs: 600_000,
-  leastPerTerm: worthGoingOn,
+  leastPerTerm: WORTH_GOING_ON,
   /** Two windows in a row below this rate, in bytes a second, count as slow. */
   slowWindowMs: 15_000,
   slowRate: 65_536,
@@ -79,7 +79,7 @@ function validatorOf({ headers }: Response): Validator | undefined {
 
 export async function readVideoResult(options: VideoReadOptions): Promise<ReadResult> {
   const { request, assertActive, idleMs = 30_000, maxAttempts = 3 } = options;
-  const limits = { ...usualLimits, ...options.limits };
+  const limits = { ...USUAL_LIMITS, ...options.limits };
   const overall = deadline(request.signal, {
     totalMs: limits.termMs,
     renewBytes: limits.leastPerTerm,
@@ -117,7 +117,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   const append = async (chunk: Uint8Array) => {
     overall.touch(chunk.length);
     active();
-    if (file.size + chunk.length > largestVideo) throw new FinalError('文件超过本地保存上限');
+    if (file.size + chunk.length > LARGEST_VIDEO) throw new FinalError('文件超过本地保存上限');
     stage = 'write_file';
     await file.append(chunk);
     stage = 'read_body';
@@ -161,7 +161,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
     if (file.size) await reset();
     total = encoded ? 0 : (range?.size ?? (Number(headers.get('content-length')) || 0));
     validator = encoded ? undefined : validatorOf(reply);
-    if (total > largestVideo) throw new FinalError('文件超过本地保存上限');
+    if (total > LARGEST_VIDEO) throw new FinalError('文件超过本地保存上限');
     return true;
   };
 
@@ -169,7 +169,7 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   const slowness = ({ headers }: Response) => {
     const resumable =
       validator?.header === 'etag' &&
-      strongQuoted.test(validator.value) &&
+      STRONG_QUOTED.test(validator.value) &&
       headers.get('accept-ranges')?.toLowerCase() === 'bytes' &&
       total > 0;
     const blocks = ranges === 'possible' && resumable && route === 'proxy' && isMp4(headers);
@@ -191,14 +191,14 @@ export async function readVideoResult(options: VideoReadOptions): Promise<ReadRe
   /** False: begin anew with the next attempt. */
   const readWhole = async (limit: Deadline): Promise<boolean> => {
     const headers = new Headers(request.headers);
-    if (attempt > 1) headers.set(headerNames.mediaProxy, '1');
+    if (attempt > 1) headers.set(HEADER_NAMES.mediaProxy, '1');
     if (file.size && validator) {
       headers.set('Range', `bytes=${file.size}-`);
       headers.set('If-Range', validator.value);
     }
     const reply = await limit.wait(() => options.fetch(new Request(request, { headers, signal: limit.signal })));
     try {
-      route = reply.headers.get(headerNames.videoDelivery) === 'direct' ? 'direct' : 'proxy';
+      route = reply.headers.get(HEADER_NAMES.videoDelivery) === 'direct' ? 'direct' : 'proxy';
       stage = 'read_body';
       if (!reply.ok || !reply.body) {
         const error = videoTaskResponseError(reply, await limit.wait(() => errorDetail(reply)));

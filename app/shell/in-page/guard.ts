@@ -1,7 +1,7 @@
 // Runs in an isolated world of every frame before any page script: the page can neither see nor change it.
 import { routeKey } from '../../rules/routes.ts';
 import { isPicture } from '../addresses.ts';
-import { type FromPage, type KeyAction, type PageSettings, privatePaths } from '../messages.ts';
+import { type FromPage, type KeyAction, type PageSettings, PRIVATE_PATHS } from '../messages.ts';
 
 declare global {
   var __desktop: (message: string) => void;
@@ -47,7 +47,7 @@ navigation.addEventListener('navigate', event => {
 async function saveOwnFile(url: string, name: string): Promise<void> {
   const { body } = await fetch(url);
   const query = new URLSearchParams({ name, url: url.startsWith('blob:') ? url : '' });
-  await fetch(`${privatePaths.download}?${query}`, { method: 'POST', body, duplex: 'half' } as RequestInit);
+  await fetch(`${PRIVATE_PATHS.download}?${query}`, { method: 'POST', body, duplex: 'half' } as RequestInit);
 }
 
 /* ---------- New windows ---------- */
@@ -111,11 +111,11 @@ addEventListener(
  * Keys with which a browser opens things that this window doesn't have: tabs, its own print, find and source views, history.
  * The page may use them for itself, so they are only taken from the browser, and last.
  */
-const browserKeys = new Set(['n', 't', 'w', 'p', 'f', 'g', 'u', 'j', 'h', 'd', 'o', 's', 'tab', 'f4', 'delete', 'i', 'c', 'b']);
-const withShiftOnly = new Set(['i', 'c', 'b', 'delete']);
+const BROWSER_KEYS = new Set(['n', 't', 'w', 'p', 'f', 'g', 'u', 'j', 'h', 'd', 'o', 's', 'tab', 'f4', 'delete', 'i', 'c', 'b']);
+const WITH_SHIFT_ONLY = new Set(['i', 'c', 'b', 'delete']);
 addEventListener('keydown', event => {
   const key = event.key.toLowerCase();
-  const control = (event.ctrlKey || event.metaKey) && browserKeys.has(key) && (event.shiftKey || !withShiftOnly.has(key));
+  const control = (event.ctrlKey || event.metaKey) && BROWSER_KEYS.has(key) && (event.shiftKey || !WITH_SHIFT_ONLY.has(key));
   const alone = ['f1', 'f3', 'f6', 'f7', 'f12'].includes(key);
   const history = event.altKey && ['arrowleft', 'arrowright', 'home', 'f', 'e', 'd'].includes(key);
   if (control || alone || history) event.preventDefault();

@@ -1,5 +1,5 @@
 // Joins the bridges, which live in the page's own world, to the main process.
-import { type FromPage, privatePaths, type SentAhead, type ToPage } from '../messages.ts';
+import { type FromPage, PRIVATE_PATHS, type SentAhead, type ToPage } from '../messages.ts';
 import { isMain, tell } from './guard.ts';
 
 declare global {
@@ -22,7 +22,7 @@ export const send = (channel: string, value?: unknown): void => tell({ type: 'se
 /** Bytes go as a request body: as text in a message they would hold up the page. */
 async function sendAhead(value: unknown): Promise<unknown> {
   if (value instanceof ArrayBuffer || ArrayBuffer.isView(value) || value instanceof Blob) {
-    const reply = await fetch(privatePaths.bytes, { method: 'POST', body: new Blob([value as BlobPart]) });
+    const reply = await fetch(PRIVATE_PATHS.bytes, { method: 'POST', body: new Blob([value as BlobPart]) });
     return { $bytes: await reply.text() } satisfies SentAhead;
   }
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;

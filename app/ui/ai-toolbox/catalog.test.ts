@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { filterTools, toolboxCatalog, validateToolCatalog } from './catalog.ts';
 
-const tool = { id: 'cut-out', name: '一键抠图', description: '去掉 Background', category: 'image', route: '/image.html' };
-const sound = {
+const TOOL = { id: 'cut-out', name: '一键抠图', description: '去掉 Background', category: 'image', route: '/image.html' };
+const SOUND = {
   id: 'hum',
   name: '配乐',
   description: '给短片找音乐',
@@ -13,7 +13,7 @@ const sound = {
 
 test('a catalog is taken whole or not at all', () => {
   expect(validateToolCatalog(toolboxCatalog)).toEqual([]);
-  expect(validateToolCatalog([tool, sound])).toEqual([tool, sound]);
+  expect(validateToolCatalog([TOOL, SOUND])).toEqual([TOOL, SOUND]);
   const wrong = [
     { route: '/video.html' },
     { id: 'Cut' },
@@ -23,7 +23,7 @@ test('a catalog is taken whole or not at all', () => {
     { version: 2 },
   ];
   for (const change of wrong)
-    expect(() => validateToolCatalog([sound, { ...tool, ...change }]), JSON.stringify(change)).toThrow('无效或尚未接入');
+    expect(() => validateToolCatalog([SOUND, { ...TOOL, ...change }]), JSON.stringify(change)).toThrow('无效或尚未接入');
   expect(() => validateToolCatalog({})).toThrow('工具目录格式不正确');
 });
 
@@ -34,5 +34,5 @@ test.each([
   ['all', 'mp3', ['hum']],
   ['all', '抠图 音乐', []],
 ])('%s, "%s"', (category, query, found) => {
-  expect(filterTools([tool, sound], category, query).map(({ id }) => id)).toEqual(found);
+  expect(filterTools([TOOL, SOUND], category, query).map(({ id }) => id)).toEqual(found);
 });

@@ -56,7 +56,7 @@ export const ownWords = (reply: unknown): string => {
 export const spoken = (error: unknown): unknown =>
   error instanceof TypeError ? new Failure('连接中断，请重试', { cause: error }) : error;
 
-const gatewayFailures = new Set([502, 503, 504]);
+const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
 async function once<T>(path: string, options: RequestOptions): Promise<T> {
   const headers = new Headers();
@@ -120,7 +120,7 @@ export async function request<T = Record<string, unknown>>(path: string, options
     const isRead = (options.method ?? 'GET').toUpperCase() === 'GET';
     if (!options.retryReads || !isRead || options.signal?.aborted) throw error;
     const unanswered = !(error instanceof RequestFailure);
-    const unavailable = error instanceof RequestFailure && gatewayFailures.has(error.status ?? 0) && !error.retryAfterMs;
+    const unavailable = error instanceof RequestFailure && GATEWAY_FAILURES.has(error.status ?? 0) && !error.retryAfterMs;
     if (!unanswered && !unavailable) throw error;
     return once<T>(path, options);
   }

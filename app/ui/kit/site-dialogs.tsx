@@ -15,7 +15,7 @@ interface Variant {
   icon: IconName;
 }
 
-const variants: Record<DialogVariant, Variant> = {
+const VARIANTS: Record<DialogVariant, Variant> = {
   image: { eyebrow: '图片生成', title: '重新生成这张图片？', accept: '重新生成', icon: 'rotate-cw' },
   external: { eyebrow: '外部链接', title: '在浏览器中打开？', accept: '打开浏览器', icon: 'external-link' },
   refresh: { eyebrow: '工作台', title: '刷新当前工作台？', accept: '确认刷新', icon: 'rotate-cw' },
@@ -63,7 +63,7 @@ interface AskProps {
 }
 
 function Ask({ options, variant, destination, closing, finish }: AskProps): VNode {
-  const usual = variants[variant];
+  const usual = VARIANTS[variant];
   const note = notice.text(options.note ?? usual.note ?? '');
   const enter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.isComposing) return;
@@ -196,7 +196,7 @@ function createDialog(): (options: Options) => Promise<Answer> {
     new Promise(resolve => {
       const none = options.prompt ? null : false;
       if (active) return resolve(none);
-      const variant = Object.hasOwn(variants, options.variant ?? '') ? (options.variant as DialogVariant) : 'danger';
+      const variant = Object.hasOwn(VARIANTS, options.variant ?? '') ? (options.variant as DialogVariant) : 'danger';
       const destination = variant === 'external' ? destinationOf(options.externalUrl) : null;
       if (variant === 'external' && !destination) return resolve(false);
 

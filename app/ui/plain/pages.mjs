@@ -1,9 +1,9 @@
 // Pages that stand at their final address, with title, theme and place in the workspace, while their feature is closed. The build
 // writes one for every name below that has no page file of its own: a feature that opens brings its page and needs no change here.
 
-const home = { href: '/#projects', text: '返回创作项目' };
+const HOME = { href: '/#projects', text: '返回创作项目' };
 
-const pages = {
+const PAGES = {
   image: {
     title: 'AI 图片生成 - DaveduAI平台',
     name: 'AI 生图',
@@ -45,9 +45,9 @@ const closed = ({ name, about }) => `
       <h1>${name}</h1>
       <p>${about}</p>
       <p>这个页面暂未开放，已有的项目、任务和余额不受影响。</p>
-      <a class="btn" href="${home.href}">${home.text}</a>`;
+      <a class="btn" href="${HOME.href}">${HOME.text}</a>`;
 
-const moved = `
+const MOVED = `
       <p>剧本资产提取已移至 <a id="movedTo" href="/novel-script.html">网文转剧本</a></p>`;
 
 const html = page => `<!doctype html>
@@ -63,7 +63,7 @@ const html = page => `<!doctype html>
     <script type="module" src="/plain-page.js"></script>
   </head>
   <body data-closed-page${page.project ? ' data-project-page' : ''}>
-    <main class="blank">${page.moved ? moved : closed(page)}
+    <main class="blank">${page.moved ? MOVED : closed(page)}
     </main>
   </body>
 </html>
@@ -71,6 +71,6 @@ const html = page => `<!doctype html>
 
 /** File names and contents of the pages that nobody else provides. */
 export const plainPages = existing =>
-  Object.entries(pages)
+  Object.entries(PAGES)
     .map(([name, page]) => [`${name}.html`, html(page)])
     .filter(([file]) => !existing.includes(file));

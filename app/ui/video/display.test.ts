@@ -9,16 +9,16 @@ import {
 } from './display.ts';
 import { authState, state } from './state.ts';
 
-const here = 'https://cloud.test';
-const relayed = (address: string) => `${here}/api/derodo-download?url=${encodeURIComponent(address)}&media=image&inline=1`;
+const HERE = 'https://cloud.test';
+const relayed = (address: string) => `${HERE}/api/derodo-download?url=${encodeURIComponent(address)}&media=image&inline=1`;
 
 test.each([
-  ['a film beside its picture', { url: '/a.mp4', thumbnail: '/b.png' }, [`${here}/b.png`]],
+  ['a film beside its picture', { url: '/a.mp4', thumbnail: '/b.png' }, [`${HERE}/b.png`]],
   ['another host', 'https://cdn.example/a.png?x=1', [relayed('https://cdn.example/a.png?x=1')]],
   ['another host without a scheme', '//cdn.example/a.png', [relayed('https://cdn.example/a.png')]],
   ['another host in the open', 'http://cdn.example/a.png', []],
-  ['a picked file that is published', { preview: 'blob:x', imageUrl: '/a.png' }, [`${here}/a.png`, 'blob:x']],
-  ['three objects deep', { image: { thumbnail: { url: '/a.png' } } }, [`${here}/a.png`]],
+  ['a picked file that is published', { preview: 'blob:x', imageUrl: '/a.png' }, [`${HERE}/a.png`, 'blob:x']],
+  ['three objects deep', { image: { thumbnail: { url: '/a.png' } } }, [`${HERE}/a.png`]],
   ['four objects deep', { image: { thumbnail: { cover: { url: '/a.png' } } } }, []],
   ['a film with a query', '/a.MP4?token=1', []],
   ['a script', 'javascript:alert(1)', []],
@@ -64,7 +64,7 @@ test('a picture that fails gives way to the next, and a new binding to the old o
   bindImageFallback(image, ['/old.png', '/older.png']);
   bindImageFallback(image, ['/a.png', '/b.png']);
   fail();
-  expect(image.src).toBe(`${here}/b.png`);
+  expect(image.src).toBe(`${HERE}/b.png`);
   image.dispatchEvent(new Event('load'));
   expect(frame.className).toContain('has-poster');
   fail();
@@ -86,10 +86,10 @@ test('a film goes through its covers', () => {
   bindCoverImageFallback(video, { url: '/a.mp4', cover: '/a.png', poster: '/b.png' });
   const first = probes[0];
   first?.dispatchEvent(new Event('error'));
-  expect(video.poster).toBe(`${here}/b.png`);
+  expect(video.poster).toBe(`${HERE}/b.png`);
   bindCoverImageFallback(video, { cover: '/c.png' });
   probes[1]?.dispatchEvent(new Event('error'));
-  expect(video.poster).toBe(`${here}/c.png`);
+  expect(video.poster).toBe(`${HERE}/c.png`);
   vi.unstubAllGlobals();
 });
 

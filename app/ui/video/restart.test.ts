@@ -5,10 +5,10 @@ import { authState, state } from './state.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
 
 const task = (status: VideoTaskRecord['status']) => ({ status }) as VideoTaskRecord;
-const calm = { tasks: [], images: [], projectEditorScope: null, taskClearInFlight: false, projectEditorRestoring: false };
+const CALM = { tasks: [], images: [], projectEditorScope: null, taskClearInFlight: false, projectEditorRestoring: false };
 
 beforeEach(() => {
-  Object.assign(state, calm);
+  Object.assign(state, CALM);
   Object.assign(authState, { authenticated: false, user: null });
   document.body.innerHTML = '<div id="editor"> \n</div>';
   document.body.dataset.studioView = 'generate';

@@ -359,7 +359,7 @@ export const mentionPopup = () => $('#mentionPopup');
 
 // ---- Constants
 
-export const ratios = ['9:16', '16:9', '4:3', '3:4', '1:1'] as const;
+export const RATIOS = ['9:16', '16:9', '4:3', '3:4', '1:1'] as const;
 export const AUTH_REQUEST_TIMEOUT_MS = 30_000;
 export const AUTH_MUTATION_TIMEOUT_MS = 60_000;
 export const AUTH_BOOTSTRAP_TIMEOUT_MS = 15_000;

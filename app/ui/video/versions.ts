@@ -25,7 +25,7 @@ const FILES = '/api/desktop-local/results';
 
 // ---- Reading
 
-const reasons = new Set(['deleted', 'expired', 'unavailable']);
+const REASONS = new Set(['deleted', 'expired', 'unavailable']);
 
 function recordOf(row: LocalResult): LocalResult {
   const saveState = stringOf(row.state);
@@ -37,7 +37,7 @@ function recordOf(row: LocalResult): LocalResult {
     projectId: stringOf(row.projectId),
     workNo: stringOf(row.workNo),
     state: saveState,
-    unavailableReason: reasons.has(reason) ? reason : '',
+    unavailableReason: REASONS.has(reason) ? reason : '',
     progress: progress && {
       downloadedBytes: Number(progress.downloadedBytes) || 0,
       totalBytes: Number(progress.totalBytes) || 0,

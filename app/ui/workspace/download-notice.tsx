@@ -8,7 +8,7 @@ import { Icon, type IconName } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';
 import { windowOf } from './frames.ts';
 
-const retryFrameMs = 60_000;
+const RETRY_FRAME_MS = 60_000;
 
 type Action = 'open' | 'choose';
 
@@ -20,7 +20,7 @@ interface Panel {
   busy: Action | null;
 }
 
-const looks: Partial<Record<DownloadNotice['state'], { icon: IconName; kind: string }>> = {
+const LOOKS: Partial<Record<DownloadNotice['state'], { icon: IconName; kind: string }>> = {
   completed: { icon: 'circle-check', kind: 'ok' },
   failed: { icon: 'triangle-alert', kind: 'fail' },
 };
@@ -42,7 +42,7 @@ function retry({ url, filename }: DownloadNotice): void {
   frame.hidden = true;
   frame.src = address.href;
   document.body.append(frame);
-  setTimeout(() => frame.remove(), retryFrameMs);
+  setTimeout(() => frame.remove(), RETRY_FRAME_MS);
 }
 
 function tellPages(notice: DownloadNotice): void {
@@ -93,7 +93,7 @@ function startPanel(bridge: DaveduDownloadSettings): void {
   function draw(): void {
     if (!region) return;
     const { current, message, folder, busy } = panel;
-    const { icon, kind } = (current && looks[current.state]) ?? { icon: 'download' as const, kind: '' };
+    const { icon, kind } = (current && LOOKS[current.state]) ?? { icon: 'download' as const, kind: '' };
     const button = (action: Action) => ({
       busy: busy === action,
       disabled: busy !== null && busy !== action,

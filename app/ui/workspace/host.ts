@@ -3,11 +3,11 @@
  * by switching, owns the window's address and history, and ends the account's session in all pages at once.
  * The pages' side is kit/frame-client.ts.
  */
-import { titleEndings } from '../../rules/brand.ts';
+import { TITLE_ENDINGS } from '../../rules/brand.ts';
 import { inClass } from '../../rules/cloud-paths.ts';
 import { pageEvent } from '../../rules/events.ts';
 import { publish } from '../../rules/globals.ts';
-import { isProjectId, parseRoute, retiredRoute, routes, videoPaths } from '../../rules/routes.ts';
+import { isProjectId, parseRoute, retiredRoute, routes, VIDEO_PATHS } from '../../rules/routes.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import type { WorkflowVideoService } from '../kit/contracts.ts';
 import { desktop } from '../kit/desktop.ts';
@@ -35,7 +35,7 @@ interface NavigateOptions {
 }
 
 const VIDEO_SERVICE_LIMIT_MS = 45_000;
-const isVideoPath = (path: string): boolean => (videoPaths as readonly string[]).includes(path);
+const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
 const isProjectPage = (path: string): boolean =>
   /^\/(?:workflow|image|chat|canvas|novel-script|ai-toolbox)(?:\.html)?\/?$/.test(path);
 const isEditingBase = (url: string): boolean => /^\/auto-edit(?:\.html)?\/?(?:\?[^#]*)?$/.test(url);
@@ -126,7 +126,7 @@ export function startHost(elements: HostElements): void {
       }
       if (each.ready) tell(each, { type: 'active', active: shown });
     }
-    document.title = view.title || routes[view.key].label + titleEndings.host;
+    document.title = view.title || routes[view.key].label + TITLE_ENDINGS.host;
     showState(view);
     if (!view.ready) return;
     if (entering) enter(view);

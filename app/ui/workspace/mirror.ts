@@ -17,7 +17,7 @@ export interface ProjectContext {
 export const isCanvas = (project: LocalProject): boolean => project.projectKind === 'canvas';
 export const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
 const projectPages = path('(?:chat|image|canvas|novel-script|ai-toolbox)');
-const projectViews = ['home', 'generate', 'assets'];
+const PROJECT_VIEWS = ['home', 'generate', 'assets'];
 
 export const activeFrame = (): HTMLIFrameElement | null =>
   document.querySelector<HTMLIFrameElement>('#workspaceViews > .workspace-view[data-active="true"]');
@@ -33,7 +33,7 @@ export function mirrored(): Window | null {
 export function projectView({ document, location }: Window): string {
   if (document.body?.id === 'studioRoot') {
     const view = document.body.dataset.studioView ?? '';
-    return projectViews.includes(view) ? view : '';
+    return PROJECT_VIEWS.includes(view) ? view : '';
   }
   return projectPages.test(location.pathname) ? 'page' : '';
 }

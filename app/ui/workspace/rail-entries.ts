@@ -46,7 +46,7 @@ const pages: readonly [RegExp, string][] = [
   [/image/, 'image'],
   [/team|agent/, 'team'],
 ];
-const views: Readonly<Record<string, string>> = { '#generate': 'video', '#assets': 'assets', '#models': 'models' };
+const VIEWS: Readonly<Record<string, string>> = { '#generate': 'video', '#assets': 'assets', '#models': 'models' };
 
 /** The entry that the address selects, or empty. */
 export function selectedEntry({ pathname, search, hash }: Pick<URL, 'pathname' | 'search' | 'hash'>, inProject: boolean): string {
@@ -55,7 +55,7 @@ export function selectedEntry({ pathname, search, hash }: Pick<URL, 'pathname' |
     return next === 'generate' ? 'video' : next === 'assets' ? 'assets' : 'projects';
   }
   if (path('canvas').test(pathname)) return 'canvas';
-  const page = pages.find(([pattern]) => pattern.test(pathname))?.[1] ?? views[hash];
+  const page = pages.find(([pattern]) => pattern.test(pathname))?.[1] ?? VIEWS[hash];
   if (page) return page;
   const atHome = ['/', '/app', '/index.html'].includes(pathname) && (hash === '' || hash === '#home');
   return atHome && inProject ? 'projectHome' : '';

@@ -13,7 +13,7 @@ export interface StudioTaskHost {
   tell(view: WorkspaceView, message: HostMessage): void;
 }
 
-const kinds = ['assets', 'shots', 'describe', 'episodes', 'adaptation'];
+const KINDS = ['assets', 'shots', 'describe', 'episodes', 'adaptation'];
 
 export function createStudioTasks(host: StudioTaskHost) {
   let session = 0;
@@ -24,7 +24,7 @@ export function createStudioTasks(host: StudioTaskHost) {
       const owner = host.owner();
       if (!owner || task.owner !== owner || view.key !== 'novelScript' || view.identity !== `novelScript:${task.projectId}`)
         return;
-      if (!kinds.includes(task.kind) || typeof task.id !== 'string' || !/^[\w-]{8,100}$/.test(task.id)) return;
+      if (!KINDS.includes(task.kind) || typeof task.id !== 'string' || !/^[\w-]{8,100}$/.test(task.id)) return;
 
       const begun = session;
       const valid = () => session === begun && host.owner() === owner && host.recorded(view);
@@ -39,7 +39,7 @@ export function createStudioTasks(host: StudioTaskHost) {
         title: queue.studioTitle(task),
         detail: String(task.detail ?? '').slice(0, 300),
         valid,
-        current: () => task.forceNotice !== true && host.shown(view) && stepOf(view) === queue.studioSteps[task.kind],
+        current: () => task.forceNotice !== true && host.shown(view) && stepOf(view) === queue.STUDIO_STEPS[task.kind],
         currentAction: reply('studio-task-current'),
         later: reply('studio-task-dismiss'),
         go() {

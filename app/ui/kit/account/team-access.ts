@@ -15,7 +15,7 @@ const ACCESS_PATH = '/api/agent/access';
 const ATTEMPT_LIMITS_MS = [15_000, 30_000];
 const SHARED_FOR_MS = 15_000;
 const UNCERTAIN = '团队权限暂时无法确认，请稍后重试';
-const transient = new Set([408, 429, 500, 502, 503, 504]);
+const TRANSIENT = new Set([408, 429, 500, 502, 503, 504]);
 
 export interface AccessReply {
   ok?: unknown;
@@ -37,7 +37,7 @@ async function readOnce(path: string, session: AbortSignal, totalMs: number): Pr
   const limit = deadline(session, { totalMs });
   try {
     const response = await limit.wait(() => fetch(path, { credentials: 'same-origin', cache: 'no-store', signal: limit.signal }));
-    if (transient.has(response.status)) {
+    if (TRANSIENT.has(response.status)) {
       void response.body?.cancel().catch(() => {});
       throw new Failure('权限服务暂时繁忙，请稍后重试', { status: response.status });
     }

@@ -1,6 +1,6 @@
 // The library's list as a page reads it. The one on this computer may be many megabytes long and is asked for with every look at
 // it, so a page keeps what it was told and then asks only for what has changed since.
-import { headerNames } from '../../../rules/cloud-paths.ts';
+import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
 import type { LibraryAsset } from '../contracts.ts';
 
 export interface AssetPage {
@@ -31,7 +31,7 @@ export function assetPages() {
 
   async function ask(owner: string, read: Read): Promise<AssetPage> {
     const before = known?.owner === owner ? known : undefined;
-    const page: MarkedPage = await read({ [headerNames.knownList]: before?.mark ?? 'none' });
+    const page: MarkedPage = await read({ [HEADER_NAMES.knownList]: before?.mark ?? 'none' });
     const { assets, mark, local, since, gone = [] } = page;
     if (!Array.isArray(assets) || !mark || local === undefined || (since && !before)) return page;
     const now = new Map(since ? before?.assets : undefined);

@@ -3,18 +3,18 @@
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../stored.ts';
 
-const event = 'library-changed';
+const EVENT = 'library-changed';
 
 export function announceLibraryChange(where: 'page' | 'all-frames' = 'all-frames'): void {
   if (where === 'all-frames') stored(storedKeys.libraryChanged).set(`${Date.now()}:${Math.random()}`);
-  window.dispatchEvent(new Event(event));
+  window.dispatchEvent(new Event(EVENT));
 }
 
 export function onLibraryChange(listener: () => void): () => void {
   const off = stored(storedKeys.libraryChanged).onChange(text => text !== null && listener());
-  window.addEventListener(event, listener);
+  window.addEventListener(EVENT, listener);
   return () => {
     off();
-    window.removeEventListener(event, listener);
+    window.removeEventListener(EVENT, listener);
   };
 }

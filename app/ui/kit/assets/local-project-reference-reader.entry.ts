@@ -12,12 +12,12 @@ export interface ProjectReferenceDocument {
 
 type Family = 'draft' | 'assets' | 'storyboard' | 'series';
 
-const scope = /^[\w-]{1,180}$/;
-const families: readonly { family: Family; prefix: string; rest: RegExp }[] = [
+const SCOPE = /^[\w-]{1,180}$/;
+const FAMILIES: readonly { family: Family; prefix: string; rest: RegExp }[] = [
   { family: 'draft', prefix: 'rozudovu-workflow-v1:', rest: /^[\w-]{1,180}:(?:draft|config)$/ },
   { family: 'assets', prefix: 'rozudovu-script-assets-v1:', rest: /^(?:project:[\w-]{1,180})?$/ },
-  { family: 'storyboard', prefix: 'workflow-storyboard-v1:', rest: scope },
-  { family: 'series', prefix: 'workflow-series-v1:', rest: scope },
+  { family: 'storyboard', prefix: 'workflow-storyboard-v1:', rest: SCOPE },
+  { family: 'series', prefix: 'workflow-series-v1:', rest: SCOPE },
 ];
 
 interface Entry {
@@ -31,7 +31,7 @@ function entriesOf(owner: string): Entry[] {
   const found: Entry[] = [];
   for (let index = 0; index < localStorage.length; index++) {
     const key = localStorage.key(index) ?? '';
-    for (const { family, prefix, rest: form } of families) {
+    for (const { family, prefix, rest: form } of FAMILIES) {
       const own = prefix + owner;
       if (key !== own && !key.startsWith(`${own}:`)) continue;
       const rest = key.slice(own.length + 1);

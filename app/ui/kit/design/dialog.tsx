@@ -31,12 +31,12 @@ export interface OpenDialog {
   readonly open: boolean;
 }
 
-const focusable = 'button:enabled, input:enabled, select:enabled, textarea:enabled, summary, a[href], [tabindex="0"]';
+const FOCUSABLE = 'button:enabled, input:enabled, select:enabled, textarea:enabled, summary, a[href], [tabindex="0"]';
 
 /** Tab goes round inside the element: in a frame it would otherwise leave for the surrounding page. */
 export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Tab') return;
-  const stops = [...element.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.getClientRects().length > 0);
+  const stops = [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(stop => stop.getClientRects().length > 0);
   const [first, last] = [stops[0], stops.at(-1)];
   const [edge, next] = event.shiftKey ? [first, last] : [last, first];
   const at = document.activeElement;

@@ -16,15 +16,15 @@ export interface MenuItem {
   choose(): void;
 }
 
-const gap = 4;
+const GAP = 4;
 
 /** Below the button if there is room, else above; never outside the window. */
 function placeAt(menu: HTMLElement, button: HTMLElement): void {
   const at = button.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = menu;
-  const below = at.bottom + gap;
-  const top = below + height <= innerHeight ? below : Math.max(gap, at.top - gap - height);
-  const left = at.left + width <= innerWidth - gap ? at.left : Math.max(gap, at.right - width);
+  const below = at.bottom + GAP;
+  const top = below + height <= innerHeight ? below : Math.max(GAP, at.top - GAP - height);
+  const left = at.left + width <= innerWidth - GAP ? at.left : Math.max(GAP, at.right - width);
   Object.assign(menu.style, { top: `${top}px`, left: `${left}px` });
 }
 
@@ -103,4 +103,4 @@ export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line'
 }
 
 /** The attributes of a button that opens a menu. */
-export const opensMenu = { 'aria-haspopup': 'menu', 'aria-expanded': 'false' } as const;
+export const OPENS_MENU = { 'aria-haspopup': 'menu', 'aria-expanded': 'false' } as const;

@@ -11,13 +11,13 @@ export function Viewfinder({ ratio = '16:9', children }: { ratio?: string; child
   );
 }
 
-const cloths = 6;
+const CLOTHS = 6;
 
 /** A project keeps the colour that its id gives it, in every list and on every start. */
 export function clothOf(id: string): number {
   let sum = 0;
   for (const character of id) sum = (sum * 31 + (character.codePointAt(0) ?? 0)) >>> 0;
-  return (sum % cloths) + 1;
+  return (sum % CLOTHS) + 1;
 }
 
 /** The few characters that fit on the cover: the title in its marks if there is one, else what stands before the first break. */

@@ -15,14 +15,14 @@ interface ChoicesProps<Value extends string> {
   onChange(value: Value): void;
 }
 
-const steps: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
+const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
 /** Other content in the same place. One stop for Tab; the arrow keys change the tab. */
 export function Tabs<Value extends string>({ label, value, choices, onChange }: ChoicesProps<Value>): VNode {
   const move = (event: KeyboardEvent) => {
     const usable = choices.filter(choice => !choice.disabled);
     const at = usable.findIndex(choice => choice.value === value);
-    const step = steps[event.key];
+    const step = STEPS[event.key];
     const next =
       step !== undefined
         ? usable[(at + step + usable.length) % usable.length]

@@ -8,7 +8,7 @@ export interface ToastOptions {
   action?: { label: string; press(): void };
 }
 
-const pictures: Record<NonNullable<ToastOptions['kind']>, IconName> = {
+const PICTURES: Record<NonNullable<ToastOptions['kind']>, IconName> = {
   ok: 'circle-check',
   fail: 'triangle-alert',
   info: 'info',
@@ -41,7 +41,7 @@ export function toast(text: string, { kind = 'info', ms = 2400, action }: ToastO
   element.setAttribute('role', kind === 'fail' ? 'alert' : 'status');
   render(
     <>
-      <Icon name={pictures[kind]} />
+      <Icon name={PICTURES[kind]} />
       <span>{text}</span>
       {action && (
         <button

@@ -21,8 +21,8 @@ export type MediaCompatReply =
   | { id: MediaCompatJob['id']; bytes: ArrayBuffer; type: string; error?: undefined; status?: undefined }
   | { id: MediaCompatJob['id']; error: string; bytes?: undefined; status?: undefined };
 
-export const workerAddress = '/media-compat-worker.js';
-const idleMs = 60_000;
+export const WORKER_ADDRESS = '/media-compat-worker.js';
+const IDLE_MS = 60_000;
 
 export interface ConvertTexts {
   /** The worker could not be loaded or crashed. */
@@ -41,7 +41,7 @@ export interface ConvertOptions {
   version?: string;
 }
 
-const usualTexts: ConvertTexts = { broken: '视频兼容组件运行失败，请重试', timeout: '视频兼容处理超时，请使用原文件下载' };
+const USUAL_TEXTS: ConvertTexts = { broken: '视频兼容组件运行失败，请重试', timeout: '视频兼容处理超时，请使用原文件下载' };
 
 /** The worker that waits for the next job of a caller that keeps it. Never one that is at work. */
 let spare: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
@@ -60,19 +60,19 @@ function take(options: ConvertOptions): Worker {
     spare = null;
     return worker;
   }
-  return new Worker(options.version ? `${workerAddress}?v=${options.version}` : workerAddress);
+  return new Worker(options.version ? `${WORKER_ADDRESS}?v=${options.version}` : WORKER_ADDRESS);
 }
 
 function keep(worker: Worker): void {
   endSpareWorker();
   worker.onmessage = null;
   worker.onerror = endSpareWorker;
-  spare = { worker, timer: setTimeout(endSpareWorker, idleMs) };
+  spare = { worker, timer: setTimeout(endSpareWorker, IDLE_MS) };
 }
 
 /** Converts one file. A cancelled, failed or late job ends its worker. */
 export function convert(job: MediaCompatJob, options: ConvertOptions): Promise<Blob> {
-  const texts = options.texts ?? usualTexts;
+  const texts = options.texts ?? USUAL_TEXTS;
   return new Promise((resolve, reject) => {
     const { signal } = options;
     if (signal?.aborted) return reject(signal.reason);

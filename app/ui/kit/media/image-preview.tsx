@@ -6,7 +6,7 @@ import { publish } from '../../../rules/globals.ts';
 import { type OpenDialog, openDialog } from '../design/dialog.tsx';
 import { Icon } from '../design/icon.tsx';
 
-const pictureTypes = ['image/png', 'image/jpeg', 'image/webp'];
+const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 
 interface Picture {
   id: number;
@@ -28,7 +28,7 @@ function releaseBlob(): void {
 /** The address to show, or none for what is no picture of this origin. */
 function sourceOf(picture: string | Blob): string | null {
   if (picture instanceof Blob) {
-    if (!pictureTypes.includes(picture.type.split(';', 1)[0]?.trim() ?? '')) return null;
+    if (!PICTURE_TYPES.includes(picture.type.split(';', 1)[0]?.trim() ?? '')) return null;
     releaseBlob();
     blobAddress = URL.createObjectURL(picture);
     return blobAddress;

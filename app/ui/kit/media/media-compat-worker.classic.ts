@@ -26,9 +26,9 @@ interface WorkerScope {
 }
 const worker = self as unknown as WorkerScope;
 
-const mib = 1024 * 1024;
-const version = '?v=0.12.10';
-worker.importScripts(`/media-runtime/ffmpeg-core.js${version}`);
+const MIB = 1024 * 1024;
+const VERSION = '?v=0.12.10';
+worker.importScripts(`/media-runtime/ffmpeg-core.js${VERSION}`);
 
 let core: Core | null = null;
 
@@ -36,7 +36,7 @@ let core: Core | null = null;
 async function loadCore(): Promise<Core> {
   const parts = await Promise.all(
     [0, 1, 2, 3].map(async part => {
-      const reply = await fetch(`/media-runtime/ffmpeg-core.${part}.bin${version}`);
+      const reply = await fetch(`/media-runtime/ffmpeg-core.${part}.bin${VERSION}`);
       if (!reply.ok) throw new Failure('媒体兼容组件加载失败，请检查网络后重试。');
       return reply.arrayBuffer();
     }),
@@ -47,7 +47,7 @@ async function loadCore(): Promise<Core> {
   return worker.createFFmpegCore({ wasmBinary });
 }
 
-const extensions: Record<string, string> = {
+const EXTENSIONS: Record<string, string> = {
   'audio/mpeg': 'mp3',
   'audio/mp3': 'mp3',
   'audio/wav': 'wav',
@@ -65,7 +65,7 @@ const extensions: Record<string, string> = {
 };
 
 const audioExtension = ({ inputName = '', inputType = '' }: MediaCompatJob): string =>
-  /\.([a-z0-9]{1,8})$/.exec(inputName.toLowerCase())?.[1] ?? extensions[inputType.toLowerCase()] ?? 'bin';
+  /\.([a-z0-9]{1,8})$/.exec(inputName.toLowerCase())?.[1] ?? EXTENSIONS[inputType.toLowerCase()] ?? 'bin';
 
 function videoArguments({ quality, frameRate }: MediaCompatJob): string[] {
   const original = quality === 'editing-original';
@@ -92,14 +92,14 @@ interface Recipe {
   broken: string;
 }
 
-const ofVideo = {
+const OF_VIDEO = {
   starting: '正在兼容处理视频，请稍候…',
   progress: '正在兼容处理',
   failed: '视频兼容处理失败，请重试或联系管理员。',
   empty: '视频没有可读取的画面。',
   broken: '视频兼容处理失败。',
 };
-const ofAudio = {
+const OF_AUDIO = {
   starting: '正在转换配乐，请稍候…',
   progress: '正在转换配乐',
   failed: '无法转换这份音乐，文件可能损坏或编码不受支持。请换用有效的 MP3、WAV、M4A 或 FLAC 文件。',
@@ -108,9 +108,9 @@ const ofAudio = {
 };
 
 const recipes: Record<MediaCompatJob['kind'], Recipe> = {
-  video: { ...ofVideo, output: 'mp4', type: 'video/mp4', limitMs: 600_000, arguments: videoArguments },
+  video: { ...OF_VIDEO, output: 'mp4', type: 'video/mp4', limitMs: 600_000, arguments: videoArguments },
   poster: {
-    ...ofVideo,
+    ...OF_VIDEO,
     output: 'jpg',
     type: 'image/jpeg',
     limitMs: 60_000,
@@ -118,14 +118,14 @@ const recipes: Record<MediaCompatJob['kind'], Recipe> = {
     arguments: () => ['-map', '0:v:0', '-frames:v', '1', '-vf', "scale='min(480,iw)':-2", '-q:v', '3'],
   },
   audio: {
-    ...ofAudio,
+    ...OF_AUDIO,
     output: 'wav',
     type: 'audio/wav',
     limitMs: 600_000,
     arguments: () => ['-map', '0:a:0', '-vn', '-c:a', 'pcm_s16le', '-f', 'wav'],
   },
   'reference-audio': {
-    ...ofAudio,
+    ...OF_AUDIO,
     output: 'mp3',
     type: 'audio/mpeg',
     limitMs: 120_000,
@@ -149,7 +149,7 @@ const recipes: Record<MediaCompatJob['kind'], Recipe> = {
   },
 };
 
-const noSound = /matches no streams|does not contain any stream/i;
+const NO_SOUND = /matches no streams|does not contain any stream/i;
 
 function run(library: Core, job: MediaCompatJob, recipe: Recipe, input: string, output: string): Uint8Array<ArrayBuffer> {
   const { id, kind } = job;
@@ -167,10 +167,10 @@ function run(library: Core, job: MediaCompatJob, recipe: Recipe, input: string, 
   library.setTimeout(recipe.limitMs);
   worker.postMessage({ id, status: recipe.starting });
   if (library.exec('-i', input, ...recipe.arguments(job), output) !== 0)
-    throw new Failure(isAudio && noSound.test(log) ? '所选文件没有可读取的音轨，请选择包含声音的音乐文件。' : recipe.failed);
+    throw new Failure(isAudio && NO_SOUND.test(log) ? '所选文件没有可读取的音轨，请选择包含声音的音乐文件。' : recipe.failed);
   const bytes = library.FS.readFile(output);
   if (!bytes.length) throw new Failure(recipe.empty);
-  if (kind === 'reference-audio' && bytes.length > 25 * mib)
+  if (kind === 'reference-audio' && bytes.length > 25 * MIB)
     throw new Failure('转换后的参考音频超过 25 MB，请缩短原始素材后重试。');
   return bytes;
 }

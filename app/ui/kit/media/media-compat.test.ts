@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { hevc, RozudovuMedia } from './media-compat.ts';
 
-const task = 'https://cloud.test/api/user/tasks/t1/content';
+const TASK = 'https://cloud.test/api/user/tasks/t1/content';
 const video = (bytes: number | Uint8Array<ArrayBuffer>, headers: Record<string, string> = {}, status = 200) =>
   new Response(typeof bytes === 'number' ? new Uint8Array(bytes) : bytes, {
     status,
@@ -71,7 +71,7 @@ describe('reading a video', () => {
   ];
   it.each(cases)('%s', async (_, answers, outcome, requests) => {
     replies = answers;
-    const result = RozudovuMedia.prepare(task);
+    const result = RozudovuMedia.prepare(TASK);
     if (typeof outcome === 'number') expect((await result).size).toBe(outcome);
     else await expect(result).rejects.toMatchObject(outcome);
     expect(sent.map(request => request.proxied)).toEqual([false, true].slice(0, requests));
@@ -88,11 +88,11 @@ describe('reading a video', () => {
 it('shares one read among callers without a signal, and keeps the video', async () => {
   replies = [video(5)];
   const signal = new AbortController().signal;
-  await Promise.all([RozudovuMedia.prepare(task), RozudovuMedia.prepare(`${task}?download=1`)]);
+  await Promise.all([RozudovuMedia.prepare(TASK), RozudovuMedia.prepare(`${TASK}?download=1`)]);
   expect(sent).toHaveLength(1);
-  await RozudovuMedia.prepare(task);
+  await RozudovuMedia.prepare(TASK);
   expect(sent).toHaveLength(1);
-  await Promise.all([RozudovuMedia.prepare(`${task}?a`, { signal }), RozudovuMedia.prepare(`${task}?a`, { signal })]);
+  await Promise.all([RozudovuMedia.prepare(`${TASK}?a`, { signal }), RozudovuMedia.prepare(`${TASK}?a`, { signal })]);
   expect(sent).toHaveLength(3);
 });
 
@@ -100,20 +100,20 @@ it('waits for the smooth rendition and then takes the video itself', async () =>
   vi.useFakeTimers();
   replies = [json(409, { code: 'video_result_pending' }, { 'Retry-After': '5' })];
   const status: string[] = [];
-  const result = RozudovuMedia.prepare(task, { preview: true, onStatus: text => status.push(text) });
+  const result = RozudovuMedia.prepare(TASK, { preview: true, onStatus: text => status.push(text) });
   await vi.advanceTimersByTimeAsync(64_000);
   expect(sent.every(({ url }) => url.endsWith('?preview=1'))).toBe(true);
   replies = [json(409, { code: 'video_result_pending' }), video(9)];
   await vi.advanceTimersByTimeAsync(2000);
   expect((await result).size).toBe(9);
-  expect(sent.at(-1)?.url).toBe(task);
+  expect(sent.at(-1)?.url).toBe(TASK);
   expect(status).toContain('流畅预览暂未就绪，正在读取原视频…');
 });
 
 it('lets nothing of one account reach the next', async () => {
   let answer = (_: Response) => {};
   vi.stubGlobal('fetch', () => new Promise<Response>(resolve => (answer = resolve)));
-  const result = RozudovuMedia.prepare(task);
+  const result = RozudovuMedia.prepare(TASK);
   RozudovuMedia.clear();
   answer(video(5));
   await expect(result).rejects.toMatchObject({ name: 'AbortError', message: '预览已关闭' });
@@ -155,11 +155,11 @@ describe('conversion', () => {
   const result = { bytes: new ArrayBuffer(3), type: 'video/mp4' };
 
   it('puts a video before waiting posters and keeps the worker', async () => {
-    const first = RozudovuMedia.prepare(`${task}?1`);
+    const first = RozudovuMedia.prepare(`${TASK}?1`);
     await started(1);
-    const poster = RozudovuMedia.poster(`${task}?2`);
+    const poster = RozudovuMedia.poster(`${TASK}?2`);
     await vi.waitFor(() => expect(sent).toHaveLength(2));
-    const second = RozudovuMedia.prepare(`${task}?3`);
+    const second = RozudovuMedia.prepare(`${TASK}?3`);
     await vi.waitFor(() => expect(sent).toHaveLength(3));
     await new Promise(resolve => setTimeout(resolve, 20));
     workers[0]?.answer(result);
@@ -175,21 +175,21 @@ describe('conversion', () => {
   });
 
   it('keeps the original when a conversion fails, and starts anew after a crash', async () => {
-    const failed = RozudovuMedia.prepare(task).catch(error => error);
+    const failed = RozudovuMedia.prepare(TASK).catch(error => error);
     await started(1);
     workers[0]?.onerror();
     const error = await failed;
     expect(error).toMatchObject({ code: 'conversion_failed', message: '视频兼容处理失败，可点击下载获取原视频文件' });
     expect(error.originalBlob.size).toBe(200);
     expect(workers[0]?.ended).toBe(true);
-    const again = RozudovuMedia.prepare(task);
+    const again = RozudovuMedia.prepare(TASK);
     await started(2);
     workers[1]?.answer(result);
     await again;
   });
 
   it('ends the worker with the session', async () => {
-    const running = RozudovuMedia.prepare(task);
+    const running = RozudovuMedia.prepare(TASK);
     await started(1);
     RozudovuMedia.clear();
     await expect(running).rejects.toThrow('登录状态已改变');

@@ -6,11 +6,11 @@ import { draw, seek, withMedia } from './media.ts';
 import { closed, MediaFailure, proxyReadable, type ReadOptions, readVideo } from './media-source.ts';
 import { downloadAddress, offerDownload } from './save-file.ts';
 
-const mib = 1024 * 1024;
-const cachedVideos = { count: 3, bytes: 64 * mib };
-const cachedPosters = 40;
-const previewWaitMs = 65_000;
-const limits: Record<'video' | 'poster', number> = { video: 660_000, poster: 120_000 };
+const MIB = 1024 * 1024;
+const CACHED_VIDEOS = { count: 3, bytes: 64 * MIB };
+const CACHED_POSTERS = 40;
+const PREVIEW_WAIT_MS = 65_000;
+const LIMITS: Record<'video' | 'poster', number> = { video: 660_000, poster: 120_000 };
 
 const signedOut = () => new MediaFailure('登录状态已改变');
 
@@ -30,7 +30,7 @@ export interface PosterOptions {
 }
 
 interface Job {
-  kind: keyof typeof limits & MediaCompatKind;
+  kind: keyof typeof LIMITS & MediaCompatKind;
   bytes: ArrayBuffer;
   onStatus?: (text: string) => void;
   control: AbortController;
@@ -86,7 +86,7 @@ function pump(of: Session): void {
   job.onStatus?.(job.kind === 'poster' ? '正在读取视频封面…' : '正在兼容处理视频…');
   convert(
     { id: ++lastJob, kind: job.kind, bytes: job.bytes },
-    { ms: limits[job.kind], signal: job.control.signal, onStatus: job.onStatus, keep: true },
+    { ms: LIMITS[job.kind], signal: job.control.signal, onStatus: job.onStatus, keep: true },
   )
     .then(job.resolve, job.reject)
     .finally(() => {
@@ -120,7 +120,7 @@ function convertIn(of: Session, job: Pick<Job, 'kind' | 'bytes' | 'onStatus'>, s
 
 /** The smoother rendition may still be in the making; after a while the video itself serves. */
 async function readPreview(address: string, options: ReadOptions): Promise<Blob> {
-  const until = performance.now() + previewWaitMs;
+  const until = performance.now() + PREVIEW_WAIT_MS;
   for (;;) {
     try {
       return await readVideo(address, options);
@@ -143,12 +143,12 @@ async function readPreview(address: string, options: ReadOptions): Promise<Blob>
 }
 
 function remember(of: Session, key: string, video: Blob): Blob {
-  if (video.size > cachedVideos.bytes) return video;
+  if (video.size > CACHED_VIDEOS.bytes) return video;
   of.videos.delete(key);
   of.videos.set(key, video);
   const size = () => [...of.videos.values()].reduce((sum, { size }) => sum + size, 0);
   for (const oldest of of.videos.keys()) {
-    if (of.videos.size <= cachedVideos.count && size() <= cachedVideos.bytes) break;
+    if (of.videos.size <= CACHED_VIDEOS.count && size() <= CACHED_VIDEOS.bytes) break;
     of.videos.delete(oldest);
   }
   return video;
@@ -245,7 +245,7 @@ async function posterIn(of: Session, url: string, key: string, options: PosterOp
   wanted();
   of.posters.set(key, poster);
   for (const oldest of of.posters.keys()) {
-    if (of.posters.size <= cachedPosters) break;
+    if (of.posters.size <= CACHED_POSTERS) break;
     of.posters.delete(oldest);
   }
   return poster;

@@ -1,16 +1,16 @@
 // Reads a whole video into memory within fixed limits. The first attempt reads as usual; a task's video may be read once more
 // through the cloud's own proxy, because a direct source that fails often fails for good.
-import { headerNames, resourceOf } from '../../../rules/cloud-paths.ts';
+import { HEADER_NAMES, resourceOf } from '../../../rules/cloud-paths.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure, type FailureFields } from '../../../rules/failure.ts';
 import { contentRange } from '../../../rules/http-range.ts';
 import { retryAfterMs } from '../../../rules/waits.ts';
 
-const mib = 1024 * 1024;
+const MIB = 1024 * 1024;
 /** Larger videos are left to the download manager. */
-export const MAX_SOURCE = 128 * mib;
-const totalMs = 180_000;
-const idleMs = 15_000;
+export const MAX_SOURCE = 128 * MIB;
+const TOTAL_MS = 180_000;
+const IDLE_MS = 15_000;
 
 interface MediaFields {
   /** Seconds until another try makes sense. */
@@ -39,8 +39,8 @@ export const proxyReadable = (address: string): boolean => {
   return kind === 'userVideo' || kind === 'adminVideo';
 };
 
-const neutralTypes = new Set(['application/octet-stream', 'application/binary', 'application/mp4']);
-const transientStatuses = new Set([408, 502, 503, 504, 524]);
+const NEUTRAL_TYPES = new Set(['application/octet-stream', 'application/binary', 'application/mp4']);
+const TRANSIENT_STATUSES = new Set([408, 502, 503, 504, 524]);
 const tooLarge = () => new MediaFailure('视频较大，请使用原文件下载');
 
 interface ReplyBody {
@@ -61,7 +61,7 @@ async function refusal(reply: Response, type: string): Promise<MediaFailure> {
     status,
     code: body?.code ?? inner?.code,
     retryAfter: retryAfterMs(reply, { minMs: 1000, maxMs: 5000, missingMs: 2000 }) / 1000,
-    transient: transientStatuses.has(status),
+    transient: TRANSIENT_STATUSES.has(status),
   });
 }
 
@@ -74,16 +74,16 @@ interface Attempt {
 async function readOnce(address: string, { signal, proxied, onStatus }: Attempt): Promise<Blob> {
   const reading = '正在读取视频';
   onStatus?.(proxied ? '正在重新连接视频…' : `${reading}…`);
-  const limit = deadline(signal, { idleMs, idle: () => new MediaFailure('视频读取超时，请重试', { transient: true }) });
+  const limit = deadline(signal, { idleMs: IDLE_MS, idle: () => new MediaFailure('视频读取超时，请重试', { transient: true }) });
   let reply: Response | undefined;
   let reader: ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>> | undefined;
   try {
-    const headers: HeadersInit = proxied ? { [headerNames.mediaProxy]: '1' } : {};
+    const headers: HeadersInit = proxied ? { [HEADER_NAMES.mediaProxy]: '1' } : {};
     const request: RequestInit = { credentials: 'same-origin', cache: 'no-store', headers, signal: limit.signal };
     const got = await limit.wait(() => fetch(address, request));
     reply = got;
     const type = (got.headers.get('content-type') ?? '').split(';', 1)[0]?.trim().toLowerCase() ?? '';
-    if (!got.ok || !(type.startsWith('video/') || neutralTypes.has(type))) throw await limit.wait(() => refusal(got, type));
+    if (!got.ok || !(type.startsWith('video/') || NEUTRAL_TYPES.has(type))) throw await limit.wait(() => refusal(got, type));
 
     const declared = Number(got.headers.get('content-length') ?? 0);
     if (declared > MAX_SOURCE) throw tooLarge();
@@ -127,7 +127,7 @@ export interface ReadOptions {
 export async function readVideo(address: string, { signal, onStatus, preferProxy = false }: ReadOptions): Promise<Blob> {
   const byProxy = proxyReadable(address);
   const attempts = byProxy && !preferProxy ? [false, true] : [byProxy];
-  const whole = deadline(signal, { totalMs });
+  const whole = deadline(signal, { totalMs: TOTAL_MS });
   try {
     for (const [index, proxied] of attempts.entries()) {
       if (signal.aborted) throw closed();

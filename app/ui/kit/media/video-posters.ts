@@ -1,7 +1,7 @@
 // Still pictures for lists of videos. A list never loads its videos: what is in view gets a small picture, from the caches, from the
 // local library, or from one early frame that is read out of sight.
 import { toBase64 } from '../../../rules/bytes.ts';
-import { headerNames, resourceOf } from '../../../rules/cloud-paths.ts';
+import { HEADER_NAMES, resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
@@ -11,16 +11,16 @@ import { desktop } from '../desktop.ts';
 import { draw, seek, UNDECODABLE, withMedia } from './media.ts';
 import { inView, onView } from '../page/visible.ts';
 
-const mib = 1024 * 1024;
-const most = { entries: 240, characters: 12 * mib };
-const keptMs = 7 * 24 * 3_600_000;
-const databaseMs = 1_500;
-const failedMs = 30_000;
-const retryAfterMs = 500;
+const MIB = 1024 * 1024;
+const MOST = { entries: 240, characters: 12 * MIB };
+const KEPT_MS = 7 * 24 * 3_600_000;
+const DATABASE_MS = 1_500;
+const FAILED_MS = 30_000;
+const RETRY_AFTER_MS = 500;
 /** The first attempt gives up early: a slow video must not hold up the others. */
-const frameMs = [5_000, 12_000];
-const readyMade = { ms: 10_000, bytes: mib };
-const atOnce = 2;
+const FRAME_MS = [5_000, 12_000];
+const READY_MADE = { ms: 10_000, bytes: MIB };
+const AT_ONCE = 2;
 
 // ---- Caches
 
@@ -34,7 +34,7 @@ interface PosterRow {
 const store = database<{ posters: PosterRow }>(databases.videoPosters);
 
 async function inTime<T>(work: () => Promise<T>): Promise<T> {
-  const limit = deadline(undefined, { totalMs: databaseMs, total: () => new Failure('封面缓存暂不可用') });
+  const limit = deadline(undefined, { totalMs: DATABASE_MS, total: () => new Failure('封面缓存暂不可用') });
   try {
     return await limit.wait(work);
   } finally {
@@ -42,7 +42,7 @@ async function inTime<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-const isFresh = ({ time }: PosterRow) => Date.now() - time < keptMs;
+const isFresh = ({ time }: PosterRow) => Date.now() - time < KEPT_MS;
 
 const readPoster = (key: string): Promise<string> =>
   inTime(async () => {
@@ -58,7 +58,7 @@ const writePoster = (key: string, value: string): Promise<void> =>
       let characters = 0;
       for (const [index, row] of rows.entries()) {
         characters += row.value.length;
-        if (index >= most.entries || characters > most.characters || !isFresh(row)) await tx.delete('posters', row.key);
+        if (index >= MOST.entries || characters > MOST.characters || !isFresh(row)) await tx.delete('posters', row.key);
       }
     }),
   );
@@ -81,7 +81,7 @@ function remember(key: string, poster: string): void {
   let characters = 0;
   for (const { length } of memory.values()) characters += length;
   for (const [oldest, { length }] of memory) {
-    if (memory.size <= most.entries && characters <= most.characters) return;
+    if (memory.size <= MOST.entries && characters <= MOST.characters) return;
     characters -= length;
     memory.delete(oldest);
   }
@@ -101,30 +101,30 @@ class PosterFailure extends Failure {
 const dataAddress = async (image: Blob): Promise<string> =>
   `data:${image.type};base64,${toBase64(new Uint8Array(await image.arrayBuffer()))}`;
 
-const passing = new Set([408, 425, 429]);
+const PASSING = new Set([408, 425, 429]);
 
 /** The local library has a frame of each of its videos at hand; an older one answers 415. */
 async function fromLibrary(source: string, owner: string, signal: AbortSignal): Promise<string> {
   const url = new URL(source, location.href);
   if (desktop.files()?.runtimeReady !== true || resourceOf(url, location.origin)?.kind !== 'libraryAsset') return '';
   url.searchParams.set('thumbnail', '1');
-  const limit = deadline(signal, { totalMs: readyMade.ms });
+  const limit = deadline(signal, { totalMs: READY_MADE.ms });
   try {
     const reply = await limit.wait(() =>
       fetch(url, {
         credentials: 'same-origin',
-        headers: { [headerNames.owner]: encodeURIComponent(owner) },
+        headers: { [HEADER_NAMES.owner]: encodeURIComponent(owner) },
         signal: limit.signal,
       }),
     );
     if (reply.ok && reply.headers.get('content-type')?.startsWith('image/')) {
       const image = await limit.wait(() => reply.blob());
-      if (image.size > readyMade.bytes) throw new PosterFailure('封面过大', true);
+      if (image.size > READY_MADE.bytes) throw new PosterFailure('封面过大', true);
       return await dataAddress(image);
     }
     void reply.body?.cancel();
     if (reply.status === 415) return '';
-    throw new PosterFailure('封面暂不可用', reply.status >= 500 || passing.has(reply.status));
+    throw new PosterFailure('封面暂不可用', reply.status >= 500 || PASSING.has(reply.status));
   } finally {
     limit.close();
   }
@@ -249,7 +249,7 @@ export class VideoThumbnails {
     else if (job.retryAt > now) {
       clearTimeout(job.retryTimer);
       job.retryTimer = setTimeout(() => this.pump(), job.retryAt - now);
-    } else if (!job.making && this.making < atOnce) void this.make(job);
+    } else if (!job.making && this.making < AT_ONCE) void this.make(job);
   }
 
   private async make(job: Job): Promise<void> {
@@ -261,7 +261,7 @@ export class VideoThumbnails {
     try {
       const poster =
         (await fromLibrary(source, owner, mine.signal)) ||
-        (await fromFilm(source, frameMs[job.failedBefore ? 1 : 0] ?? 0, mine.signal));
+        (await fromFilm(source, FRAME_MS[job.failedBefore ? 1 : 0] ?? 0, mine.signal));
       if (!wanted()) return;
       failures.delete(key);
       remember(key, poster);
@@ -271,12 +271,12 @@ export class VideoThumbnails {
       if (!wanted()) return;
       const hopeless = error instanceof PosterFailure ? !error.retryable : (error as Failure).code === UNDECODABLE;
       if (hopeless || job.failedBefore) {
-        failures.set(key, Date.now() + failedMs);
-        if (failures.size > most.entries) dropFirst(failures);
+        failures.set(key, Date.now() + FAILED_MS);
+        if (failures.size > MOST.entries) dropFirst(failures);
         this.finish(job, '');
       } else {
         job.failedBefore = true;
-        job.retryAt = Date.now() + retryAfterMs;
+        job.retryAt = Date.now() + RETRY_AFTER_MS;
       }
     } finally {
       if (job.making === mine) job.making = undefined;

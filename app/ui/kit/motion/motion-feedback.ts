@@ -2,21 +2,21 @@
 import type { Stage } from './motion.ts';
 import { isVisible } from './motion-surfaces.ts';
 
-const controlList = [
+const CONTROL_LIST = [
   '.studio-home-tile, .project-shared-entry, #creativeRail a, .workbench-nav > a',
   ':is(.chat-page, .canvas-header, .studio-nav, .step-nav, .workflow-nav) a',
   'button, [role="button"], summary, label:is(.button, .file-picker)',
   'a:is(.button, .account-entry, .studio-outline-button, .route-card, .project-entry)',
 ].join(', ');
-const hoverCards = '.project-entry, .studio-model-card, .studio-home-tile, .toolbox-card, a.route-card';
-const disabled = ':disabled, [disabled], [aria-disabled="true"], .disabled';
+const HOVER_CARDS = '.project-entry, .studio-model-card, .studio-home-tile, .toolbox-card, a.route-card';
+const DISABLED = ':disabled, [disabled], [aria-disabled="true"], .disabled';
 
 const around = (event: Event, selector: string): HTMLElement | null =>
   event.target instanceof Element ? event.target.closest<HTMLElement>(selector) : null;
 
 const answers = (control: HTMLElement): boolean =>
   isVisible(control) &&
-  !control.matches(disabled) &&
+  !control.matches(DISABLED) &&
   !control.closest('[inert]') &&
   !(control instanceof HTMLLabelElement && control.control?.matches(':disabled'));
 
@@ -25,7 +25,7 @@ export function installFeedback(stage: Stage): void {
   const presses = new WeakMap<Element, Animation>();
 
   const press = (event: Event) => {
-    const control = around(event, controlList);
+    const control = around(event, CONTROL_LIST);
     if (!control || !answers(control)) return;
     presses.get(control)?.cancel();
     const animation = stage.play(
@@ -37,7 +37,7 @@ export function installFeedback(stage: Stage): void {
   };
 
   const ripple = (event: MouseEvent) => {
-    const control = stage.moving() ? around(event, controlList) : null;
+    const control = stage.moving() ? around(event, CONTROL_LIST) : null;
     if (!control || !answers(control)) return;
     ripples.get(control)?.cancel();
     const box = control.getBoundingClientRect();
@@ -72,8 +72,8 @@ export function installFeedback(stage: Stage): void {
     'pointermove',
     event => {
       if (event.pointerType !== 'mouse' || !stage.moving()) return;
-      const card = around(event, hoverCards);
-      if (!card || card.matches(disabled) || card.closest('[inert]')) return;
+      const card = around(event, HOVER_CARDS);
+      if (!card || card.matches(DISABLED) || card.closest('[inert]')) return;
       const box = card.getBoundingClientRect();
       card.style.setProperty('--hover-x', `${event.clientX - box.left}px`);
       card.style.setProperty('--hover-y', `${event.clientY - box.top}px`);

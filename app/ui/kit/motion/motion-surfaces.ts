@@ -1,7 +1,7 @@
 // Surfaces that come into view fade or rise in, and a light follows the selected entry of a step list.
 import type { Stage } from './motion.ts';
 
-const surfaceList = [
+const SURFACE_LIST = [
   '.workspace-view, .modal, .password-modal, .image-preview-overlay, .studio-view, .edit-page, .admin-page, .admin-tab-panel',
   '.page-scroll, .novel-shell, .studio-project-main, .studio-intake-ai, .studio-intake-manual, .studio-project-video',
   '.toolbox-layout, .api-settings-shell, dialog',
@@ -9,23 +9,23 @@ const surfaceList = [
 ].join(', ');
 
 /** Parts of a page that are there from the start and only then arrive. */
-const initialList = [
+const INITIAL_LIST = [
   '.studio-sidebar, .creative-desk, .desk-starts, .chat-main, .chat-sidebar, .canvas-header, .topbar, .image-topbar',
   '.workflow-heading, .workflow-nav, .workbench-header, .workbench-nav, .workbench-main, .edit-topbar, .workspace-heading',
   '.step-nav, .billing-layout, #workspace, #studioGenerateView > .panel, .image-layout > .panel',
 ].join(', ');
 
-const navList = '.studio-nav, .step-nav, .workflow-nav, .workbench-nav';
-const cardList =
+const NAV_LIST = '.studio-nav, .step-nav, .workflow-nav, .workbench-nav';
+const CARD_LIST =
   '.studio-home-tile, .desk-entry, .project-shared-entry, .studio-model-card, .project-entry, .route-card, .stat-card';
-const modalList = '.modal, .password-modal, .image-preview-overlay';
-const modalCards = ':scope > :is(.modal-card, .password-card, .image-preview-dialog)';
+const MODAL_LIST = '.modal, .password-modal, .image-preview-overlay';
+const MODAL_CARDS = ':scope > :is(.modal-card, .password-card, .image-preview-dialog)';
 /** Previews have a place of their own, which a moving card would shift. */
-const stillCards = '.video-card, .preview-card, .asset-preview-card, .image-preview-dialog';
+const STILL_CARDS = '.video-card, .preview-card, .asset-preview-card, .image-preview-dialog';
 /** Shells whose classes decide what can be seen, without being surfaces themselves. */
-const shellList = '#adminView, .app-shell, .route-workspace, .auth-content';
+const SHELL_LIST = '#adminView, .app-shell, .route-workspace, .auth-content';
 
-const cardsAtOnce = 10;
+const CARDS_AT_ONCE = 10;
 
 export const isVisible = (element: Element): boolean =>
   element.isConnected &&
@@ -55,11 +55,11 @@ export function installSurfaces(stage: Stage) {
   const enter = (surface: Element, delay: number) => {
     // A native dialog arrives by its own style, which keeps it in the top layer.
     if (surface instanceof HTMLDialogElement) return;
-    const modal = surface.matches(modalList);
-    const target = (modal && surface.querySelector(modalCards)) || surface;
+    const modal = surface.matches(MODAL_LIST);
+    const target = (modal && surface.querySelector(MODAL_CARDS)) || surface;
     const { opacity, transform } = getComputedStyle(target);
     // A transform on a layout container would carry its fixed overlays along.
-    if (!modal || target.matches(stillCards) || transform !== 'none') fade(target, delay, modal ? 280 : 240);
+    if (!modal || target.matches(STILL_CARDS) || transform !== 'none') fade(target, delay, modal ? 280 : 240);
     else
       stage.play(
         target,
@@ -70,7 +70,7 @@ export function installSurfaces(stage: Stage) {
         ],
         { duration: 280, delay, id: 'studio-surface-entry' },
       );
-    [...surface.querySelectorAll(cardList)].slice(0, cardsAtOnce).forEach((card, index) => {
+    [...surface.querySelectorAll(CARD_LIST)].slice(0, CARDS_AT_ONCE).forEach((card, index) => {
       if (!isVisible(card)) return;
       stage.play(
         card,
@@ -151,8 +151,8 @@ export function installSurfaces(stage: Stage) {
 
   const register = (root: Element): boolean => {
     const known = surfaces.size + lists.size;
-    for (const surface of within(root, surfaceList)) if (!surfaces.has(surface)) surfaces.set(surface, undefined);
-    for (const list of within(root, navList)) {
+    for (const surface of within(root, SURFACE_LIST)) if (!surfaces.has(surface)) surfaces.set(surface, undefined);
+    for (const list of within(root, NAV_LIST)) {
       if (lists.has(list)) continue;
       const indicator = document.createElement('span');
       indicator.className = 'studio-nav-indicator';
@@ -171,18 +171,18 @@ export function installSurfaces(stage: Stage) {
       return (
         surfaces.has(target) ||
         target === document.body ||
-        target.matches(shellList) ||
-        (!target.matches('.studio-nav-indicator') && target.closest(navList) !== null)
+        target.matches(SHELL_LIST) ||
+        (!target.matches('.studio-nav-indicator') && target.closest(NAV_LIST) !== null)
       );
     const added = [...change.addedNodes].filter(node => node instanceof Element).map(register);
     const removed = [...change.removedNodes].some(
-      node => node instanceof Element && (surfaces.has(node) || node.querySelector(surfaceList) !== null),
+      node => node instanceof Element && (surfaces.has(node) || node.querySelector(SURFACE_LIST) !== null),
     );
     return added.includes(true) || removed;
   };
 
   register(document.body);
-  for (const surface of document.querySelectorAll(initialList)) if (!surfaces.has(surface)) surfaces.set(surface, undefined);
+  for (const surface of document.querySelectorAll(INITIAL_LIST)) if (!surfaces.has(surface)) surfaces.set(surface, undefined);
   new MutationObserver(changes => {
     // Every change is looked at, since looking is also what makes new surfaces known.
     if (changes.filter(matters).length) schedule();

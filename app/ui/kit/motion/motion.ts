@@ -6,8 +6,8 @@ import type { StudioMotion } from '../contracts.ts';
 import { installFeedback } from './motion-feedback.ts';
 import { installSurfaces } from './motion-surfaces.ts';
 
-const easing = 'cubic-bezier(.16,1,.3,1)';
-const ambientIdleMs = 8000;
+const EASING = 'cubic-bezier(.16,1,.3,1)';
+const AMBIENT_IDLE_MS = 8000;
 
 /** What the parts of the layer share: whether anything may move, and all that does. */
 export interface Stage {
@@ -29,7 +29,7 @@ function createStage() {
     moving: () => stage.shown() && !asksStill.matches,
     play(element, frames, timing) {
       if (!stage.moving()) return null;
-      const animation = element.animate(frames, { easing, ...timing, fill: 'none' });
+      const animation = element.animate(frames, { easing: EASING, ...timing, fill: 'none' });
       const over = () => running.delete(animation);
       animation.addEventListener('finish', over);
       animation.addEventListener('cancel', over);
@@ -63,7 +63,7 @@ function createAmbient(stage: Stage) {
   };
   const due = () => {
     timer = undefined;
-    const left = ambientIdleMs - (performance.now() - lastActivity);
+    const left = AMBIENT_IDLE_MS - (performance.now() - lastActivity);
     if (left > 0 && stage.moving()) timer = setTimeout(due, left);
     else pause();
   };
@@ -71,7 +71,7 @@ function createAmbient(stage: Stage) {
     if (!stage.moving()) return pause();
     lastActivity = performance.now();
     if (dataset.ambientPaused !== 'false') dataset.ambientPaused = 'false';
-    timer ??= setTimeout(due, ambientIdleMs);
+    timer ??= setTimeout(due, AMBIENT_IDLE_MS);
   };
   return { pause, wake };
 }
@@ -100,7 +100,7 @@ function createThemeChange(stage: Stage) {
     const reveal = () =>
       document.documentElement.animate(
         { clipPath: [`circle(0 at ${x}px ${y}px)`, `circle(${radius}px at ${x}px ${y}px)`] },
-        { duration: 360, easing, pseudoElement: '::view-transition-new(root)', id: 'studio-theme-reveal' },
+        { duration: 360, easing: EASING, pseudoElement: '::view-transition-new(root)', id: 'studio-theme-reveal' },
       );
     // A skipped transition rejects; the theme has changed regardless.
     transition.ready.then(reveal, () => undefined);

@@ -6,7 +6,7 @@
 import { pageEvent } from '../../../rules/events.ts';
 import { publish } from '../../../rules/globals.ts';
 import { parseRoute, type WorkspaceRoute } from '../../../rules/routes.ts';
-import { workspaceChannel } from '../../../rules/stored-keys.ts';
+import { WORKSPACE_CHANNEL } from '../../../rules/stored-keys.ts';
 import type { RozudovuWorkspace } from '../contracts.ts';
 import { plainClick } from './links.ts';
 
@@ -41,13 +41,13 @@ export type HostMessage =
 
 /** Posts to a document of the same origin only. */
 export const post = (target: Window, message: PageMessage | HostMessage): void =>
-  target.postMessage({ channel: workspaceChannel, ...message }, location.origin);
+  target.postMessage({ channel: WORKSPACE_CHANNEL, ...message }, location.origin);
 
 /** A message of the workspace, or null for everything else that windows say to each other. */
 export function heard<M extends PageMessage | HostMessage>(event: MessageEvent): M | null {
   const message: unknown = event.data;
   if (event.origin !== location.origin || typeof message !== 'object' || message === null) return null;
-  return 'channel' in message && message.channel === workspaceChannel ? (message as unknown as M) : null;
+  return 'channel' in message && message.channel === WORKSPACE_CHANNEL ? (message as unknown as M) : null;
 }
 
 /** The workspace around this page, or none when the page stands alone. */

@@ -3,10 +3,10 @@
 import './home-bar.css';
 import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
-import { videoPaths } from '../../../rules/routes.ts';
+import { VIDEO_PATHS } from '../../../rules/routes.ts';
 
 /** x in % of the width, top, size and angle. Fixed, so that the stickers never jump from page to page. */
-const stickers = [
+const STICKERS = [
   [3, 15, 30, -18],
   [9, 1, 43, 12],
   [15, 27, 25, -8],
@@ -23,7 +23,7 @@ const stickers = [
   [87, 24, 27, 17],
   [94, 8, 34, 13],
 ] as const;
-const doodles = [
+const DOODLES = [
   [18, 9, '✦'],
   [32, 35, '·'],
   [51, 37, '✧'],
@@ -38,7 +38,7 @@ const HomeBar = (): VNode => (
       返回首页
     </a>
     <div class="home-davedu-scatter" aria-hidden="true">
-      {stickers.map(([x, y, size, angle]) => (
+      {STICKERS.map(([x, y, size, angle]) => (
         <img
           key={x}
           src="/davedu-cutout.png"
@@ -47,7 +47,7 @@ const HomeBar = (): VNode => (
           style={{ '--davedu-x': `${x}%`, '--davedu-y': `${y}px`, '--davedu-size': `${size}px`, '--davedu-angle': `${angle}deg` }}
         />
       ))}
-      {doodles.map(([left, top, mark]) => (
+      {DOODLES.map(([left, top, mark]) => (
         <i key={left} style={{ left: `${left}%`, top: `${top}px` }}>
           {mark}
         </i>
@@ -65,7 +65,7 @@ function outerHasBar(): boolean {
   }
 }
 
-const elsewhere = ['#generate', '#models', '#api', '#assets', '#services'];
+const ELSEWHERE = ['#generate', '#models', '#api', '#assets', '#services'];
 
 export function installHomeBar(): void {
   const { body, documentElement: root } = document;
@@ -84,7 +84,7 @@ export function installHomeBar(): void {
 
   const synchronise = () => {
     const home = hosts
-      ? (videoPaths as readonly string[]).includes(location.pathname) && !elsewhere.includes(location.hash)
+      ? (VIDEO_PATHS as readonly string[]).includes(location.pathname) && !ELSEWHERE.includes(location.hash)
       : video && body.dataset.studioView === 'home';
     bar.hidden = home;
     root.classList.toggle('home-navigation-visible', !bar.hidden);

@@ -7,7 +7,7 @@ import type { StudioCompletion } from './frame-client.ts';
 export type StudioStep = 'assets' | 'script' | 'shots';
 
 /** The studio's step on which the result of a kind lies open before the user. */
-export const studioSteps: Readonly<Record<StudioCompletion['kind'], StudioStep>> = {
+export const STUDIO_STEPS: Readonly<Record<StudioCompletion['kind'], StudioStep>> = {
   assets: 'assets',
   episodes: 'script',
   adaptation: 'script',
@@ -15,12 +15,12 @@ export const studioSteps: Readonly<Record<StudioCompletion['kind'], StudioStep>>
   describe: 'shots',
 };
 
-const assetNames: Record<string, string> = { character: '人物', scene: '场景', prop: '道具' };
+const ASSET_NAMES: Record<string, string> = { character: '人物', scene: '场景', prop: '道具' };
 
 export function studioTitle({ kind, assetKind }: Pick<StudioCompletion, 'kind' | 'assetKind'>): string {
   if (kind === 'adaptation') return '本集剧本已生成，待审阅';
   if (kind === 'episodes') return '剧本已分集完成';
-  if (kind === 'assets') return `${own(assetNames, String(assetKind)) ?? '资产'}已提取完成`;
+  if (kind === 'assets') return `${own(ASSET_NAMES, String(assetKind)) ?? '资产'}已提取完成`;
   return kind === 'describe' ? '分镜描述已生成完成' : '分镜已切分完成';
 }
 

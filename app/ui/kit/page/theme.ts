@@ -8,10 +8,10 @@ import { stored } from '../stored.ts';
 export type Theme = 'mono' | 'light';
 
 const choice = stored(storedKeys.theme);
-const controls = '#themeToggleBtn, [data-global-theme]';
+const CONTROLS = '#themeToggleBtn, [data-global-theme]';
 
 /** Names that older versions stored for bright themes. */
-const bright = new Set(['light', 'soft-pink', 'blue']);
+const BRIGHT = new Set(['light', 'soft-pink', 'blue']);
 
 export const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');
 
@@ -19,11 +19,11 @@ export const currentTheme = (): Theme => (document.documentElement.dataset.theme
 const gated = () =>
   document.documentElement.classList.contains('auth-checking') || document.body?.classList.contains('auth-locked') === true;
 
-export const chosenTheme = (): Theme => (!gated() && bright.has(choice.get()) ? 'light' : 'mono');
+export const chosenTheme = (): Theme => (!gated() && BRIGHT.has(choice.get()) ? 'light' : 'mono');
 
 function showState(): void {
   const light = currentTheme() === 'light';
-  for (const control of document.querySelectorAll<HTMLElement>(controls)) {
+  for (const control of document.querySelectorAll<HTMLElement>(CONTROLS)) {
     control.classList.toggle('active', light);
     control.setAttribute('aria-pressed', String(light));
     control.setAttribute('aria-label', light ? '切换到黑色主题' : '切换到白色主题');
@@ -62,7 +62,7 @@ function hosted(): boolean {
   }
 }
 
-const slots = [
+const SLOTS = [
   '.canvas-header .header-actions',
   'header :is(.top-actions, .header-actions, .actions)',
   '.chat-topbar',
@@ -72,7 +72,7 @@ const slots = [
 function place(control: HTMLElement): boolean {
   const titlebar = document.getElementById('desktopTitlebar');
   // The home bar stands hidden in the host, whose title bar may come a moment later.
-  const slot = titlebar ?? [...document.querySelectorAll(slots)].find(area => !area.closest('[hidden]'));
+  const slot = titlebar ?? [...document.querySelectorAll(SLOTS)].find(area => !area.closest('[hidden]'));
   control.classList.toggle('theme-switch-floating', !slot);
   if (!slot) {
     if (!control.isConnected) document.body.append(control);
@@ -110,7 +110,7 @@ export function installTheme(): void {
   choice.onChange(restoreTheme);
   window.addEventListener('pageshow', restoreTheme);
   document.addEventListener('click', event => {
-    if (event.target instanceof Element && event.target.closest(controls)) toggleTheme(event);
+    if (event.target instanceof Element && event.target.closest(CONTROLS)) toggleTheme(event);
   });
   new MutationObserver(showState).observe(document.documentElement, { attributeFilter: ['data-theme'] });
   const parsed = () => {

@@ -33,7 +33,7 @@ export interface PollOptions {
   backOffMs?: (failures: number) => number;
 }
 
-const eventNames = { focus: 'focus', online: 'online', hash: 'hashchange' } as const;
+const EVENT_NAMES = { focus: 'focus', online: 'online', hash: 'hashchange' } as const;
 
 /** Runs `work` again and again, one run at a time. `now` asks for a run at once; `stop` ends the running one too. */
 export function poll(work: (signal: AbortSignal) => Promise<void>, options: PollOptions): { now(): void; stop(): void } {
@@ -80,7 +80,7 @@ export function poll(work: (signal: AbortSignal) => Promise<void>, options: Poll
   };
 
   const shown = () => inView() && now();
-  const names = (options.on ?? []).map(name => eventNames[name]);
+  const names = (options.on ?? []).map(name => EVENT_NAMES[name]);
   for (const name of names) window.addEventListener(name, now, { signal: ended.signal });
   document.addEventListener('visibilitychange', shown, { signal: ended.signal });
   window.addEventListener('workspace:visibility', shown, { signal: ended.signal });

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { ProjectContext } from './context.ts';
 
-const studio = { id: 's1', name: '江上客栈' };
-const other = { id: 's2', name: '雪山来信', projectKind: 'studio' };
-const canvas = { id: 'c1', name: '灯会分镜', projectKind: 'canvas' };
-const canvasOnly = '这是独立画布项目，请从首页进入画布';
+const STUDIO = { id: 's1', name: '江上客栈' };
+const OTHER = { id: 's2', name: '雪山来信', projectKind: 'studio' };
+const CANVAS = { id: 'c1', name: '灯会分镜', projectKind: 'canvas' };
+const CANVAS_ONLY = '这是独立画布项目，请从首页进入画布';
 
 const replies: (Response | Promise<Response>)[] = [];
-const asked = vi.fn(async (_path: string, _options?: RequestInit) => replies.shift() ?? listed(studio, other, canvas));
+const asked = vi.fn(async (_path: string, _options?: RequestInit) => replies.shift() ?? listed(STUDIO, OTHER, CANVAS));
 const listed = (...projects: object[]) => Response.json({ ok: true, projects, safeProjectDeletion: true });
 const choice = (owner: string) => localStorage.getItem(`rozudovu-project:${owner}`);
 const at = (address: string, page = '') => {
@@ -40,13 +40,13 @@ describe('two accounts in turn', () => {
   it('never shows a late list of the first to the second', async () => {
     localStorage.setItem('rozudovu-project:lan', 's1');
     const late = lateReply();
-    replies.push(listed(other));
+    replies.push(listed(OTHER));
     const context = new ProjectContext();
     const first = context.setOwner('lan');
     await context.setOwner('mei');
-    late(listed(studio));
+    late(listed(STUDIO));
     expect(await first).toEqual([]);
-    expect([context.projects, context.error]).toEqual([[other], '']);
+    expect([context.projects, context.error]).toEqual([[OTHER], '']);
     expect(asked.mock.calls.map(([, options]) => new Headers(options?.headers).get('X-Workspace-Owner'))).toEqual(['lan', 'mei']);
     // What the first had chosen is still theirs.
     expect([choice('lan'), choice('mei')]).toEqual(['s1', '']);
@@ -76,7 +76,7 @@ test.each([
   ['/?project=s2', 'studioRoot', 's1', 's2', 's2'],
   ['/image.html', '', 's1', 's1', 's1'],
   ['/image.html', '', 'c1', '', ''],
-  ['/image.html?project=c1', '', 's1', canvasOnly, 's1'],
+  ['/image.html?project=c1', '', 's1', CANVAS_ONLY, 's1'],
   ['/canvas.html', '', 'c1', '', ''],
   ['/canvas.html?project=c1', '', 's1', 'c1', 'c1'],
 ])('%s (%s) with the choice %s works in %s', async (address, page, before, current, after) => {
@@ -89,16 +89,16 @@ test.each([
 
 it('selects a project that another page has just made, and asks once for one that nobody has', async () => {
   const context = new ProjectContext();
-  replies.push(listed(studio));
+  replies.push(listed(STUDIO));
   await context.setOwner('lan');
   const steps = history.length;
-  expect(await context.select('s2')).toEqual(other);
+  expect(await context.select('s2')).toEqual(OTHER);
   expect([location.search, history.length]).toEqual(['?project=s2', steps]);
   asked.mockClear();
   await expect(context.select('nobody')).rejects.toThrow('项目不存在，请重新选择或创建项目');
   expect(asked).toHaveBeenCalledOnce();
   await context.select('c1');
-  expect(() => context.requireCurrent()).toThrow(canvasOnly);
+  expect(() => context.requireCurrent()).toThrow(CANVAS_ONLY);
 });
 
 it('keeps the list through a failure', async () => {
@@ -114,11 +114,11 @@ it('reads the list again when a project was removed while it was read', async ()
   const context = new ProjectContext();
   await context.setOwner('lan');
   const old = lateReply();
-  replies.push(listed(other));
+  replies.push(listed(OTHER));
   const reading = context.refresh();
   context.drop('s1');
-  old(listed(studio, other));
-  expect(await reading).toEqual([other]);
+  old(listed(STUDIO, OTHER));
+  expect(await reading).toEqual([OTHER]);
 });
 
 it('follows the choice of another window unless its address names a project', async () => {

@@ -4,7 +4,7 @@
  */
 import { onPageEvent, pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { videoPaths } from '../../../rules/routes.ts';
+import { VIDEO_PATHS } from '../../../rules/routes.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { DaveduProjects, LocalProject, ProjectDestination } from '../contracts.ts';
 import { bridgeMessage, desktop, localMode } from '../desktop.ts';
@@ -19,7 +19,7 @@ const ACCOUNT_CHANGED = '账号已切换';
 export const isCanvas = (project: LocalProject | null | undefined): boolean => project?.projectKind === 'canvas';
 export const isVideoPage = (): boolean => document.body.id === 'studioRoot';
 const isCanvasPage = (): boolean => location.pathname.includes('canvas');
-const isVideoPath = (path: string): boolean => (videoPaths as readonly string[]).includes(path);
+const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
 
 /** The project that the page's address names. */
 const pinned = (): string => new URLSearchParams(location.search).get('project') ?? '';

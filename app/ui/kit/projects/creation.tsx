@@ -31,9 +31,9 @@ interface Location {
 }
 
 /** The library will never give this id to the project that was asked for; only another one can. */
-const spentId = new Set(['此项目已删除，请使用新编号创建', '创建请求编号已用于其他项目']);
+const SPENT_ID = new Set(['此项目已删除，请使用新编号创建', '创建请求编号已用于其他项目']);
 
-const stages: Record<string, string> = {
+const STAGES: Record<string, string> = {
   project_records_read: '读取项目记录',
   asset_index_read: '读取素材索引',
   account_write_check: '检查账号目录写入',
@@ -63,7 +63,7 @@ function keepPending(owner: string, pending: PendingCreation): void {
 function placeOf(error: unknown): string[] {
   const place = error instanceof RequestFailure ? error.reply['localFailure'] : null;
   if (!isObject(place) || !place['folder']) return [];
-  const stage = stages[stringOf(place['stage'])] ?? '访问本地文件';
+  const stage = STAGES[stringOf(place['stage'])] ?? '访问本地文件';
   return [stage, stringOf(place['folder']), stringOf(place['code'])].filter(Boolean);
 }
 
@@ -90,7 +90,7 @@ export async function createProject(
     context.adopt(project);
     return project;
   } catch (error) {
-    if (spentId.has(messageOf(error))) keepPending(owner, { ...pending, id: crypto.randomUUID() });
+    if (SPENT_ID.has(messageOf(error))) keepPending(owner, { ...pending, id: crypto.randomUUID() });
     throw error;
   }
 }

@@ -6,7 +6,7 @@ import type { LocalProject, ProjectDestination } from '../contracts.ts';
 import { Button, IconButton } from '../design/button.tsx';
 import { Icon } from '../design/icon.tsx';
 import { Blank, Notice } from '../design/marks.tsx';
-import { openMenu, opensMenu } from '../design/menu.tsx';
+import { openMenu, OPENS_MENU } from '../design/menu.tsx';
 import { Book, NewBook } from '../design/pictures.tsx';
 import { type Choice, Filter } from '../design/tabs.tsx';
 import { localMode } from '../desktop.ts';
@@ -15,18 +15,18 @@ import { removeProject } from './removal.ts';
 
 type Kind = 'all' | 'studio' | 'canvas';
 
-const kinds: readonly Choice<Kind>[] = [
+const KINDS: readonly Choice<Kind>[] = [
   { value: 'all', label: '全部' },
   { value: 'studio', label: '创作' },
   { value: 'canvas', label: '历史画布' },
 ];
 
-const hints: Record<ProjectDestination, string> = {
+const HINTS: Record<ProjectDestination, string> = {
   home: '继续上次的灵感，或开始一个新的故事。',
   generate: '选择要继续创作的项目，再进入生成视频。',
   assets: '选择项目，查看它的图片和音频资产。',
 };
-const enterLabels: Record<ProjectDestination, string> = { home: '进入项目', generate: '生成视频', assets: '查看资产' };
+const ENTER_LABELS: Record<ProjectDestination, string> = { home: '进入项目', generate: '生成视频', assets: '查看资产' };
 
 /** A short shelf is read faster than searched. */
 const SEARCH_FROM = 13;
@@ -77,7 +77,7 @@ function Card({ context, project, next, removable }: CardProps): VNode {
           <h3 title={name}>{name}</h3>
           {removable && (
             <IconButton
-              {...opensMenu}
+              {...OPENS_MENU}
               label={`更多操作：${name}`}
               title="更多操作"
               size="s"
@@ -97,7 +97,7 @@ function Card({ context, project, next, removable }: CardProps): VNode {
             disabled={context.deleting === id}
             onClick={() => void context.enter(id)}
           >
-            {canvas ? '打开画布' : enterLabels[next]} <span aria-hidden="true">→</span>
+            {canvas ? '打开画布' : ENTER_LABELS[next]} <span aria-hidden="true">→</span>
           </Button>
         </footer>
       </div>
@@ -225,7 +225,7 @@ export function Hub({ context }: { context: ProjectContext }): VNode {
       <Desk create={() => context.openCreation()} />
       <header class="list-head">
         <h2>{next === 'home' ? '最近项目' : '选择创作项目'}</h2>
-        <span class="muted one-line">{first ? '给这次创作一个名字，素材、剧本和生成视频都收在同一个项目里。' : hints[next]}</span>
+        <span class="muted one-line">{first ? '给这次创作一个名字，素材、剧本和生成视频都收在同一个项目里。' : HINTS[next]}</span>
         <div class="project-hub-actions">
           {(projects.length >= SEARCH_FROM || query) && (
             <label class="search">
@@ -242,7 +242,7 @@ export function Hub({ context }: { context: ProjectContext }): VNode {
               />
             </label>
           )}
-          <Filter<Kind> label="项目筛选" value={kind} choices={kinds} onChange={setKind} />
+          <Filter<Kind> label="项目筛选" value={kind} choices={KINDS} onChange={setKind} />
         </div>
       </header>
       {error && <Notice kind="fail">{error}</Notice>}

@@ -7,11 +7,11 @@ import { checkProjectIdle, removeProject } from './removal.ts';
 const asks = vi.hoisted(() => vi.fn(async (_options: { description: string; confirmText: string }) => true));
 vi.mock('../site-dialogs.tsx', () => ({ siteConfirm: asks }));
 
-const project = { id: 'p1', name: '江上客栈' };
+const PROJECT = { id: 'p1', name: '江上客栈' };
 const requests: string[] = [];
 vi.stubGlobal('fetch', async (path: string, { method }: RequestInit) => {
   requests.push(`${method} ${path}`);
-  return Response.json({ ok: true, projects: [project], safeProjectDeletion: true, confirmedProjectDeletion: true });
+  return Response.json({ ok: true, projects: [PROJECT], safeProjectDeletion: true, confirmedProjectDeletion: true });
 });
 const keep = (key: string, value: object) => localStorage.setItem(key, JSON.stringify(value));
 const tasks = (status: string) =>
@@ -42,9 +42,9 @@ test('an idle project leaves no trace in databases that nobody has opened', asyn
   expect(await indexedDB.databases()).toEqual([]);
 });
 
-const chat = '这个项目的 AI 对话还有任务未完成，请完成后再删除。';
-const canvas = '这个项目的画布还有任务未完成，请完成后再删除。';
-const workflow = '这个项目的剧本工作流还有视频正在处理，请完成后再删除。';
+const CHAT = '这个项目的 AI 对话还有任务未完成，请完成后再删除。';
+const CANVAS = '这个项目的画布还有任务未完成，请完成后再删除。';
+const WORKFLOW = '这个项目的剧本工作流还有视频正在处理，请完成后再删除。';
 test.each<[string, () => unknown, string]>([
   ['a video task', () => tasks('reconciliation_required'), '这个项目还有任务正在生成，请完成后再删除。'],
   [
@@ -53,7 +53,7 @@ test.each<[string, () => unknown, string]>([
       keep('davedu-chat-index-v1:%E5%85%B0', { threads: [{ id: 't', projectId: 'p1' }] });
       keep('workflow-assistant-v1:%E5%85%B0:p1', { pending: { id: 1 } });
     },
-    chat,
+    CHAT,
   ],
   [
     'a picture on the canvas',
@@ -62,7 +62,7 @@ test.each<[string, () => unknown, string]>([
         scope: 'account:%E5%85%B0',
         document: { projectId: 'p1', imageJobs: [{ status: 'completed' }], videoJobs: [{ status: 'queued' }] },
       }),
-    canvas,
+    CANVAS,
   ],
   [
     'a film that waits for its result',
@@ -70,7 +70,7 @@ test.each<[string, () => unknown, string]>([
       await put('creativeCanvas', 'boards', {});
       await put('workflowVideo', 'runs', { owner: '兰', projectId: 'p1', jobs: [{ state: 'blocked', taskId: 't' }] });
     },
-    workflow,
+    WORKFLOW,
   ],
 ])('%s is found', async (_what, begin, message) => {
   await begin();

@@ -14,8 +14,8 @@ import { siteConfirm } from '../site-dialogs.tsx';
 import { stored } from '../stored.ts';
 import type { ProjectContext } from './context.ts';
 
-const finishedTask = new Set(['succeed', 'succeeded', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
-const runningJob = new Set(['preparing', 'submitting', 'processing', 'saving']);
+const FINISHED_TASK = new Set(['succeed', 'succeeded', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
+const RUNNING_JOB = new Set(['preparing', 'submitting', 'processing', 'saving']);
 
 const objects = (list: unknown): JsonObject[] => (Array.isArray(list) ? list.filter(isObject) : []);
 const unfinished = (job: JsonObject) => job['status'] !== 'completed' && job['status'] !== 'failed';
@@ -50,7 +50,7 @@ export async function checkProjectIdle(owner: string, id: string): Promise<void>
   const running = (what: string) => new Failure(`这个项目${what}，请完成后再删除。`);
 
   const tasks = window.DaveduProjectTasks?.all() ?? [];
-  if (tasks.some(task => task['projectId'] === id && !finishedTask.has(String(task['status']))))
+  if (tasks.some(task => task['projectId'] === id && !FINISHED_TASK.has(String(task['status']))))
     throw running('还有任务正在生成');
   if (chatRuns(owner, id)) throw running('的 AI 对话还有任务未完成');
 
@@ -63,7 +63,7 @@ export async function checkProjectIdle(owner: string, id: string): Promise<void>
   if (drawing) throw running('的画布还有任务未完成');
 
   const runs = await recordsOf(databases.workflowVideo, 'runs');
-  const working = ({ state, taskId }: JsonObject) => runningJob.has(String(state)) || (state === 'blocked' && Boolean(taskId));
+  const working = ({ state, taskId }: JsonObject) => RUNNING_JOB.has(String(state)) || (state === 'blocked' && Boolean(taskId));
   const filming = runs.some(
     run => run['owner'] === owner && run['projectId'] === id && (run['mode'] === 'running' || objects(run['jobs']).some(working)),
   );

@@ -4,7 +4,7 @@ import { readGlobal } from '../../../rules/globals.ts';
 import type { DaveduLocalResults } from '../contracts.ts';
 import type { ProjectContext } from './context.ts';
 
-const projectPages = /^\/(?:workflow|image|chat|canvas|upscale|novel-script|ai-toolbox)(?:\.html)?\/?$/;
+const PROJECT_PAGES = /^\/(?:workflow|image|chat|canvas|upscale|novel-script|ai-toolbox)(?:\.html)?\/?$/;
 
 const works = () => readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults');
 
@@ -67,7 +67,7 @@ export function installVideoPlaces(context: ProjectContext, home: HTMLElement): 
     if (!current) return;
     for (const link of home.querySelectorAll<HTMLAnchorElement>('a[href]')) {
       const url = new URL(link.href);
-      if (url.origin !== location.origin || !projectPages.test(url.pathname)) continue;
+      if (url.origin !== location.origin || !PROJECT_PAGES.test(url.pathname)) continue;
       url.searchParams.set('project', current.id);
       link.href = url.pathname + url.search + url.hash;
     }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
-import { samplePassword } from '../../../../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../../../../cloud/sample.ts';
 import { client } from '../../../../cloud/test-client.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 
@@ -158,10 +158,10 @@ test('a new password without an answer is not called a failure', async () => {
 });
 
 test('a new password that ended the session is no failure', async () => {
-  fill({ Username: 'demo', Password: samplePassword });
+  fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   await page.setAuthMode('reset');
-  const password = { CurrentPassword: samplePassword, Password: 'abcdefgh', PasswordConfirm: 'abcdefgh' };
+  const password = { CurrentPassword: SAMPLE_PASSWORD, Password: 'abcdefgh', PasswordConfirm: 'abcdefgh' };
   fill({ Email: 'demo@davedu.example', ...password });
   vi.stubGlobal('fetch', async (path: string) =>
     path === '/auth/reset-password' ? Response.json({ ok: true }) : Response.json({ error: '请先登录' }, { status: 401 }),
@@ -171,7 +171,7 @@ test('a new password that ended the session is no failure', async () => {
 });
 
 test('nobody is signed out while paid tasks are not on the disk', async () => {
-  fill({ Username: 'demo', Password: samplePassword });
+  fill({ Username: 'demo', Password: SAMPLE_PASSWORD });
   await page.submitAuthForm();
   expect(page.authState.user?.username).toBe('demo');
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {

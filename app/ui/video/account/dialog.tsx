@@ -18,14 +18,14 @@ import { codeButton, requestRegistrationEmail } from './email-code.ts';
 import { type AuthMode, currentMode, empty, form, typed, write } from './form.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
 
-const submits: Record<AuthMode, string> = { login: '登录', register: '注册账号', forgot: '重置密码', reset: '保存新密码' };
-const headings: Record<AuthMode, string> = {
+const SUBMITS: Record<AuthMode, string> = { login: '登录', register: '注册账号', forgot: '重置密码', reset: '保存新密码' };
+const HEADINGS: Record<AuthMode, string> = {
   login: '欢迎回到Davedu',
   register: '加入Rezove DA',
   forgot: '找回密码',
   reset: '修改密码',
 };
-const descriptions: Record<AuthMode, string> = {
+const DESCRIPTIONS: Record<AuthMode, string> = {
   login: '登录Rezove DA，继续你的故事与创作。',
   register: '创建Davedu账号，开启你的影像创作之旅。请先验证邮箱。',
   forgot: '填写账号和注册邮箱，获取验证码后设置新密码。邮箱无法使用请联系管理员。',
@@ -197,9 +197,9 @@ function SignIn(): VNode {
     <>
       <img src="/playful-davedu.svg" alt="" />
       <h2 class="studio-login-heading" id="authHeading">
-        {headings[mode]}
+        {HEADINGS[mode]}
       </h2>
-      <p id="authDescription">{signed && mode === 'login' ? '账号信息已验证，可修改密码或退出登录。' : descriptions[mode]}</p>
+      <p id="authDescription">{signed && mode === 'login' ? '账号信息已验证，可修改密码或退出登录。' : DESCRIPTIONS[mode]}</p>
       <ModeTabs mode={mode} />
       <Account />
       <form id="authForm" class={mode} noValidate onSubmit={event => void submitAuthFormEvent(event)}>
@@ -219,7 +219,7 @@ function SignIn(): VNode {
           busy={form.submitting}
           hidden={signed && mode === 'login'}
         >
-          {submits[mode]}
+          {SUBMITS[mode]}
         </Button>
         <div class="row">
           <button
@@ -320,18 +320,18 @@ export function openConfigModal(): void {
   if (signed) void loadApiKeyStatus();
 }
 
-const missingDisclaimer = '使用说明暂未载入，请刷新后重试。';
+const MISSING_DISCLAIMER = '使用说明暂未载入，请刷新后重试。';
 
 /** Whether the usage notes have been read for a registration; says so when they can't be shown. */
 export async function disclaimerRead(): Promise<boolean> {
   if (window.DaveduDisclaimer) return window.DaveduDisclaimer.ensureRegistration();
-  showConfigMsg(missingDisclaimer, true);
+  showConfigMsg(MISSING_DISCLAIMER, true);
   return false;
 }
 
 export async function setAuthMode(wanted: string): Promise<void> {
   if (form.submitting) return;
-  const mode = wanted in headings ? (wanted as AuthMode) : 'login';
+  const mode = wanted in HEADINGS ? (wanted as AuthMode) : 'login';
   if (mode !== authState.authMode) {
     form.revision += 1;
     empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
@@ -341,7 +341,7 @@ export async function setAuthMode(wanted: string): Promise<void> {
   updateAuthUi();
   showConfigMsg('');
   if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
-  if (!window.DaveduDisclaimer) return showConfigMsg(missingDisclaimer, true);
+  if (!window.DaveduDisclaimer) return showConfigMsg(MISSING_DISCLAIMER, true);
   const read = await window.DaveduDisclaimer.ensureRegistration();
   if (!read && authState.authMode === 'register') await setAuthMode('login');
 }

@@ -26,7 +26,7 @@ const MOST_AT_ONCE = 3;
 const LONGEST_ERROR = 240;
 const FILES_IN_TOOLTIP = 4;
 
-export const mediaTypeLabels = { image: '图片', audio: '音频', video: '视频' } as const;
+export const MEDIA_TYPE_LABELS = { image: '图片', audio: '音频', video: '视频' } as const;
 
 export interface BatchSummary extends Pick<AssetBatchReport, 'total' | 'success' | 'failed'> {
   verified?: number;
@@ -89,7 +89,7 @@ export interface BatchOptions {
 
 export async function uploadAssetBatch(files: readonly File[], options: BatchOptions, guard: Guard): Promise<BatchSummary> {
   const { concurrency = 2, mediaType = '', projectId = '' } = options;
-  const label = mediaTypeLabels[mediaType as AssetMediaType] ?? '图片、音频或视频';
+  const label = MEDIA_TYPE_LABELS[mediaType as AssetMediaType] ?? '图片、音频或视频';
   const accepted = files.filter(file => isAssetFile(file) && (!mediaType || typeOf(file) === mediaType));
   const total = accepted.length;
   if (!total) {

@@ -36,7 +36,7 @@ import {
 } from './selection.ts';
 import { assetListState, assetMsg, type Guard, libraryTypeAssets, libraryTypeCounts } from './store.ts';
 import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
-import { LibraryView, typeWords } from './view.tsx';
+import { LibraryView, TYPE_WORDS } from './view.tsx';
 
 /** What the library does with what the user asks for. */
 export interface LibraryServices {
@@ -57,7 +57,7 @@ export function filteredLibraryAssets(): PageAsset[] {
   );
 }
 
-const isMediaTab = (tab: LibraryTab): tab is AssetMediaType => Object.hasOwn(typeWords, tab);
+const isMediaTab = (tab: LibraryTab): tab is AssetMediaType => Object.hasOwn(TYPE_WORDS, tab);
 
 export function createReferenceLibraryCore({ mutate, save, upload, remove, load }: LibraryServices) {
   let view: HTMLElement | null = null;
@@ -184,7 +184,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
   }
 
   function noCards(type: AssetMediaType): VNode {
-    const { label, icon, look } = typeWords[type];
+    const { label, icon, look } = TYPE_WORDS[type];
     const reading = assetListState();
     if (reading === 'reading')
       return (

@@ -5,7 +5,7 @@ import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { renderAssetLibrary } from '../drawing.ts';
 import { type PageAsset, state } from '../state.ts';
 import { fallbackAssetList, assetLibraryFilter, writeFallbackAssets } from './helpers.ts';
-import { mediaTypeLabels } from './import.ts';
+import { MEDIA_TYPE_LABELS } from './import.ts';
 import {
   assetDbDelete,
   assetMsg,
@@ -17,13 +17,13 @@ import {
   runAssetMutation,
 } from './store.ts';
 
-type Labelled = keyof typeof mediaTypeLabels;
+type Labelled = keyof typeof MEDIA_TYPE_LABELS;
 
 /** What the removal is called: in local mode the files stay where they are. */
 export function removalWords(selected: boolean): string {
   const { mediaType } = assetLibraryFilter();
   const verb = window.rozudovuLibrary?.isLocal() ? '移出' : '删除';
-  return `${verb}${selected ? '选中' : '全部'}${mediaTypeLabels[mediaType as Labelled] ?? ''}`;
+  return `${verb}${selected ? '选中' : '全部'}${MEDIA_TYPE_LABELS[mediaType as Labelled] ?? ''}`;
 }
 
 /** A filter hides what "all" would remove with it. */

@@ -12,12 +12,12 @@ import type { PageAsset } from '../state.ts';
 import { signedInUser } from './store.ts';
 
 /** Room for all pictures of a large project, in memory as on the disk. */
-const most = { previews: 1200, bytes: 20 * 1024 * 1024 };
-const readsAtOnce = 3;
-const readMs = 45_000;
-const side = 320;
-const quality = 0.78;
-const margin = '160px';
+const MOST = { previews: 1200, bytes: 20 * 1024 * 1024 };
+const READS_AT_ONCE = 3;
+const READ_MS = 45_000;
+const SIDE = 320;
+const QUALITY = 0.78;
+const MARGIN = '160px';
 
 interface PreviewRow {
   key: string;
@@ -34,14 +34,14 @@ const sessionOver = () => new Failure('登录已结束');
 async function shrink(file: Blob): Promise<Blob> {
   const picture = await createImageBitmap(file);
   try {
-    const scale = Math.min(1, side / Math.max(picture.width, picture.height));
+    const scale = Math.min(1, SIDE / Math.max(picture.width, picture.height));
     const scaled = (length: number) => Math.max(1, Math.round(length * scale));
     const canvas = new OffscreenCanvas(scaled(picture.width), scaled(picture.height));
     const pen = canvas.getContext('2d');
     if (!pen) throw new Failure('缩略图生成失败');
     pen.imageSmoothingQuality = 'high';
     pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    return await canvas.convertToBlob({ type: 'image/webp', quality });
+    return await canvas.convertToBlob({ type: 'image/webp', quality: QUALITY });
   } finally {
     picture.close();
   }
@@ -51,7 +51,7 @@ export class AssetThumbnails {
   /** Addresses of the copies in memory, the first made first. */
   private readonly urls = new Map<string, string>();
   private readonly join = shared<string>();
-  private readonly reads = pool(readsAtOnce);
+  private readonly reads = pool(READS_AT_ONCE);
   private readonly ended = new AbortController();
   private readonly watch: IntersectionObserver;
   private readonly visible = new Set<HTMLImageElement>();
@@ -61,7 +61,7 @@ export class AssetThumbnails {
   /** `owner` names the account that this cache serves, and nobody once another one has signed in. */
   constructor(private readonly owner: () => string) {
     // The second margin counts inside lists that scroll.
-    const options: IntersectionObserverInit & { scrollMargin: string } = { rootMargin: margin, scrollMargin: margin };
+    const options: IntersectionObserverInit & { scrollMargin: string } = { rootMargin: MARGIN, scrollMargin: MARGIN };
     this.watch = new IntersectionObserver(changes => {
       for (const { target, isIntersecting } of changes) {
         const image = target as HTMLImageElement;
@@ -113,7 +113,7 @@ export class AssetThumbnails {
   }
 
   private async read(address: string): Promise<Blob> {
-    const limit = deadline(this.ended.signal, { totalMs: readMs });
+    const limit = deadline(this.ended.signal, { totalMs: READ_MS });
     try {
       const init: RequestInit = { mode: 'same-origin', credentials: 'same-origin', signal: limit.signal };
       const reply = await limit.wait(() => fetch(address, init));
@@ -132,7 +132,7 @@ export class AssetThumbnails {
     const url = URL.createObjectURL(blob);
     this.urls.set(key, url);
     for (const [oldest, address] of this.urls) {
-      if (this.urls.size <= most.previews) break;
+      if (this.urls.size <= MOST.previews) break;
       URL.revokeObjectURL(address);
       this.urls.delete(oldest);
       this.lookups.delete(oldest);
@@ -199,7 +199,7 @@ export class AssetThumbnails {
     for (const size of sizes.values()) bytes += size;
     const dropped: string[] = [];
     for (const [oldest, size] of sizes) {
-      if (sizes.size <= most.previews && bytes <= most.bytes) break;
+      if (sizes.size <= MOST.previews && bytes <= MOST.bytes) break;
       bytes -= size;
       sizes.delete(oldest);
       dropped.push(oldest);

@@ -13,7 +13,7 @@ interface TypeWords {
   hint: string;
 }
 
-export const typeWords: Record<AssetMediaType, TypeWords> = {
+export const TYPE_WORDS: Record<AssetMediaType, TypeWords> = {
   image: {
     label: '图片',
     icon: 'image',
@@ -42,7 +42,7 @@ export const typeWords: Record<AssetMediaType, TypeWords> = {
 
 const tabId = (type: AssetMediaType) => `asset-tab-${type}`;
 
-const letters = ['all', ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ', '#'];
+const LETTERS = ['all', ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ', '#'];
 const letterTitle = (letter: string) =>
   letter === 'all' ? '全部素材' : letter === '#' ? '数字或其他字符开头' : `${letter} · 中文按拼音首字母`;
 
@@ -72,7 +72,7 @@ export interface LibraryViewProps {
 }
 
 function Filters({ tab, initial, isFiltered, isSearching, actions }: LibraryViewProps): VNode {
-  const { label } = typeWords[tab as AssetMediaType];
+  const { label } = TYPE_WORDS[tab as AssetMediaType];
   return (
     <div class="filters">
       <div class="search">
@@ -94,7 +94,7 @@ function Filters({ tab, initial, isFiltered, isSearching, actions }: LibraryView
         aria-label="按名称首字母筛选，中文按拼音首字母"
         data-initial="all"
       >
-        {letters.map(letter => (
+        {LETTERS.map(letter => (
           <button
             key={letter}
             type="button"
@@ -114,7 +114,7 @@ function Filters({ tab, initial, isFiltered, isSearching, actions }: LibraryView
 }
 
 function Toolbar({ tab, counts, busy, duplicating, actions }: LibraryViewProps): VNode {
-  const words = tab === 'text' || tab === 'skill' ? null : typeWords[tab];
+  const words = tab === 'text' || tab === 'skill' ? null : TYPE_WORDS[tab];
   const disabled = busy || duplicating;
   const choices: Choice<LibraryTab>[] = (['image', 'audio', 'video'] as const).map(value => ({
     id: tabId(value),
@@ -122,7 +122,7 @@ function Toolbar({ tab, counts, busy, duplicating, actions }: LibraryViewProps):
     disabled,
     label: (
       <>
-        {typeWords[value].label}资产 <span class="number">{counts[value]}</span>
+        {TYPE_WORDS[value].label}资产 <span class="number">{counts[value]}</span>
       </>
     ),
   }));
@@ -163,7 +163,7 @@ function Toolbar({ tab, counts, busy, duplicating, actions }: LibraryViewProps):
 
 export function LibraryView(props: LibraryViewProps): VNode {
   const { tab, counts, shown, selected, busy, isFiltered, isLocal, removal, actions } = props;
-  const words = tab === 'text' || tab === 'skill' ? null : typeWords[tab];
+  const words = tab === 'text' || tab === 'skill' ? null : TYPE_WORDS[tab];
   const total = words ? counts[tab as AssetMediaType] : 0;
   const picker = { type: 'file', accept: words?.accept, multiple: true, hidden: true, disabled: busy } as const;
   const folder = { webkitdirectory: true };

@@ -6,7 +6,7 @@ import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts'
 import { tagsIn } from './tags.ts';
 
 const image = (name: string): ReferenceImageItem => ({ id: `id-${name}`, name, status: 'ok', url: '/x.png' });
-const sound: ReferenceMediaItem = { id: 'take', type: 'audio', name: 'take.mp3', originalName: 'take.mp3', status: 'ok' };
+const SOUND: ReferenceMediaItem = { id: 'take', type: 'audio', name: 'take.mp3', originalName: 'take.mp3', status: 'ok' };
 const images = [image('cat'), image('斗笠客')];
 const root = document.createElement('div');
 document.body.append(root);
@@ -24,23 +24,23 @@ test.each([
   ['一\n\n\n\n二\u00a0三  ', [], '一\n\n二 三'],
   [' \n ', [], ''],
 ])('%j holds the references %j and is exported as %j', (prompt, tags, text) => {
-  restorePromptHtmlInto(root, prompt, images, [sound]);
+  restorePromptHtmlInto(root, prompt, images, [SOUND]);
   expect(names()).toEqual(tags);
   expect(exportPromptFromEditor(root)).toBe(text);
 });
 
 test('a request names captured pictures and clips by their places', () => {
-  restorePromptHtmlInto(root, '@斗笠客 @cat @take', images, [sound]);
+  restorePromptHtmlInto(root, '@斗笠客 @cat @take', images, [SOUND]);
   const captured = { images: [{ id: 'other' }, { id: 'id-斗笠客' }], videos: [{ id: 'take' }] };
   expect(exportPromptFromEditor(root, captured)).toBe('@图2 @cat @take.mp3');
 });
 
 test('references that touch a word or each other are found again', () => {
-  restorePromptHtmlInto(root, '@cat @斗笠客', images, [sound]);
+  restorePromptHtmlInto(root, '@cat @斗笠客', images, [SOUND]);
   const [cat, hat] = tagsIn(root);
   root.replaceChildren('see', hat ?? '', cat ?? '');
   expect(exportPromptFromEditor(root)).toBe('see @斗笠客@cat');
-  restorePromptHtmlInto(root, exportPromptFromEditor(root), images, [sound]);
+  restorePromptHtmlInto(root, exportPromptFromEditor(root), images, [SOUND]);
   expect(names()).toEqual(['斗笠客', 'cat']);
 });
 

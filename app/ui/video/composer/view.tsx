@@ -4,8 +4,8 @@ import './composer.css';
 import type { VNode } from 'preact';
 import { Icon } from '../../kit/design/icon.tsx';
 
-const imageTypes = 'image/*,text/plain,.txt,.md,.markdown,.csv,.json,.log,.srt,.vtt,.lrc';
-const placeholder = '描述画面、人物动作与镜头语言… 输入 @ 引用图片、音频或视频，也可以直接拖入文本文档。';
+const IMAGE_TYPES = 'image/*,text/plain,.txt,.md,.markdown,.csv,.json,.log,.srt,.vtt,.lrc';
+const PLACEHOLDER = '描述画面、人物动作与镜头语言… 输入 @ 引用图片、音频或视频，也可以直接拖入文本文档。';
 
 function Uploads(): VNode {
   return (
@@ -14,7 +14,7 @@ function Uploads(): VNode {
         <Icon name="image" />
         参考图片
       </button>
-      <input type="file" id="fileInput" accept={imageTypes} multiple hidden />
+      <input type="file" id="fileInput" accept={IMAGE_TYPES} multiple hidden />
       <button type="button" class="btn quiet s" id="uploadAudioBtn" disabled title="请选择支持参考音频的模型后上传">
         <Icon name="music" />
         参考音频
@@ -80,7 +80,7 @@ function Prompt(): VNode {
           aria-multiline="true"
           aria-labelledby="studioPromptLabel"
           spellcheck={false}
-          data-placeholder={placeholder}
+          data-placeholder={PLACEHOLDER}
         />
         <details>
           <summary>

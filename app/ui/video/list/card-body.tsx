@@ -183,7 +183,7 @@ function Action({ children, ...button }: { children: ComponentChildren; onClick(
   );
 }
 
-const downloadLabels: Record<string, string> = {
+const DOWNLOAD_LABELS: Record<string, string> = {
   completed: '打开文件夹',
   downloading: '下载中…',
   failed: '重试下载',
@@ -200,7 +200,7 @@ function Downloads({ task, number, around }: CardBodyProps): VNode | null {
   return (
     <>
       <Action disabled={state === 'downloading'} onClick={() => (done ? void openTaskDownloadFolder(task) : download())}>
-        {downloadLabels[state] ?? '下载视频'}
+        {DOWNLOAD_LABELS[state] ?? '下载视频'}
       </Action>
       {done && <Action onClick={() => download(true)}>另存为</Action>}
     </>

@@ -28,12 +28,12 @@ export interface TaskVideoHover {
   close(): void;
 }
 
-const restMs = 220;
-const watchMs = 250;
-const slowMs = 10_000;
-const largest = 460;
-const margin = 12;
-const noteHeight = 44;
+const REST_MS = 220;
+const WATCH_MS = 250;
+const SLOW_MS = 10_000;
+const LARGEST = 460;
+const MARGIN = 12;
+const NOTE_HEIGHT = 44;
 
 function isVisible(element: HTMLElement): boolean {
   if (!element.isConnected || document.hidden || !element.getClientRects().length) return false;
@@ -72,7 +72,7 @@ class Preview {
     document.body.append(panel);
     this.changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ['hidden'] });
     this.place();
-    this.watching = setInterval(() => this.update(), watchMs);
+    this.watching = setInterval(() => this.update(), WATCH_MS);
     requestAnimationFrame(() => panel.classList.add('shown'));
   }
 
@@ -85,11 +85,11 @@ class Preview {
     const { panel, video, button, state } = this;
     const own = video.videoWidth / video.videoHeight;
     const ratio = own > 0 ? own : state.ratio > 0 ? state.ratio : 16 / 9;
-    const width = Math.min(largest, innerWidth - 2 * margin, Math.min(largest, innerHeight - 64) * ratio);
+    const width = Math.min(LARGEST, innerWidth - 2 * MARGIN, Math.min(LARGEST, innerHeight - 64) * ratio);
     const height = width / ratio;
     const place = button.getBoundingClientRect();
-    const left = between(place.right - width, margin, innerWidth - width - margin);
-    const top = between(place.top + place.height / 2 - height / 2, margin, innerHeight - height - noteHeight);
+    const left = between(place.right - width, MARGIN, innerWidth - width - MARGIN);
+    const top = between(place.top + place.height / 2 - height / 2, MARGIN, innerHeight - height - NOTE_HEIGHT);
     Object.assign(panel.style, { width: `${width}px`, left: `${left}px`, top: `${top}px` });
     video.style.height = `${height}px`;
   }
@@ -105,7 +105,7 @@ class Preview {
     this.src = src;
     this.say(src ? '正在加载预览…' : message || '点击打开大视频');
     if (!src) return;
-    this.slow = setTimeout(() => this.say('预览加载较慢 · 点击打开大视频'), slowMs);
+    this.slow = setTimeout(() => this.say('预览加载较慢 · 点击打开大视频'), SLOW_MS);
     this.video.src = src;
     this.video.play().catch((error: unknown) => {
       if (error instanceof DOMException && error.name === 'NotAllowedError') this.say('点击打开大视频播放');
@@ -158,7 +158,7 @@ export function createTaskVideoHover(): TaskVideoHover {
         const rests = pointerType === 'mouse' || pointerType === 'pen';
         if (pointerType === 'touch' || !(rests || matchMedia('(any-hover: hover)').matches)) return;
         close();
-        waiting = setTimeout(() => show(button, getState), restMs);
+        waiting = setTimeout(() => show(button, getState), REST_MS);
       });
       for (const name of ['pointerleave', 'blur']) button.addEventListener(name, close);
     },

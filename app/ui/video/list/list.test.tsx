@@ -35,10 +35,10 @@ beforeEach(() => {
   state.selectedTaskKeys.clear();
 });
 
-const saving = { localResult: { state: 'saving', progress: { downloadedBytes: 999, totalBytes: 1000 } } };
+const SAVING = { localResult: { state: 'saving', progress: { downloadedBytes: 999, totalBytes: 1000 } } };
 const saved = (state: string) => ({ localResult: { id: 'r', state, taskId: 'task-1', projectId: 'p', localVideoUrl: '/saved' } });
 test.each<[what: string, task: object, next: string, notes: string[], actions: string]>([
-  ['being saved', saving, '视频正在自动保存，点击查看作品中心', [], '自动保存 99% 修改提示词 使用提示词 重抽'],
+  ['being saved', SAVING, '视频正在自动保存，点击查看作品中心', [], '自动保存 99% 修改提示词 使用提示词 重抽'],
   ['saved', saved('saved'), '视频已自动保存到上方作品中心，点击查看', [], '打开文件位置 修改提示词 使用提示词 重抽'],
   ['not saved', saved('error'), '视频保存未完成，请重试保存；点击查看作品中心', [], '重试保存 修改提示词 使用提示词 重抽'],
   [

@@ -26,7 +26,7 @@ import { dayOf } from './card-body.tsx';
 import { clearSelectedTasks, reconcileDuplicateTaskRecords, syncStoredTaskOutcomes } from './deletion.ts';
 import { lookAround, taskStatus } from './status.ts';
 
-const filters = [
+const FILTERS = [
   ['all', '全部'],
   ['active', '进行中'],
   ['succeeded', '已完成'],
@@ -45,7 +45,7 @@ export function TaskPanel(): VNode {
       </header>
       <div class="bar">
         <fieldset class="filter" aria-label="任务筛选">
-          {filters.map(([value, label]) => (
+          {FILTERS.map(([value, label]) => (
             <button key={value} type="button" data-studio-task-filter={value} aria-pressed={value === 'all'}>
               {label}
             </button>

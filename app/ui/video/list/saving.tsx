@@ -10,7 +10,7 @@ import { type Around, savesItself } from './status.ts';
 
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving']);
 const NOT_SAVED = new Set(['error', 'missing']);
-const unavailable: Record<string, string> = { deleted: '任务记录已删除', unavailable: '视频不可用' };
+const UNAVAILABLE: Record<string, string> = { deleted: '任务记录已删除', unavailable: '视频不可用' };
 
 function isPlayable(task: VideoTaskRecord, { services }: Around): boolean {
   const delivery = services.upscale?.primary?.(task);
@@ -39,7 +39,7 @@ export function savingControl(task: VideoTaskRecord, around: Around): SavingCont
   if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, around)) return null;
   if (savedVideoUrl(task, around.services)) return { text: '打开文件位置', title: '已保存到项目 / 视频', act: 'reveal' };
   if (state === 'discarded') return { text: '本地文件已移除', title: '不会自动恢复已移除的文件；需要时可在视频预览中另存副本' };
-  const gone = state === 'expired' ? (unavailable[stringOf(saved?.unavailableReason)] ?? '视频已过期') : '';
+  const gone = state === 'expired' ? (UNAVAILABLE[stringOf(saved?.unavailableReason)] ?? '视频已过期') : '';
   const title = gone || stringOf(saved?.error) || '生成的视频会自动保存到所属项目';
   if (NOT_SAVED.has(state) && saved?.id && saved.projectId === task.projectId) return { text: '重试保存', title, act: 'retry' };
   return { text: gone || (UNDER_WAY.has(state) ? savingText(task) : '等待自动保存'), title };

@@ -32,14 +32,14 @@ export const savesItself = (task: VideoTaskRecord, { services }: Around): boolea
 
 const FINISHED = new Set(['succeed', 'succeeded', 'completed']);
 
-const savingHints: Record<string, string> = {
+const SAVING_HINTS: Record<string, string> = {
   discarded: '本地文件已移除，可在上方作品中心查看其他作品',
   expired: '云端视频已过期，可在上方作品中心检查本地作品',
   error: '视频保存未完成，请重试保存；点击查看作品中心',
   missing: '视频保存未完成，请重试保存；点击查看作品中心',
 };
 
-const downloadHints: Partial<Record<DownloadRecord['state'], string>> = {
+const DOWNLOAD_HINTS: Partial<Record<DownloadRecord['state'], string>> = {
   completed: '已保存到本机，可打开文件夹查看。',
   downloading: '正在下载到所选文件夹，完成后可打开查看。',
   failed: '下载未完成，请重试。',
@@ -54,9 +54,9 @@ export function taskStatus(task: VideoTaskRecord, around: Around = lookAround())
     const underWay = task.historyArchived ? status.hint : '视频正在自动保存，点击查看作品中心';
     const hint = savedVideoUrl(task, services)
       ? '视频已自动保存到上方作品中心，点击查看'
-      : (savingHints[task.localResult?.state ?? ''] ?? underWay);
+      : (SAVING_HINTS[task.localResult?.state ?? ''] ?? underWay);
     return { ...status, hint, worksLink: typeof works?.open === 'function' };
   }
   if (!downloads || task.historyArchived) return status;
-  return { ...status, hint: downloadHints[taskManualDownloadRecord(task).state] ?? '预览满意后点击下载保存到本机。' };
+  return { ...status, hint: DOWNLOAD_HINTS[taskManualDownloadRecord(task).state] ?? '预览满意后点击下载保存到本机。' };
 }

@@ -6,7 +6,7 @@ import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { refusal } from '../failure.ts';
 import { pageConfiguration } from '../request.ts';
-import { $, type ModelCapabilities, type ModelVariant, ratios, state, storageGet } from '../state.ts';
+import { $, type ModelCapabilities, type ModelVariant, RATIOS, state, storageGet } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { modelCatalogScope, normalizeModelResolution, selectedDerodoModel } from './catalog.ts';
 
@@ -97,7 +97,7 @@ const validRatios = (value: unknown): string[] =>
 export function modelRatiosFor(model = selectedDerodoModel()): string[] {
   const listed = recordOf(model)?.allowedRatios;
   if (isLive(model)) return validRatios(listed);
-  return Array.isArray(listed) && listed.length ? listed : [...ratios];
+  return Array.isArray(listed) && listed.length ? listed : [...RATIOS];
 }
 
 /** What a live model must state before anything can be sent with it. */

@@ -16,14 +16,14 @@ import {
   videoMediaErrorKind,
 } from './results.ts';
 
-const firstFrameMs = 60_000;
-const convertedMs = 20_000;
-const stallMs = 60_000;
+const FIRST_FRAME_MS = 60_000;
+const CONVERTED_MS = 20_000;
+const STALL_MS = 60_000;
 /** Without any word from the player. */
-const silenceMs = 20_000;
+const SILENCE_MS = 20_000;
 /** How long the video may take to reach this computer. */
-const savingMs = 600_000;
-const tickMs = 1_000;
+const SAVING_MS = 600_000;
+const TICK_MS = 1_000;
 
 const ERRORS: Partial<Record<string, string>> = {
   unsupported: '浏览器无法解码这段视频，可尝试下载后用其他播放器打开',
@@ -58,7 +58,7 @@ export class Opening {
   private recovering = false;
   private recovered = false;
   private shown = false;
-  private frameBy = Date.now() + firstFrameMs;
+  private frameBy = Date.now() + FIRST_FRAME_MS;
   private stallBy = 0;
   private converted = '';
   private watchdog?: ReturnType<typeof setTimeout>;
@@ -82,7 +82,7 @@ export class Opening {
     notice();
     this.play(this.active);
     this.tick();
-    this.ticker = setInterval(() => this.tick(), tickMs);
+    this.ticker = setInterval(() => this.tick(), TICK_MS);
     this.watch();
   }
 
@@ -119,7 +119,7 @@ export class Opening {
   /** The task's file on this computer, while it is being written. */
   private saving() {
     const { id } = taskOf(this.options.address);
-    if (!id || !this.options.savedByItself || Date.now() - this.openedAt >= savingMs) return null;
+    if (!id || !this.options.savedByItself || Date.now() - this.openedAt >= SAVING_MS) return null;
     const task = state.tasks.find(one => one.parentTaskId === id || (one as { taskId?: string }).taskId === id);
     return task?.localResult?.state === 'saving' ? task.localResult : null;
   }
@@ -139,9 +139,9 @@ export class Opening {
     clearTimeout(this.watchdog);
     if (this.recovering || this.over.signal.aborted) return;
     const now = Date.now();
-    if (this.shown) this.stallBy ||= now + stallMs;
-    const until = this.saving() ? this.openedAt + savingMs : this.stallBy || this.frameBy;
-    this.watchdog = setTimeout(() => this.silent(), Math.max(0, Math.min(silenceMs, until - now)));
+    if (this.shown) this.stallBy ||= now + STALL_MS;
+    const until = this.saving() ? this.openedAt + SAVING_MS : this.stallBy || this.frameBy;
+    this.watchdog = setTimeout(() => this.silent(), Math.max(0, Math.min(SILENCE_MS, until - now)));
   }
 
   private silent(): void {
@@ -182,7 +182,7 @@ export class Opening {
       const film = await prepare(this.active, { preview: true, preferProxy, signal, onStatus });
       if (signal.aborted) return;
       this.converted = URL.createObjectURL(film);
-      this.begin(this.converted, convertedMs);
+      this.begin(this.converted, CONVERTED_MS);
     } catch (error) {
       if (!signal.aborted) this.unreadable(error);
     }
@@ -204,7 +204,7 @@ export class Opening {
       this.active = this.localCopy;
       this.localCopy = '';
       this.recovered = false;
-      this.begin(this.active, firstFrameMs);
+      this.begin(this.active, FIRST_FRAME_MS);
     } else if (isOriginal && isPendingVideo(error)) {
       this.giveUp('成片仍在准备，请稍后重试预览。无需重新生成。', 'source');
       syncTaskToPendingVideoResult(id, (error as { retryAfter?: number }).retryAfter);

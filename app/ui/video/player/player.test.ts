@@ -6,7 +6,7 @@ import { authState, state } from '../state.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { closeVideoPreview, openVideoPreview, PreviewDialog } from './player.tsx';
 
-const film = 'https://cloud.test/api/user/tasks/t1/content';
+const FILM = 'https://cloud.test/api/user/tasks/t1/content';
 const refuse = (status: number, body: object) => async () => Response.json(body, { status });
 const never = () => new Promise<Response>(() => {});
 const whole = async () => new Response(new Uint8Array(50), { headers: { 'Content-Type': 'video/mp4' } });
@@ -90,8 +90,8 @@ describe('a film that does not come', () => {
   ];
   test.each(cases)('%s is told in its own words', async (_what, server, seconds, text) => {
     reply = server;
-    openVideoPreview(film, '1');
-    expect(player.src).toBe(film);
+    openVideoPreview(FILM, '1');
+    expect(player.src).toBe(FILM);
     await wait(seconds);
     expect(notice()).toBe(text);
     expect(player.hasAttribute('src')).toBe(false);
@@ -99,15 +99,15 @@ describe('a film that does not come', () => {
 
   test('a pending result goes back to being asked about, and only a proof removes a task', async () => {
     reply = pending;
-    openVideoPreview(film);
+    openVideoPreview(FILM);
     await wait(120);
     expect(task).toMatchObject({ status: 'processing', resultPending: true, videoUrl: '' });
     reply = refuse(404, {});
-    openVideoPreview(film);
+    openVideoPreview(FILM);
     await wait(21);
     expect(state.tasks).toEqual([task]);
     reply = refuse(404, { code: 'task_deleted', error: '任务已被删除' });
-    openVideoPreview(film);
+    openVideoPreview(FILM);
     await wait(21);
     expect(state.tasks).toEqual([]);
   });
@@ -116,7 +116,7 @@ describe('a film that does not come', () => {
 describe('a film that the player refuses', () => {
   test('is read as a whole once; what then fails too is told', async () => {
     reply = whole;
-    openVideoPreview(film);
+    openVideoPreview(FILM);
     fails(3);
     await wait(0.1);
     expect(player.src).toBe('blob:https://cloud.test/1');
@@ -126,14 +126,14 @@ describe('a film that the player refuses', () => {
     expect(notice()).toBe('unsupported: 浏览器无法解码这段视频，可尝试下载后用其他播放器打开 [重试预览]');
     expect(document.querySelector('#statusLine')?.textContent).toContain('浏览器无法解码');
     document.querySelector<HTMLElement>('.player-notice button')?.click();
-    expect(player.src).toBe(film);
+    expect(player.src).toBe(FILM);
     expect(URL.revokeObjectURL).toHaveBeenCalledWith('blob:https://cloud.test/1');
   });
 
   test('gives way to the copy on this computer, which has its own second chance', async () => {
     reply = refuse(502, {});
     const copy = 'https://cloud.test/api/library/assets/a1/content?version=1';
-    openVideoPreview(film, '1', copy);
+    openVideoPreview(FILM, '1', copy);
     fails(2);
     await wait(1);
     expect(player.src).toBe(copy);
@@ -152,7 +152,7 @@ test('a film on its way to this computer is waited for, with the share that has 
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true, runtimeReady: true });
   const progress = { downloadedBytes: 37, totalBytes: 100 };
   task.localResult = { state: 'saving', progress } as LocalResult;
-  openVideoPreview(film);
+  openVideoPreview(FILM);
   await wait(590);
   expect(notice()).toBe('loading: 视频正在自动保存 37%，完成后直接从本机播放');
   progress.downloadedBytes = 100;

@@ -12,14 +12,14 @@ import { pollTaskUntilDone } from '../tasks/polling.ts';
 
 export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
 
-const kinds: Record<number, MediaErrorKind> = { 1: 'aborted', 2: 'network', 3: 'unsupported', 4: 'source' };
+const KINDS: Record<number, MediaErrorKind> = { 1: 'aborted', 2: 'network', 3: 'unsupported', 4: 'source' };
 
 /** "source" is also what an address gives that answers with an error: it alone proves nothing about the video's form. */
 export const videoMediaErrorKind = (player: Pick<HTMLMediaElement, 'error'>): MediaErrorKind =>
-  kinds[player.error?.code ?? 0] ?? 'unknown';
+  KINDS[player.error?.code ?? 0] ?? 'unknown';
 
 const USUAL_WAIT_S = 20;
-const waits = { shortest: 1_000, longest: 120_000 };
+const WAITS = { shortest: 1_000, longest: 120_000 };
 
 /** The cloud still prepares the video: its task goes back to being asked about. */
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
@@ -31,7 +31,7 @@ export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): 
     videoUrl: '',
     resultPending: true,
     error: '',
-    nextPollDelayMs: Math.min(waits.longest, Math.max(waits.shortest, (seconds || USUAL_WAIT_S) * 1000)),
+    nextPollDelayMs: Math.min(WAITS.longest, Math.max(WAITS.shortest, (seconds || USUAL_WAIT_S) * 1000)),
     pollFailureCount: 0,
     restorePending: false,
   } satisfies Partial<typeof task>);

@@ -16,7 +16,7 @@ import { closeModal, openModal } from './page-hooks.ts';
 type Code = 'serviceQr' | 'groupQr';
 type Cache = Record<Code, string> & { checkedAt: number };
 
-const cards = [
+const CARDS = [
   {
     code: 'serviceQr',
     title: '客服微信',
@@ -99,7 +99,7 @@ export function refreshCustomerService(force = false): Promise<void> {
   return run;
 }
 
-function Contact({ card }: { card: (typeof cards)[number] }): VNode {
+function Contact({ card }: { card: (typeof CARDS)[number] }): VNode {
   const code = cache?.[card.code] ?? '';
   const unreadable = broken.has(code);
   const status = () => {
@@ -162,7 +162,7 @@ export function renderCustomerService(): void {
   const area = element('customerServiceDialog')?.querySelector('.cards');
   if (area)
     render(
-      cards.map(card => <Contact key={card.code} card={card} />),
+      CARDS.map(card => <Contact key={card.code} card={card} />),
       area,
     );
 }

@@ -9,7 +9,7 @@ import {
   videoDownloadUrl,
 } from './downloads.ts';
 
-const here = 'https://cloud.test';
+const HERE = 'https://cloud.test';
 const task = {
   taskNo: 12,
   taskNoLabel: '#12 (3)',
@@ -48,11 +48,11 @@ test.each([
     '/api/derodo-download?url=https%3A%2F%2Fa.example%2F&filename=',
   ],
 ])('the download address of %s', (_case, source, of, start) => {
-  expect(videoDownloadUrl(source, 1, of).startsWith(here + start)).toBe(true);
+  expect(videoDownloadUrl(source, 1, of).startsWith(HERE + start)).toBe(true);
 });
 
 test('one file has one key, however it is asked for', () => {
-  const key = `${here}/api/user/tasks/7/content?a=1&b=2`;
+  const key = `${HERE}/api/user/tasks/7/content?a=1&b=2`;
   expect(manualDownloadKey('/api/user/tasks/7/content?b=2&download=1&saveAs=1&a=1#t')).toBe(key);
   expect(manualDownloadKey('http://')).toBe('');
 });

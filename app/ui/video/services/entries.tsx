@@ -12,7 +12,7 @@ interface Entry {
   view?: string;
 }
 
-const tools: readonly Entry[] = [
+const TOOLS: readonly Entry[] = [
   { icon: 'clapperboard', name: '生成视频', about: '写下提示词，选好模型和参考素材。', href: '#generate', view: 'generate' },
   { icon: 'scroll-text', name: '网文转剧本', about: '把小说整理成分集、资产和分镜。', href: '/novel-script' },
   { icon: 'workflow', name: '画布', about: '把文字、图片和视频连在一起。', href: '/canvas' },
@@ -42,7 +42,7 @@ export function HomeView(): VNode {
         <h2>创作工作台</h2>
         <p class="muted">从这里继续当前项目的创作。</p>
       </header>
-      <Tiles entries={tools} kind="studio-home-tile" />
+      <Tiles entries={TOOLS} kind="studio-home-tile" />
     </section>
   );
 }

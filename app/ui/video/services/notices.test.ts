@@ -63,10 +63,10 @@ test('contact codes stay on show through an outage, and change when the operator
   expect(contacts()[0]?.[0]).toBe(code('b'));
 });
 
-const hour = 3_600_000;
+const HOUR = 3_600_000;
 test.each([
-  [23 * hour, code('a'), true],
-  [25 * hour, code('a'), false],
+  [23 * HOUR, code('a'), true],
+  [25 * HOUR, code('a'), false],
   [-61_000, code('a'), false],
   [0, 'data:image/gif;base64,aaaa', false],
   [0, `${code('a')}===`, false],

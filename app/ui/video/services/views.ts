@@ -4,7 +4,7 @@ import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { authState } from '../state.ts';
 
-const views = {
+const VIEWS = {
   projects: ['studioProjectsView', '我的项目'],
   home: ['studioHomeView', '项目工作台'],
   services: ['studioServicesView', '账户与服务'],
@@ -13,9 +13,9 @@ const views = {
   api: ['studioApiView', 'API 管理'],
   assets: ['studioAssetsView', '资产库'],
 } as const;
-type View = keyof typeof views;
+type View = keyof typeof VIEWS;
 
-const isView = (name: string): name is View => Object.hasOwn(views, name);
+const isView = (name: string): name is View => Object.hasOwn(VIEWS, name);
 const apiAllowed = (): boolean =>
   authState.authenticated && (authState.user?.role === 'admin' || authState.user?.apiAccessEnabled === true);
 
@@ -38,7 +38,7 @@ export interface ShowOptions {
 
 export function showView(wanted: string, { updateHash = false, focus = false }: ShowOptions = {}): void {
   const view = allowed(wanted);
-  for (const [name, [id]] of Object.entries(views)) {
+  for (const [name, [id]] of Object.entries(VIEWS)) {
     const section = document.getElementById(id);
     if (section) section.hidden = name !== view;
   }
@@ -53,7 +53,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
   }
   renderAssetLibrary();
   const title = element('studioPageTitle');
-  const words = view === 'projects' && window.DaveduProjects?.destination() !== 'home' ? '项目管理' : views[view][1];
+  const words = view === 'projects' && window.DaveduProjects?.destination() !== 'home' ? '项目管理' : VIEWS[view][1];
   if (title) title.textContent = words;
   document.title = `${words} - Rezove DA`;
   if (updateHash && location.hash !== `#${view}`) history.pushState(history.state, '', `#${view}`);

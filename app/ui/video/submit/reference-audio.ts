@@ -7,8 +7,8 @@ import { convert } from '../../kit/media/convert.ts';
 /** Recorded with every upload. A reference that carries another profile is converted once more before a task is sent. */
 export const REFERENCE_AUDIO_PROFILE = 'mp3-44100-stereo-192k-v1';
 
-const maxBytes = 25 * 1024 * 1024;
-const texts = {
+const MAX_BYTES = 25 * 1024 * 1024;
+const TEXTS = {
   broken: '参考音频兼容组件加载或运行失败，请刷新开发预览后重试',
   timeout: '参考音频转换超时，请缩短素材后重试',
 };
@@ -21,7 +21,7 @@ const mp3Name = (name: string): string => `${name.replace(/\.[^.]+$/, '') || 're
 
 export async function normalizeReferenceAudio(file: Blob, options: { signal?: AbortSignal } = {}): Promise<File> {
   const { signal } = options;
-  if (!(file instanceof Blob) || !file.size || file.size > maxBytes) throw new Failure('请选择不超过 25 MB 的有效参考音频');
+  if (!(file instanceof Blob) || !file.size || file.size > MAX_BYTES) throw new Failure('请选择不超过 25 MB 的有效参考音频');
   return inTurn(async () => {
     signal?.throwIfAborted();
     const known = converted.get(file);
@@ -30,9 +30,9 @@ export async function normalizeReferenceAudio(file: Blob, options: { signal?: Ab
     const bytes = await file.arrayBuffer();
     const result = await convert(
       { id: `reference-${crypto.randomUUID()}`, kind: 'reference-audio', bytes, inputName: name, inputType: file.type },
-      { ms: 150_000, signal, texts, version: 'reference-audio-1' },
+      { ms: 150_000, signal, texts: TEXTS, version: 'reference-audio-1' },
     );
-    if (result.type !== 'audio/mpeg' || !result.size || result.size > maxBytes) throw new Failure('参考音频转换结果无效');
+    if (result.type !== 'audio/mpeg' || !result.size || result.size > MAX_BYTES) throw new Failure('参考音频转换结果无效');
     const normalised = new File([result], mp3Name(name), { type: result.type });
     converted.set(file, normalised);
     converted.set(normalised, normalised);

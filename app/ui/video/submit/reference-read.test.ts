@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { checkUploadedReferenceMedia } from './reference-read.ts';
 
-const address = 'https://cloud.test/api/uploaded-image/uploads/0a-1.png';
+const ADDRESS = 'https://cloud.test/api/uploaded-image/uploads/0a-1.png';
 const image = (body: string | null, headers: Record<string, string> = {}, status = 200) =>
   new Response(body, { status, headers: { 'Content-Type': 'image/png', ...headers } });
 
@@ -34,19 +34,19 @@ test.each<[what: string, replies: (Response | Error)[], error: object]>([
   ],
 ])('a read fails for good: %s', async (_what, replies, error) => {
   answers(...replies);
-  await expect(checkUploadedReferenceMedia(address, 'image', { full: true })).rejects.toMatchObject(error);
+  await expect(checkUploadedReferenceMedia(ADDRESS, 'image', { full: true })).rejects.toMatchObject(error);
 });
 
 test('a passing trouble costs one more try, on another way', async () => {
   const ranges = answers(new TypeError('Failed to fetch'), image('abc', { 'Content-Range': 'bytes 0-2/3' }, 206));
-  const { chunks, type } = await checkUploadedReferenceMedia(address, 'image', { full: true });
+  const { chunks, type } = await checkUploadedReferenceMedia(ADDRESS, 'image', { full: true });
   expect([await new Blob(chunks).text(), type, ranges]).toEqual(['abc', 'image/png', [null, 'bytes=0-']]);
 });
 
 test('shots that use one picture ask for it once', async () => {
   const ranges = answers(image('abc'), image('abc'));
-  await Promise.all([1, 2, 3].map(() => checkUploadedReferenceMedia(address, 'image')));
+  await Promise.all([1, 2, 3].map(() => checkUploadedReferenceMedia(ADDRESS, 'image')));
   expect(ranges).toEqual(['bytes=0-1023']);
-  await checkUploadedReferenceMedia(address, 'image');
+  await checkUploadedReferenceMedia(ADDRESS, 'image');
   expect(ranges).toHaveLength(2);
 });

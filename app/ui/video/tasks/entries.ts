@@ -229,8 +229,8 @@ let written: { text: string; chunks: readonly Chunk[] } | null = null;
 const sameAsWritten = (chunks: readonly Chunk[]): boolean =>
   written?.chunks.length === chunks.length && chunks.every((chunk, index) => chunk.json === written?.chunks[index]?.json);
 
-const failureClasses: Record<string, PersistenceFailure> = { QuotaExceededError: 'quota', SecurityError: 'access' };
-const classOf = (error: unknown): PersistenceFailure => failureClasses[(error as Error | null)?.name ?? ''] ?? 'unknown';
+const FAILURE_CLASSES: Record<string, PersistenceFailure> = { QuotaExceededError: 'quota', SecurityError: 'access' };
+const classOf = (error: unknown): PersistenceFailure => FAILURE_CLASSES[(error as Error | null)?.name ?? ''] ?? 'unknown';
 
 function refuse(reason: PersistenceFailure): false {
   state.taskPersistenceFailure = reason;
@@ -313,14 +313,14 @@ export async function flushTaskPersistence(key: string = taskStorageKey()): Prom
   }
 }
 
-const reasons: Partial<Record<PersistenceFailure, string>> = {
+const REASONS: Partial<Record<PersistenceFailure, string>> = {
   quota: '本地存储空间或额度不足，请保留当前窗口并联系管理员处理',
   access: '客户端无法访问本地存储，请保留当前窗口并联系管理员处理',
   account: '登录状态不可用，请确认当前账号',
   unavailable: '任务记录尚未读取完成，请点击同步记录重试，原记录保留',
 };
 export const taskPersistenceFailureMessage = (): string =>
-  `本机任务记录保存失败：${reasons[state.taskPersistenceFailure ?? ''] ?? '原因尚未确认，请保留当前窗口并联系管理员排查'}；视频尚未提交`;
+  `本机任务记录保存失败：${REASONS[state.taskPersistenceFailure ?? ''] ?? '原因尚未确认，请保留当前窗口并联系管理员排查'}；视频尚未提交`;
 
 // ---- Tasks replaced by a regeneration: they stay in the cloud's billing and history, and never come back as cards
 

@@ -21,8 +21,8 @@ export const setStatus = (text: unknown, error = false): void =>
 export const setStatusSuccess = (text: unknown): void => show(publicNoticeText(text), 'var(--ok)');
 export const toast = setStatus;
 
-const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-export const escapeHtml = (value: unknown): string => String(value || '').replace(/[&<>"']/g, sign => entities[sign] ?? sign);
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+export const escapeHtml = (value: unknown): string => String(value || '').replace(/[&<>"']/g, sign => ENTITIES[sign] ?? sign);
 
 export const pad2 = (value: number): string => String(value).padStart(2, '0');
 

@@ -16,13 +16,13 @@ beforeEach(() => {
   state.tasks = [task];
 });
 
-const video = 'https://cdn.example/a.mp4';
+const VIDEO = 'https://cdn.example/a.mp4';
 
 test.each<[answer: object, final: boolean, after: Partial<VideoTaskRecord>]>([
   [
-    { status: 'SUCCEEDED', video_url: video, cover_url: 'https://cdn.example/a.jpg' },
+    { status: 'SUCCEEDED', video_url: VIDEO, cover_url: 'https://cdn.example/a.jpg' },
     true,
-    { status: 'succeed', videoUrl: video },
+    { status: 'succeed', videoUrl: VIDEO },
   ],
   // A supplier's success without a playable video is none for the customer.
   [
@@ -61,12 +61,12 @@ test('an answer for a task that has left the list changes nothing', () => {
 test.each<[payload: object, found: string]>([
   [{ video_url: 'https://a.example/f?sig=1' }, 'https://a.example/f?sig=1'],
   [{ url: 'https://a.example/f?sig=1' }, ''],
-  [{ url: `${video}?sig=1` }, `${video}?sig=1`],
-  [{ audio_url: video }, ''],
-  [{ input: { type: 'image/png', video_url: video } }, ''],
+  [{ url: `${VIDEO}?sig=1` }, `${VIDEO}?sig=1`],
+  [{ audio_url: VIDEO }, ''],
+  [{ input: { type: 'image/png', video_url: VIDEO } }, ''],
   [{ anything: 'https://a.example/v1/videos/abc/content' }, 'https://a.example/v1/videos/abc/content'],
   [{ result: { files: [{ content_type: 'video/mp4', href: 'https://a.example/f' }] } }, 'https://a.example/f'],
-  [{ thumb: 'https://a.example/a.png', providerUrl: ` ${video} ` }, video],
+  [{ thumb: 'https://a.example/a.png', providerUrl: ` ${VIDEO} ` }, VIDEO],
 ])('the film in %o', (payload, found) => {
   expect(derodoVideoUrl(payload)).toBe(found);
 });

@@ -44,7 +44,7 @@ function apply<Final extends boolean>(task: VideoTaskRecord, final: Final, chang
   return final;
 }
 
-const processing: Change = { status: 'processing', success: true, error: '' };
+const PROCESSING: Change = { status: 'processing', success: true, error: '' };
 const PENDING_RESULT_MS = 20_000;
 
 export function normalizeDerodoQueryTaskResult(task: VideoTaskRecord, answer: unknown): boolean {
@@ -67,7 +67,7 @@ export function normalizeDerodoQueryTaskResult(task: VideoTaskRecord, answer: un
   Object.assign(task, { historyArchived: false, mediaExpired: false, billing } satisfies Change);
 
   const reconciliation = derodoReconciliationMessage(answer);
-  if (reconciliation) return apply(task, false, { ...processing, error: reconciliation, resultPending: task.resultPending });
+  if (reconciliation) return apply(task, false, { ...PROCESSING, error: reconciliation, resultPending: task.resultPending });
 
   task.queryStatus = reply.status;
   task.processingStage = stringOf(fieldOf(answer, 'processing_stage'));
@@ -76,12 +76,12 @@ export function normalizeDerodoQueryTaskResult(task: VideoTaskRecord, answer: un
   task.progress = Number(fieldOf(answer, 'progress')) || 0;
 
   if (reply.pending) {
-    return apply(task, false, { ...processing, videoUrl: '', resultPending: true, nextPollDelayMs: reply.retryAfterMs });
+    return apply(task, false, { ...PROCESSING, videoUrl: '', resultPending: true, nextPollDelayMs: reply.retryAfterMs });
   }
   if (words.success.has(reply.status)) {
     const videoUrl = derodoVideoUrl(answer);
     if (!videoUrl) {
-      return apply(task, false, { ...processing, videoUrl: '', resultPending: true, nextPollDelayMs: PENDING_RESULT_MS });
+      return apply(task, false, { ...PROCESSING, videoUrl: '', resultPending: true, nextPollDelayMs: PENDING_RESULT_MS });
     }
     const coverUrl = historyFindImageUrl(answer, 'cover') || task.coverUrl || '';
     return apply(task, true, { status: 'succeed', success: true, error: '', videoUrl, coverUrl });
@@ -94,7 +94,7 @@ export function normalizeDerodoQueryTaskResult(task: VideoTaskRecord, answer: un
       error: derodoFailureDetail(answer, reply.status),
     });
   }
-  return apply(task, false, { ...processing, pollFailureCount: task.pollFailureCount });
+  return apply(task, false, { ...PROCESSING, pollFailureCount: task.pollFailureCount });
 }
 
 /** The cloud keeps only a receipt of old tasks. It is final, although the video is gone. */
@@ -226,7 +226,7 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
   }
   if (!succeeded && !words.rowRunning.has(word)) return '';
   apply(task, false, {
-    ...processing,
+    ...PROCESSING,
     resultPending: succeeded || rowPending(row),
     processingStage: stringOf(row.processing_stage),
     message: stringOf(row.message ?? row.error),

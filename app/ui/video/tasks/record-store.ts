@@ -39,7 +39,7 @@ const EMPTY = '[]';
 const failed = (name: string, message: string): Error => Object.assign(new Error(message), { name });
 const invalid = (message: string) => failed('InvalidTaskRecordError', message);
 
-const classes: Record<string, TaskRecordFailure> = {
+const CLASSES: Record<string, TaskRecordFailure> = {
   QuotaExceededError: 'quota',
   SecurityError: 'access',
   NotAllowedError: 'access',
@@ -48,7 +48,7 @@ const classes: Record<string, TaskRecordFailure> = {
   TimeoutError: 'timeout',
   NotSupportedError: 'unavailable',
 };
-const classify = (error: unknown): TaskRecordFailure => classes[(error as Error | null)?.name ?? ''] ?? 'unknown';
+const classify = (error: unknown): TaskRecordFailure => CLASSES[(error as Error | null)?.name ?? ''] ?? 'unknown';
 
 function keyOf(key: unknown): string {
   if (typeof key !== 'string' || !key || key.length > 2000) throw invalid('任务存储身份无效');
