@@ -12,23 +12,23 @@ import type { MainWindow } from './shell/window.ts';
 export const resources = import.meta.dirname;
 export const readJson = (file: string) => JSON.parse(readFileSync(join(resources, file), 'utf8')) as Record<string, unknown>;
 
-export const given = readStart(process.argv, process.env);
-export const demo = given.flavour === 'demo';
-export const development = given.flavour !== 'release';
-export const names = namesOf(given.flavour);
-export const withLibrary = !demo || given.localFirstDemo;
+export const startOptions = readStart(process.argv, process.env);
+export const demo = startOptions.flavour === 'demo';
+export const development = startOptions.flavour !== 'release';
+export const names = namesOf(startOptions.flavour);
+export const withLibrary = !demo || startOptions.localFirstDemo;
 export const dialogs = nativeDialogs();
 
 export const app = createApp({
   name: names.application,
   version: String(readJson('package.json')['version']),
-  packaged: given.packaged,
+  packaged: startOptions.packaged,
   resources,
-  userData: given.userData,
+  userData: startOptions.userData,
 });
 export const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
 /** The demonstration always runs on a cloud of its own. */
-export const simulated = given.cloud || (demo ? inUserData('experience') : '');
+export const simulated = startOptions.cloud || (demo ? inUserData('experience') : '');
 /** What a simulated cloud made doesn't mix with real works. */
 export const places = simulated ? namesOf('demo') : names;
 

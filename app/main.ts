@@ -1,17 +1,17 @@
 /** The entry of the main process: one valid cloud, one instance, one window; then everything else. */
-import { app, dialogs, getWindow, given, invitations, leave, leaving, readJson } from './application.ts';
+import { app, dialogs, getWindow, startOptions, invitations, leave, leaving, readJson } from './application.ts';
 import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';
 import { takeInstance } from './shell/instance.ts';
 import { launchBrowser } from './shell/launch.ts';
 
 async function run(): Promise<void> {
-  // What fails while nobody waits for it concerns its own errand only. The others, and works on their way to the disk, go on.
+  // What fails while nobody waits for it concerns its own task only. The others, and works on their way to the disk, go on.
   process.on('unhandledRejection', error => console.error(error));
   // Nobody else would end a program whose test has died. The browser ends with its pipe.
-  if (given.debugging) process.once('disconnect', () => process.exit());
+  if (startOptions.debugging) process.once('disconnect', () => process.exit());
   try {
-    const origin = checkOrigin(given.origin || readJson('config.json')['cloudOrigin']);
+    const origin = checkOrigin(startOptions.origin || readJson('config.json')['cloudOrigin']);
     const folders = { userData: app.folder('userData'), temp: app.folder('temp') };
     const instance = await takeInstance(folders, () => {
       if (leaving.exiting) return false;
@@ -27,7 +27,7 @@ async function run(): Promise<void> {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
 
     // The browser takes longest, so it starts first; the services, with all their code, come in while it does.
-    const launch = await launchBrowser({ app, origin, headless: given.headless, debugging: given.debugging });
+    const launch = await launchBrowser({ app, origin, headless: startOptions.headless, debugging: startOptions.debugging });
     const { start } = await import('./start.ts');
     await start(launch);
   } catch (error) {

@@ -6,7 +6,7 @@ import {
   development,
   dialogs,
   getWindow,
-  given,
+  startOptions,
   inUserData,
   invitations,
   leave,
@@ -122,14 +122,14 @@ export async function start(launch: Launch): Promise<void> {
   });
   const library: LocalFirst | null = withLibrary
     ? createLocalFirst({
-        root: given.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
+        root: startOptions.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
         legacyRoot: join(app.folder('documents'), places.oldLibraryFolder),
         configFile: inUserData('local-media-settings.json'),
         origin,
         networkFetch,
         ...(simulated && { directFetch: network.exchange }),
         getOwner: accountOwner.getOwner,
-        allowReceipts: given.flavour !== 'development',
+        allowReceipts: startOptions.flavour !== 'development',
         trashItem: shellOperations.trash,
         showItemInFolder: shellOperations.showInFolder,
         recordVideoSave: diagnostics.recordVideoSave,

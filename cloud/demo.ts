@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { SAMPLE_PASSWORD } from './sample.ts';
-import { type ScenarioName, type ScenarioOptions, SCENARIO_NAMES } from './core/scenarios.ts';
+import type { ScenarioName, ScenarioOptions } from './core/scenarios.ts';
+import { SCENARIO_NAMES } from './scenarios.ts';
 
 /** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
 export const story = () => {
@@ -15,11 +16,13 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
   {
     method: 'GET',
     path: '/api/demo/info',
+    access: 'open',
     answer: () => ({ script: story(), account: { username: 'demo', password: SAMPLE_PASSWORD }, scenarios: SCENARIO_NAMES }),
   },
   {
     method: 'POST',
     path: '/api/demo/scenario',
+    access: 'open',
     answer(call) {
       const { body } = call;
       const name = body.result === 'failed' ? 'video.fail' : text(body.arm, 100);

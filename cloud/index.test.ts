@@ -56,10 +56,10 @@ describe('a paid video', () => {
       optionalJobs: [],
     });
 
-    const film = await demo.fetch(content);
-    const bytes = new Uint8Array(await film.arrayBuffer());
-    const tag = film.headers.get('etag')!;
-    expect(film.headers.get('content-type')).toBe('video/mp4');
+    const video = await demo.fetch(content);
+    const bytes = new Uint8Array(await video.arrayBuffer());
+    const tag = video.headers.get('etag')!;
+    expect(video.headers.get('content-type')).toBe('video/mp4');
     expect(await (await demo.fetch(content, { headers: { Range: 'bytes=-4', 'If-Range': tag } })).arrayBuffer()).toEqual(
       bytes.slice(-4).buffer,
     );
@@ -181,7 +181,7 @@ test('pictures are charged together and failed ones paid back singly', async () 
   expect((await demo.get('/api/image-generation/jobs/job-00000001/images/2')).status).toBe(404);
 });
 
-test('a model with upscaled delivery hands out the upscaled film as the final one', async () => {
+test('a model with upscaled delivery hands out the upscaled video as the final one', async () => {
   const { task_id: id } = (await submit('k1', { model: 'heyan-cinema' })).body;
   expect((await demo.get(`/api/user/video-upscales?ids=${id}`)).body).toMatchObject({
     jobs: [{ taskId: id, status: 'succeeded', attempt: 1 }],
@@ -200,9 +200,9 @@ test('a signed source serves the same bytes without a session, and nothing else'
   const reply = await demo.fetch(path, { headers: { 'X-Davedu-Media-Source': '1' } });
   expect(reply.headers.get('content-type')).toBe('application/vnd.davedu.video-source+json');
   const { url } = (await reply.json()) as { url: string };
-  const film = await cloud.fetch(new Request(url, { headers: { Range: 'bytes=0-99' } }));
-  expect(film.status).toBe(206);
-  expect(film.headers.get('etag')).toBe((await demo.fetch(path, { method: 'HEAD' })).headers.get('etag'));
+  const video = await cloud.fetch(new Request(url, { headers: { Range: 'bytes=0-99' } }));
+  expect(video.status).toBe(206);
+  expect(video.headers.get('etag')).toBe((await demo.fetch(path, { method: 'HEAD' })).headers.get('etag'));
   expect((await cloud.fetch(new Request(url.replace(/size=\d+/, 'size=1')))).status).toBe(403);
 });
 

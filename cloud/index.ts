@@ -9,10 +9,10 @@ import { type Clock, createClock } from './core/clock.ts';
 import { createDeliveries, type Deliveries, deliveryRoutes, signedSource } from './video/deliveries.ts';
 import { demoRoutes } from './demo.ts';
 import { type Call, isJson, type Json, json, Refusal, type Route, refusalReply, router } from './core/http.ts';
-import { createImages, type Images, imageRoutes, pictureHost } from './images.ts';
-import { libraryRoutes } from './library.ts';
+import { createImages, type Images, imageRoutes, pictureHost } from './image/images.ts';
+import { libraryRoutes } from './library/library.ts';
 import { createLog, type LogEntry, openLogFile, type RequestLog, withoutSecrets } from './core/log.ts';
-import { createMedia, type Media } from './media.ts';
+import { createMedia, type Media } from './media/media.ts';
 import { noticeRoutes } from './notices.ts';
 import { gatewayHost, paymentRoutes } from './account/payments.ts';
 import { createRewards, type RewardService, rewardRoutes } from './account/rewards.ts';
@@ -24,7 +24,7 @@ import { refuseStrays } from './core/desktop-paths.ts';
 import { teamRoutes } from './account/team.ts';
 import { createTasks, type Pace, type Tasks, type VideoTask } from './video/tasks.ts';
 import { updateRoutes } from './updates.ts';
-import { createUploads, type Uploads, uploadRoutes } from './uploads.ts';
+import { createUploads, type Uploads, uploadRoutes } from './library/uploads.ts';
 import { videoRoutes } from './video/videos.ts';
 
 /** The origins that the service answers for. */
@@ -82,6 +82,24 @@ export interface SimulatedCloud {
   close(): Promise<void>;
 }
 
+/** The path families, one a line. */
+const families = [
+  authRoutes,
+  catalogRoutes,
+  videoRoutes,
+  deliveryRoutes,
+  uploadRoutes,
+  libraryRoutes,
+  imageRoutes,
+  noticeRoutes,
+  paymentRoutes,
+  rewardRoutes,
+  teamRoutes,
+  apiKeyRoutes,
+  updateRoutes,
+  demoRoutes,
+];
+
 /** The whole cloud service as one function from request to reply. */
 export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const hosts: Hosts = {
@@ -128,15 +146,11 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     arm: scenarios.arm,
     prepareVideo(task) {
       // In tests most videos are never looked at.
-      if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A film could not be made:', error));
+      if (!smallMedia && !task.failure) deliveries.file(task).catch(error => console.error('A video could not be made:', error));
     },
   };
   addSamples(cloud, o.sampleWorks ?? o.folder !== undefined);
 
-  const families = [
-    ...[authRoutes, catalogRoutes, videoRoutes, deliveryRoutes, uploadRoutes, libraryRoutes, imageRoutes],
-    ...[noticeRoutes, paymentRoutes, rewardRoutes, teamRoutes, apiKeyRoutes, updateRoutes, demoRoutes],
-  ];
   const find = router(families.flatMap((family): Route[] => family(cloud)));
 
   /** Scenarios that keep a request from being worked on. */
@@ -189,7 +203,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     const found = find(request.method, url.pathname);
     if (!found) throw new Refusal(404, '接口不存在', { code: 'not_found' });
     if (found === 'method') throw new Refusal(405, '请求方法不支持', { code: 'method_not_allowed' });
-    const { access = 'open', answer: handle } = found.route;
+    const { access, answer: handle } = found.route;
     allow(access, account);
 
     const call: Call = {
@@ -264,7 +278,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
 }
 
 function allow(access: Route['access'], account: Account | undefined): void {
-  if (access === 'open' || access === undefined) return;
+  if (access === 'open') return;
   if (!account) throw new Refusal(401, '请先登录', { authenticated: false });
   if ((access === 'admin' && account.role !== 'admin') || (access === 'super' && !account.primaryAdmin))
     throw new Refusal(403, '没有权限', { code: 'forbidden' });

@@ -19,8 +19,8 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
   const supported = { serviceQrSupported: true, groupQrSupported: true };
 
   return [
-    { method: 'GET', path: '/api/announcement', answer: () => ({ announcement: announcement() }) },
-    { method: 'GET', path: '/api/customer-service', answer: () => ({ customerService: customerService() }) },
+    { method: 'GET', path: '/api/announcement', access: 'open', answer: () => ({ announcement: announcement() }) },
+    { method: 'GET', path: '/api/customer-service', access: 'open', answer: () => ({ customerService: customerService() }) },
     { method: 'GET', path: '/api/admin/announcement', access: 'admin', answer: () => ({ announcement: announcement() }) },
     {
       method: 'PUT',

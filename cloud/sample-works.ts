@@ -2,7 +2,7 @@ import { money } from '../app/rules/prices.ts';
 import type { Account } from './account/accounts.ts';
 import { story } from './demo.ts';
 import type { Cloud } from './index.ts';
-import type { CloudAsset, CloudProject } from './library.ts';
+import type { CloudAsset, CloudProject } from './library/library.ts';
 import { DAY } from './video/tasks.ts';
 
 const HOUR = 3_600_000;

@@ -8,6 +8,7 @@ export const updateRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'GET',
       path: '/api/client-release',
+      access: 'open',
       answer() {
         const { revision, app, prompts } = releases.get('current') ?? { revision: 1, app: null, prompts: null };
         return { revision, availableReleases: { app, prompts }, app, prompts };

@@ -70,7 +70,7 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   const firstPage = !(Number(query.get('offset')) > 0);
   const named = firstPage && !projectId ? request.headers.get(HEADER_NAMES.knownList) : null;
   const few = Number(query.get('newest')) || 0;
-  const changes = named === null ? null : library.toldLists.changes(owner, catalog.assets, named);
+  const changes = named === null ? null : library.sentLists.changes(owner, catalog.assets, named);
   const fits = (asset: LibraryAsset) => inLibrary(asset) && (!projectId || asset.projectId === projectId);
   const whole = () => (firstPage ? Object.values(catalog.assets).filter(fits) : []);
   const here = changes?.changed ?? (few ? newestReferences(whole(), few) : whole());
@@ -193,8 +193,8 @@ async function taskVideo(library: MediaLibrary, request: Request, owner: string,
     library.assertOwner(owner);
   }
   const assets = Object.values((await library.snapshot(owner)).assets);
-  const film = assets.find(asset => asset.kind === 'video' && asset.taskId === taskId);
-  return film ? content(library, request, owner, film, film.version) : null;
+  const video = assets.find(asset => asset.kind === 'video' && asset.taskId === taskId);
+  return video ? content(library, request, owner, video, video.version) : null;
 }
 
 async function asset(
@@ -264,9 +264,9 @@ async function answer(library: MediaLibrary, request: Request, url: URL, taskId:
 export async function handle(library: MediaLibrary, request: Request): Promise<Response | null> {
   const url = urlOf(request);
   if (url.origin !== library.origin) return null;
-  const film = resourceOf(url, library.origin);
+  const video = resourceOf(url, library.origin);
   const taskId =
-    film?.kind === 'userVideo' ? film.id : film?.kind === 'upscaledVideo' ? `${film.id}-upscale-${film.attempt}` : null;
+    video?.kind === 'userVideo' ? video.id : video?.kind === 'upscaledVideo' ? `${video.id}-upscale-${video.attempt}` : null;
   const claimed =
     taskId !== null ||
     url.pathname.startsWith('/api/library/assets') ||

@@ -22,7 +22,7 @@ import { MediaLibrary } from './media-library.ts';
 import { LocalProjects } from './projects.ts';
 import { LocalResults } from './results/local-results.ts';
 import { atomicJson } from './storage.ts';
-import { film, picture, testCloud } from './test-media.ts';
+import { video, picture, testCloud } from './test-media.ts';
 
 /** What happens at the n-th call that changes the disk. After a stop every call fails: nobody is left to clean up. */
 const disk = vi.hoisted(() => {
@@ -91,7 +91,7 @@ function start(): MediaLibrary {
     root: join(folder, 'root'),
     configFile: join(folder, 'settings.json'),
     origin: 'https://cloud.test',
-    networkFetch: testCloud({ '/api/user/tasks/t1/content': film(1), '/api/user/tasks/t2/content': film(2) }),
+    networkFetch: testCloud({ '/api/user/tasks/t1/content': video(1), '/api/user/tasks/t2/content': video(2) }),
     getOwner: () => OWNER,
     trashItem: async path => renameSync(path, join(folder, 'trash', basename(path))),
     showItemInFolder: () => {},
@@ -115,7 +115,7 @@ beforeAll(async () => {
   await library.init();
   await library.saveAsset(OWNER, upload, null, request());
   await library.saveResult(OWNER, result(1), request());
-  writeFileSync(join(library.accountRoot(OWNER), '分镜/视频/7.mp4'), 'my own film');
+  writeFileSync(join(library.accountRoot(OWNER), '分镜/视频/7.mp4'), 'my own video');
   cpSync(folder, join(base, 'first'), { recursive: true });
 });
 
@@ -131,12 +131,12 @@ async function check(after: string): Promise<MediaLibrary> {
   const found = files();
   for (const file of found) if (file.endsWith('.json')) expect(() => JSON.parse(readFileSync(file, 'utf8')), file).not.toThrow();
   expect(
-    found.some(file => file.endsWith('7.mp4') && readFileSync(file, 'utf8') === 'my own film'),
+    found.some(file => file.endsWith('7.mp4') && readFileSync(file, 'utf8') === 'my own video'),
     after,
   ).toBe(true);
   // Every finished file is still somewhere, and every record finds its own.
   const hashes = new Set(found.map(file => hash(readFileSync(file))));
-  for (const bytes of [picture(1).bytes, film(1)]) expect(hashes.has(hash(bytes)), after).toBe(true);
+  for (const bytes of [picture(1).bytes, video(1)]) expect(hashes.has(hash(bytes)), after).toBe(true);
   const catalog = await library.catalog(OWNER);
   for (const asset of Object.values(catalog.assets))
     for (const version of asset.versions) {
@@ -157,7 +157,7 @@ const ANSWERS: Record<string, object> = {
 let days = 0;
 
 /** From the order to the receipt, a day after whatever happened before. */
-async function orderFilm(library: MediaLibrary): Promise<void> {
+async function orderVideo(library: MediaLibrary): Promise<void> {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ++days * 86_400_000 });
   const receipts: unknown[] = [];
   const networkFetch: Fetch = async asked => {
@@ -175,8 +175,8 @@ async function orderFilm(library: MediaLibrary): Promise<void> {
     const [row] = Object.values((await results.journal(OWNER)).data.results);
     if (row?.state !== 'saved' || row.poolSaveReceipt?.state !== 'confirmed') throw new Error(`Still ${row?.state}`);
     const stored = readFileSync(join(library.accountRoot(OWNER), '分镜/视频/2.mp4'));
-    expect([hash(stored), row.poolSaveReceipt.sha256]).toEqual([hash(film(2)), hash(film(2))]);
-    for (const receipt of receipts) expect(receipt).toMatchObject({ sha256: hash(film(2)), bytes: film(2).length });
+    expect([hash(stored), row.poolSaveReceipt.sha256]).toEqual([hash(video(2)), hash(video(2))]);
+    for (const receipt of receipts) expect(receipt).toMatchObject({ sha256: hash(video(2)), bytes: video(2).length });
   } finally {
     results.close();
     await Promise.allSettled([results.running?.promise, results.receipts?.promise]);
@@ -188,10 +188,10 @@ async function orderFilm(library: MediaLibrary): Promise<void> {
 const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'a picture is uploaded': library =>
     library.saveAsset(OWNER, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
-  'a film is saved': library => library.saveResult(OWNER, result(2), request()),
-  'an ordered film lands by itself': orderFilm,
+  'a video is saved': library => library.saveResult(OWNER, result(2), request()),
+  'an ordered video lands by itself': orderVideo,
   'an asset is renamed': library => library.renameAsset(OWNER, 'cat', '小猫'),
-  'a film gets its number': library => library.renameAsset(OWNER, 'auto-1', '7', { taskNumberFilename: true }),
+  'a video gets its number': library => library.renameAsset(OWNER, 'auto-1', '7', { taskNumberFilename: true }),
   'an asset is trashed': library => library.trashAssets(OWNER, ['cat']),
   'a project is made': async library => {
     const projects = new LocalProjects({ library, networkFetch: testCloud({}) });

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AssetInput, type LibraryOptions, MediaLibrary } from './media-library.ts';
-import { film, picture, testCloud } from './test-media.ts';
+import { video, picture, testCloud } from './test-media.ts';
 
 const ORIGIN = 'https://cloud.test';
 let folder: string;
@@ -61,7 +61,7 @@ const listed = async () =>
 const inProject = (...path: string[]) => join(library.accountRoot(owner), '分镜', ...path);
 const request = () => new Request(ORIGIN);
 const RESULT = { id: 'auto-1', projectId: 'p', taskId: 't1', name: '12' };
-const saveFilm = (input = {}) => library.saveResult(owner, { ...RESULT, ...input }, request());
+const saveVideo = (input = {}) => library.saveResult(owner, { ...RESULT, ...input }, request());
 
 test('an upload lands in the project folder, and edits keep its file', async () => {
   expect(await upload({ id: 'abc' })).toMatchObject({ status: 200, value: { ok: true, asset: { version: 1, inLibrary: true } } });
@@ -82,7 +82,7 @@ test('an upload lands in the project folder, and edits keep its file', async () 
 
 test('what cannot be saved is refused and leaves nothing', async () => {
   const cases: [AssetInput, number, string][] = [
-    [{ kind: 'film' }, 400, '素材类型无效'],
+    [{ kind: 'video' }, 400, '素材类型无效'],
     [{ name: 'x'.repeat(161) }, 400, '素材名称或提示词长度无效'],
     [{ id: '../x' }, 400, '素材编号无效'],
     [{ projectId: 'a b' }, 400, '项目编号无效'],
@@ -230,55 +230,55 @@ test('a note on a Skill has its own version', async () => {
   expect(next?.value.asset).toMatchObject({ skillNote: '好用', skillNoteVersion: 1, version: 2 });
 });
 
-test('a finished film is read once, however many wait for it', async () => {
+test('a finished video is read once, however many wait for it', async () => {
   await library.exclusive(async () => {
     const catalog = await library.catalog(owner);
     await library.ensureProjectFolders(owner, catalog, 'p', '分镜');
     await library.writeCatalog(owner, catalog);
   });
-  files['/api/user/tasks/t1/content'] = film(1);
+  files['/api/user/tasks/t1/content'] = video(1);
   await writeFile(inProject(`视频/.保存中-${crypto.randomUUID()}.part`), 'left by a stopped program');
   const events: unknown[] = [];
   library = make({ recordVideoSave: event => events.push(event) });
-  const [saved, joined, watched] = await Promise.all([saveFilm(), saveFilm(), call('GET', '/api/user/tasks/t1/content')]);
+  const [saved, joined, watched] = await Promise.all([saveVideo(), saveVideo(), call('GET', '/api/user/tasks/t1/content')]);
   expect(joined).toBe(saved);
-  expect(watched?.value).toEqual(film(1));
+  expect(watched?.value).toEqual(video(1));
   expect(asked.filter(line => line.includes('t1'))).toHaveLength(1);
   expect(saved.asset).toMatchObject({ version: 1, reviewState: 'pending', inLibrary: false });
   expect(await listed()).toEqual([]);
-  expect(events).toMatchObject([{ taskId: 't1', outcome: 'saved', downloadedBytes: film(1).length }]);
+  expect(events).toMatchObject([{ taskId: 't1', outcome: 'saved', downloadedBytes: video(1).length }]);
 
-  expect(await saveFilm()).toMatchObject({ duplicate: true });
+  expect(await saveVideo()).toMatchObject({ duplicate: true });
   const [name = ''] = await readdir(inProject('视频'));
   await rm(inProject('视频', name));
-  expect(await saveFilm()).toMatchObject({ asset: { version: 2 } });
+  expect(await saveVideo()).toMatchObject({ asset: { version: 2 } });
   expect(await library.trashAssets(owner, ['auto-1'])).toMatchObject({ deleted: ['auto-1'], failed: [] });
-  await expect(saveFilm()).rejects.toMatchObject({ status: 410, message: '文件已移入回收站，不会重新保存' });
+  await expect(saveVideo()).rejects.toMatchObject({ status: 410, message: '文件已移入回收站，不会重新保存' });
 
   files['/api/user/tasks/t2/content'] = picture(1).bytes;
-  files['/api/user/tasks/t3/content'] = film(1).subarray(0, -1);
+  files['/api/user/tasks/t3/content'] = video(1).subarray(0, -1);
   const refused: [object, string][] = [
     [{ id: 'auto-2', taskId: 't2' }, '成片内容不是视频，未确认保存'],
     [{ id: 'auto-3', taskId: 't3' }, '视频文件下载不完整，请重试保存'],
     [{ taskId: 't1-upscale-0', _upscaleSourceTaskId: 't1' }, '视频超分任务来源无效'],
     [{ id: 'auto-2', projectId: 'gone' }, '项目已删除或不属于当前账号'],
   ];
-  for (const [input, message] of refused) await expect(saveFilm(input)).rejects.toThrow(message);
+  for (const [input, message] of refused) await expect(saveVideo(input)).rejects.toThrow(message);
   expect(await readdir(inProject('视频'))).toEqual([]);
 });
 
-test('a film of one account never lands with another', async () => {
+test('a video of one account never lands with another', async () => {
   await upload({});
   files['/api/user/tasks/t1/content'] = () => {
     owner = 'bob';
-    return new Response(new Uint8Array(film(1)));
+    return new Response(new Uint8Array(video(1)));
   };
-  await expect(saveFilm()).rejects.toMatchObject({ status: 401 });
+  await expect(saveVideo()).rejects.toMatchObject({ status: 401 });
   expect(await readdir(join(library.root))).toEqual([basename(library.accountRoot('amy'))]);
   owner = 'amy';
   expect(await readdir(inProject('视频'))).toEqual([]);
-  files['/api/user/tasks/t1/content'] = film(1);
-  expect(await saveFilm()).toMatchObject({ asset: { version: 1 } });
+  files['/api/user/tasks/t1/content'] = video(1);
+  expect(await saveVideo()).toMatchObject({ asset: { version: 1 } });
 });
 
 test('a generated picture is saved once for all who ask', async () => {
@@ -343,21 +343,21 @@ test('a rename takes all versions along and overwrites nothing', async () => {
   await expect(library.renameAsset(owner, 'a', '12', { taskNumberFilename: true })).rejects.toThrow('仅支持');
 });
 
-test('films are called by the number of their task', async () => {
+test('videos are called by the number of their task', async () => {
   await upload({});
   for (const n of [1, 2]) {
-    files[`/api/user/tasks/t${n}/content`] = film(n);
-    await saveFilm({ id: `auto-${n}`, taskId: `t${n}` });
+    files[`/api/user/tasks/t${n}/content`] = video(n);
+    await saveVideo({ id: `auto-${n}`, taskId: `t${n}` });
     await library.renameAsset(owner, `auto-${n}`, '12', { taskNumberFilename: true });
   }
   expect((await readdir(inProject('视频'))).sort()).toEqual(['12-版本2.mp4', '12.mp4']);
-  expect((await call('GET', '/api/user/tasks/t2/content'))?.value).toEqual(film(2));
+  expect((await call('GET', '/api/user/tasks/t2/content'))?.value).toEqual(video(2));
   await library.renameAsset(owner, 'auto-1', '片头');
   expect((await readdir(inProject('视频'))).sort()).toEqual([
     '12-版本2.mp4',
     expect.stringMatching(/^片头-[0-9a-f]{20}-v1-[0-9a-f]{8}\.mp4$/),
   ]);
-  expect((await call('GET', '/api/user/tasks/t1/content'))?.value).toEqual(film(1));
+  expect((await call('GET', '/api/user/tasks/t1/content'))?.value).toEqual(video(1));
 });
 
 test('the library moves as a copy, and a failed move leaves no trace', async () => {

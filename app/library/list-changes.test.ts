@@ -2,12 +2,12 @@ import { expect, test } from 'vitest';
 import { HEADER_NAMES } from '../rules/cloud-paths.ts';
 import { assetPages } from '../ui/kit/assets/asset-pages.ts';
 import type { LibraryAsset } from './asset.ts';
-import { ToldLists } from './list-changes.ts';
+import { SentLists } from './list-changes.ts';
 
 const asset = (id: string, more = {}) => ({ id, name: id, ...more }) as LibraryAsset;
 
 test('a page keeps its list through changes and is sent only those', async () => {
-  let lists = new ToldLists();
+  let lists = new SentLists();
   let assets: Record<string, LibraryAsset> = { a: asset('a'), b: asset('b'), c: asset('c') };
   const sent: string[][] = [];
   const read = async (headers: Record<string, string> = {}) => {
@@ -30,7 +30,7 @@ test('a page keeps its list through changes and is sent only those', async () =>
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
 
   // The program was started again, or another account is signed in: nothing of the old list is relied on.
-  lists = new ToldLists();
+  lists = new SentLists();
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
   expect([await look('mei'), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
 });

@@ -20,7 +20,7 @@ export interface ListChanges {
 /** Enough for the pages that are open; an older list is given whole. */
 const KEPT = 6;
 
-export class ToldLists {
+export class SentLists {
   private lists: { mark: string; owner: string; assets: Assets }[] = [];
 
   /** Assets never change themselves, so a changed one is another object. */

@@ -17,7 +17,7 @@ import { relocate } from './relocate.ts';
 import { renameAsset } from './rename.ts';
 import { AssetThumbnails } from './thumbnails.ts';
 import { type TransferBudgets, transferPolicy } from './transfers/policy.ts';
-import { ToldLists } from './list-changes.ts';
+import { SentLists } from './list-changes.ts';
 
 /** What the library needs to know of a project; the local projects keep more. */
 export interface KnownProject {
@@ -140,7 +140,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly assetTransfers = new Map<symbol, { operation: Promise<SavedAsset> }>();
   readonly assetSources = new Map<string, { signature: string; operation: Promise<SavedAsset> }>();
   readonly thumbnails = new AssetThumbnails();
-  readonly toldLists = new ToldLists();
+  readonly sentLists = new SentLists();
 
   constructor(options: LibraryOptions) {
     super(options);

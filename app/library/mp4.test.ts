@@ -16,21 +16,21 @@ const long = (length: number, declared = length) => {
   return bytes;
 };
 
-test('an MP4 file passes only when its boxes fill it and hold a film', async () => {
+test('an MP4 file passes only when its boxes fill it and hold a video', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'mp4-'));
-  const [type, index, film] = [box('ftyp', 32), box('moov', 100), box('mdat', 50)];
+  const [type, index, video] = [box('ftyp', 32), box('moov', 100), box('mdat', 50)];
   const cases: [Buffer[], boolean][] = [
-    [[type, index, film], true],
-    [[type, film, index], true],
+    [[type, index, video], true],
+    [[type, video, index], true],
     [[type, index, box('mdat', 50, 0)], true],
     [[index, long(60)], true],
     [[index, long(60, 2 ** 52)], false],
     [[index, box('mdat', 12, 1)], false],
-    [[type, index, film.subarray(0, 49)], false],
+    [[type, index, video.subarray(0, 49)], false],
     [[type, index], false],
-    [[type, film], false],
-    [[index, film, box('free', 8, 4)], false],
-    [[index, film, Buffer.alloc(7)], false],
+    [[type, video], false],
+    [[index, video, box('free', 8, 4)], false],
+    [[index, video, Buffer.alloc(7)], false],
     [[], false],
   ];
   for (const [number, [boxes, whole]] of cases.entries()) {

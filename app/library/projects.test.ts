@@ -68,7 +68,7 @@ test('creations that can’t be are refused, and leave nothing behind', async ()
   expect(await call('DELETE', 'projects/gone')).toMatchObject({ status: 409, error: '请刷新项目列表后重试' });
   expect(await call('DELETE', 'projects/gone', {}, { 'X-Workspace-Owner': owner })).toMatchObject({ localFilesKept: true });
   const cases: [object, number, string][] = [
-    [{ projectKind: 'film' }, 400, '项目类型无效'],
+    [{ projectKind: 'video' }, 400, '项目类型无效'],
     [{ id: 'p4', path: '/etc', folderToken: 'chosen' }, 400, '请使用原生文件夹选择器设置项目保存位置'],
     [{ id: '../p4' }, 400, '项目编号或名称无效'],
     [{ id: 'p4', name: 'x'.repeat(121) }, 400, '项目编号或名称无效'],

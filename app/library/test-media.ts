@@ -14,8 +14,8 @@ const box = (type: string, content: string) => {
 };
 
 /** Not playable, but whole: its boxes fill it. */
-export const film = (n: number) =>
-  Buffer.concat([box('ftyp', 'isom0000'), box('moov', 'index'), box('mdat', `film ${n}`.repeat(20))]);
+export const video = (n: number) =>
+  Buffer.concat([box('ftyp', 'isom0000'), box('moov', 'index'), box('mdat', `video ${n}`.repeat(20))]);
 
 /** Serves files by their path; everything else is not there. */
 export const testCloud =

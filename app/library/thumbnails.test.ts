@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
-test('pictures become small, films show their first frame', async () => {
+test('pictures become small, videos show their first frame', async () => {
   const thumbnails = new AssetThumbnails();
   for (const [width, height, small] of [
     [1280, 640, [320, 160]],
@@ -27,10 +27,12 @@ test('pictures become small, films show their first frame', async () => {
     const { format, ...size } = await sharp(await thumbnails.get(file, file, false)).metadata();
     expect([format, size.width, size.height]).toEqual(['png', ...small]);
   }
-  const film = join(folder, 'film.mp4');
+  const video = join(folder, 'video.mp4');
   const { execFileSync } = await import('node:child_process');
-  execFileSync(ffmpeg.path, ['-f', 'lavfi', '-i', 'color=red:s=640x360:d=0.2', '-pix_fmt', 'yuv420p', film], { stdio: 'ignore' });
-  const frame = await thumbnails.get('film', film, true);
+  execFileSync(ffmpeg.path, ['-f', 'lavfi', '-i', 'color=red:s=640x360:d=0.2', '-pix_fmt', 'yuv420p', video], {
+    stdio: 'ignore',
+  });
+  const frame = await thumbnails.get('video', video, true);
   expect(await sharp(frame).metadata()).toMatchObject({ format: 'jpeg', width: 320, height: 180 });
 });
 
@@ -63,7 +65,7 @@ test('a frame program that hangs, floods or fails is ended', async () => {
     await writeFile(program, `#!/bin/sh\necho $$ > ${pid}\n${script}\n`);
     await chmod(program, 0o755);
     const thumbnails = new AssetThumbnails({ program: async () => program, frameMs: 400 });
-    await expect(thumbnails.videoFrame('film.mp4')).rejects.toThrow(message);
+    await expect(thumbnails.videoFrame('video.mp4')).rejects.toThrow(message);
     const ended = Number(await readFile(pid, 'utf8'));
     await expect
       .poll(() => {
@@ -76,5 +78,5 @@ test('a frame program that hangs, floods or fails is ended', async () => {
       .toBe(false);
   }
   const missing = new AssetThumbnails({ program: async () => join(folder, 'none') });
-  await expect(missing.videoFrame('film.mp4')).rejects.toThrow('视频封面组件不可用');
+  await expect(missing.videoFrame('video.mp4')).rejects.toThrow('视频封面组件不可用');
 });

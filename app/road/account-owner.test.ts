@@ -16,9 +16,9 @@ function setUp() {
     );
     return {
       reply,
-      answer: async (given: Response | Error) => {
-        if (given instanceof Error) settle?.reject(given);
-        else settle?.resolve(given);
+      answer: async (input: Response | Error) => {
+        if (input instanceof Error) settle?.reject(input);
+        else settle?.resolve(input);
         await reply.catch(() => {});
         return owner.getOwner();
       },
@@ -47,10 +47,10 @@ describe('account owner', () => {
     ['a lost connection', () => new Error('ERR_CONNECTION_RESET'), 'first'],
     ['a blank name', () => named('  '), 'first'],
     ['a session that ended', () => signedOut(401), ''],
-  ])('after a session check with %s', async (_, given, expected) => {
+  ])('after a session check with %s', async (_, input, expected) => {
     const { probe } = setUp();
     await probe().answer(named('first'));
-    expect(await probe().answer(given())).toBe(expected);
+    expect(await probe().answer(input())).toBe(expected);
   });
 
   it('believes the check that was started last', async () => {
@@ -72,9 +72,9 @@ describe('account owner', () => {
     ['a lost connection', () => new Error('ERR_CONNECTION_RESET'), true],
     ['a reply that names the account', () => named('first'), false],
     ['a reply that says signed out', () => signedOut(401), false],
-  ])('asks for a new check after %s: %#', async (_, given, expected) => {
+  ])('asks for a new check after %s: %#', async (_, input, expected) => {
     const { owner, probe, post } = setUp();
-    await post('change-password').answer(given());
+    await post('change-password').answer(input());
     expect(owner.isUnsettled()).toBe(expected);
     await probe().answer(new Response('busy', { status: 503 }));
     expect(owner.isUnsettled()).toBe(expected);

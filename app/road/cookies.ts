@@ -112,13 +112,13 @@ export class CookieJar {
     for (const attribute of attributes) {
       const at = attribute.indexOf('=');
       const key = (at < 0 ? attribute : attribute.slice(0, at)).trim().toLowerCase();
-      const given = at < 0 ? '' : attribute.slice(at + 1).trim();
+      const attributeValue = at < 0 ? '' : attribute.slice(at + 1).trim();
       if (key === 'secure') cookie.secure = true;
-      else if (key === 'path') cookie.path = given.startsWith('/') ? given : '';
-      else if (key === 'max-age' && /^-?\d+$/.test(given)) maxAge = Number(given);
-      else if (key === 'expires' && !Number.isNaN(Date.parse(given))) cookie.expires = Date.parse(given);
-      else if (key === 'domain' && given) {
-        const domain = given.replace(/^\./, '').toLowerCase();
+      else if (key === 'path') cookie.path = attributeValue.startsWith('/') ? attributeValue : '';
+      else if (key === 'max-age' && /^-?\d+$/.test(attributeValue)) maxAge = Number(attributeValue);
+      else if (key === 'expires' && !Number.isNaN(Date.parse(attributeValue))) cookie.expires = Date.parse(attributeValue);
+      else if (key === 'domain' && attributeValue) {
+        const domain = attributeValue.replace(/^\./, '').toLowerCase();
         const covers = url.hostname === domain || (domain.includes('.') && url.hostname.endsWith(`.${domain}`));
         if (!covers) return null;
         cookie.domain = domain;

@@ -144,11 +144,11 @@ describe('video delivery', () => {
     const refused = () => Response.json({ ok: false }, { status: 404 });
     const first = setUp(refused);
     expect([(await first.read()).status, first.toCloud.length]).toEqual([404, 1]);
-    const told = setUp(refused);
-    expect(await (await told.read({ headers: { 'X-Davedu-Media-Proxy': '1', 'X-Davedu-Media-Source': '1' } })).text()).toBe(
+    const proxied = setUp(refused);
+    expect(await (await proxied.read({ headers: { 'X-Davedu-Media-Proxy': '1', 'X-Davedu-Media-Source': '1' } })).text()).toBe(
       'proxied',
     );
-    expect([...told.toCloud[0]!.headers.keys()]).toEqual([]);
+    expect([...proxied.toCloud[0]!.headers.keys()]).toEqual([]);
   });
 
   it('ends with its caller instead of asking again', async () => {

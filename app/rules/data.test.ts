@@ -31,18 +31,18 @@ describe('bytes', () => {
   });
 
   it('are never read past their limit', async () => {
-    let given = 0;
+    let pulls = 0;
     const endless = new ReadableStream<Uint8Array>(
       {
         pull(to) {
-          given++;
+          pulls++;
           to.enqueue(new Uint8Array(10));
         },
       },
       { highWaterMark: 0 },
     );
     await expect(readBounded(endless, 25, () => new Error('太大'))).rejects.toThrow('太大');
-    expect(given).toBe(3);
+    expect(pulls).toBe(3);
   });
 
   it('prove their type', () => {

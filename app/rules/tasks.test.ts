@@ -42,7 +42,7 @@ describe('what a task says of itself', () => {
     [{}, '结果核对中', 'waiting'],
   ])('%j', (task, text, badge, services = {}) => expect(present(task, services)).toMatchObject({ text, badge }));
 
-  it('counts a file only when it is the final film of the same attempt', () => {
+  it('counts a file only when it is the final video of the same attempt', () => {
     const task = { id: 't', projectId: 'p', localResult: { ...saved, upscaleAttempt: 2 } };
     const url = (status: string, attempt: number) => savedVideoUrl(task, { upscale: { primary: () => ({ status, attempt }) } });
     expect([url('succeeded', 2), url('succeeded', 3), url('processing', 2)]).toEqual(['/v', '', '']);
@@ -161,7 +161,7 @@ describe('work numbers', () => {
     expect(numbers(data)).toMatchObject({ a: '7', b: '7-2', d: '7-4' });
   });
 
-  it('come from the binding, pass to upscaled films, and start anew under an older rule', () => {
+  it('come from the binding, pass to upscaled videos, and start anew under an older rule', () => {
     const data = journal(
       work('a', 1),
       work('u', 0, { taskNo: '', upscaleSourceTaskId: 'a' }),

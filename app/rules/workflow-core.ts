@@ -78,9 +78,9 @@ export const composePrompt = (
 export function validatePromptConfig(value: unknown, revision = 0): PromptConfig {
   const refuse = (message: string) => new Failure(message, { status: 400 });
   if (!isObject(value) || !STYLE_PRESETS.some(([id]) => id === value['style'])) throw refuse('请选择有效画风');
-  const given: JsonObject = isObject(value['prompts']) ? value['prompts'] : {};
+  const storedPrompts: JsonObject = isObject(value['prompts']) ? value['prompts'] : {};
   const part = (purpose: PromptPurpose): [PromptPurpose, string] => {
-    const text = Object.hasOwn(given, purpose) ? given[purpose] : undefined;
+    const text = Object.hasOwn(storedPrompts, purpose) ? storedPrompts[purpose] : undefined;
     if (typeof text !== 'string' || text.length > LONGEST_PART) throw refuse('提示词必须是最多 4000 字符的文本');
     return [purpose, text];
   };

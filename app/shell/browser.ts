@@ -151,7 +151,7 @@ function switches(options: BrowserOptions): string[] {
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // The browser's own errands end here: the window speaks with this program only.
+    // The browser's own requests end here: the window speaks with this program only.
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',

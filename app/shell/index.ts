@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { openEntrance } from './proxy.ts';
+import { openProxy } from './proxy.ts';
 import type { Launch } from './launch.ts';
 import type { PageSettings } from './messages.ts';
 import { createSession, type WindowSession } from './session.ts';
@@ -25,15 +25,15 @@ export async function openShell(launch: Launch, { title, settings, mayUnload }: 
   const resources = app.folder('resources');
   const session = createSession({ origin, title, icon: join(resources, 'icon.png') });
   let window: MainWindow | null = null;
-  const entrance = openEntrance(launch.door, { answer: session.answer, onForgotten: () => window?.introduceAgain() });
+  const loopback = openProxy(launch.listener, { answer: session.answer, onForgotten: () => window?.introduceAgain() });
   const script = async (name: string) =>
     `{const desktopSettings=${JSON.stringify(settings)};${await readFile(join(resources, 'in-page', name), 'utf8')}}`;
   const [isolated, page] = await Promise.all([script('isolated.js'), script('page.js')]);
-  if (profile.needsSetUp) await profile.setUp(entrance, title);
+  if (profile.needsSetUp) await profile.setUp(loopback, title);
   let running = launch.browser;
   window = new MainWindow({
     origin,
-    entrance,
+    loopback,
     scripts: { isolated, page },
     minimum: { width: 960, height: 680 },
     mayUnload,

@@ -10,19 +10,19 @@ const folders = () => ({ userData: mkdtempSync(join(tmpdir(), 'instance-')), tem
 it('gives way to an instance that stays, and waits for one that leaves', async () => {
   const places = folders();
   let stays = true;
-  let told = 0;
+  let calls = 0;
   const first = await takeInstance(places, () => {
-    told++;
+    calls++;
     return stays;
   });
   expect(first).not.toBeNull();
   expect(await takeInstance(places, () => true)).toBeNull();
-  expect(told).toBe(1);
+  expect(calls).toBe(1);
 
   // Its end closes the line; until then the newcomer neither starts nor goes away.
   stays = false;
   const next = takeInstance(places, () => true);
-  await expect.poll(() => told).toBe(2);
+  await expect.poll(() => calls).toBe(2);
   expect(await Promise.race([next, new Promise(done => setTimeout(done, 100, 'waiting'))])).toBe('waiting');
   first?.release();
 });

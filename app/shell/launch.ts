@@ -5,7 +5,7 @@
 import { join } from 'node:path';
 import type { ShellApp } from './app.ts';
 import { type Browser, findBrowser } from './browser.ts';
-import { type Door, openDoor } from './proxy-listener.ts';
+import { type ProxyListener, listenForProxy } from './proxy-listener.ts';
 import { openProfile, type Profile } from './profile.ts';
 
 export interface LaunchOptions {
@@ -19,24 +19,24 @@ export interface LaunchOptions {
 export interface Launch {
   app: ShellApp;
   origin: string;
-  door: Door;
+  listener: ProxyListener;
   profile: Profile;
   /** None yet when the profile has to be set up first. */
   browser: Browser | undefined;
 }
 
 export async function launchBrowser({ app, origin, headless, debugging }: LaunchOptions): Promise<Launch> {
-  const door = await openDoor();
+  const listener = await listenForProxy();
   const profile = openProfile(
     {
       path: findBrowser(),
       profile: join(app.folder('userData'), 'browser'),
-      proxyPort: door.port,
-      fingerprint: door.identity.fingerprint,
+      proxyPort: listener.port,
+      fingerprint: listener.identity.fingerprint,
       headless,
       debugging,
     },
     { origin, token: `${app.name}/${app.version}` },
   );
-  return { app, origin, door, profile, browser: profile.needsSetUp ? undefined : profile.start() };
+  return { app, origin, listener, profile, browser: profile.needsSetUp ? undefined : profile.start() };
 }

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Browser } from './browser.ts';
-import type { Entrance } from './proxy.ts';
+import type { LoopbackProxy } from './proxy.ts';
 import type { PageProtocol } from './protocol.ts';
 
 /** A load that ended without a document. Its code is the browser's own word for the reason, such as `ERR_ABORTED`. */
@@ -17,7 +17,7 @@ export class LoadError extends Error {
 export interface Page extends PageProtocol {
   readonly targetId: string;
   /**
-   * The first load of a browser: it also hands over the credential of the entrance. The document is fetched at once, but
+   * The first load of a browser: it also hands over the credential of the proxy. The document is fetched at once, but
    * comes into the page only when that is `prepared`.
    */
   firstLoad(url: string, prepared?: Promise<unknown>): Promise<void>;
@@ -33,7 +33,7 @@ export const holdPages = ({ protocol }: Browser, stopped: boolean) =>
   });
 
 /** Waits for the browser's first page and takes hold of it. */
-export async function firstPage(browser: Browser, entrance: Entrance): Promise<Page> {
+export async function firstPage(browser: Browser, loopback: LoopbackProxy): Promise<Page> {
   const { protocol } = browser;
   const { sessionId, targetInfo } = await new Promise<Protocol.Target.AttachedToTargetEvent>((resolve, reject) => {
     protocol.on('Target.attachedToTarget', resolve);
@@ -46,7 +46,7 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
     ...page,
     targetId,
     async firstLoad(url, prepared = Promise.resolve()) {
-      await introduce(page, entrance, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
+      await introduce(page, loopback, { urlPattern: 'https://*', resourceType: 'Document' }, async () => {
         const loading = page.send('Page.navigate', { url });
         // Only when the request stands with us is the browser's own first load over, and its question for the credential ours to
         // answer. Events of navigation don't tell: that load sends them, too.
@@ -55,7 +55,7 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
           loading.then(resolve, resolve).then(stop);
         });
         // A document that comes while the domain is on keeps its detour through the browser's main thread for good.
-        entrance.release(() => Promise.all([page.send('Fetch.disable'), prepared]));
+        loopback.release(() => Promise.all([page.send('Fetch.disable'), prepared]));
         const { errorText } = await loading;
         if (errorText) throw new LoadError(errorText, url);
       });
@@ -69,7 +69,7 @@ export async function firstPage(browser: Browser, entrance: Entrance): Promise<P
  */
 export async function introduce(
   page: PageProtocol,
-  { credential }: Entrance,
+  { credential }: LoopbackProxy,
   pattern: Protocol.Fetch.RequestPattern,
   work: () => Promise<unknown>,
 ): Promise<void> {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, type BrowserOptions, killBrowser, readProfileFile, startBrowser, writePreferences } from './browser.ts';
-import type { Entrance } from './proxy.ts';
+import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
 
 /** Addresses of the cloud origin that the shell answers by itself. */
@@ -29,7 +29,7 @@ export interface Profile {
   /** The first start of a profile, or one whose page isn't installed yet. */
   readonly needsSetUp: boolean;
   /** Learns the browser's name and installs the page, in a browser of its own that nobody sees. */
-  setUp(entrance: Entrance, title: string): Promise<void>;
+  setUp(loopback: LoopbackProxy, title: string): Promise<void>;
   /** Starts the browser so that it opens the workspace instead of an empty tab. */
   start(): Browser;
   /** The browser may have been updated since: the next start uses its new name. */
@@ -68,7 +68,7 @@ export function openProfile(
   // Later the browser opens the window where and as large as the user left it.
   let size: string[] = options.headless ? [FIRST_SIZE] : [];
 
-  async function setUp(entrance: Entrance, title: string): Promise<void> {
+  async function setUp(loopback: LoopbackProxy, title: string): Promise<void> {
     size = [FIRST_SIZE];
     // The browser puts links to an installed page on the user's desktop and into his menu. They would open the page without this
     // program, so it does that in a home of its own.
@@ -79,9 +79,9 @@ export function openProfile(
         : {};
     const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,'], env);
     try {
-      entrance.hold();
+      loopback.hold();
       state.userAgent = (await browser.protocol.send('Browser.getVersion')).userAgent;
-      const page = await firstPage(browser, entrance);
+      const page = await firstPage(browser, loopback);
       await page.send('Page.enable');
       await page.firstLoad(origin + INSTALL_PAGE);
       const manifestId = `${origin}/`;

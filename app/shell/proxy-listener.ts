@@ -2,15 +2,15 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { createIdentity, type Identity } from './certificate.ts';
 
-/** As much of the entrance as the browser must be told when it starts: where to knock, and whom it will meet there. */
-export interface Door {
+/** What the browser needs of the proxy when it starts: its port and its certificate. */
+export interface ProxyListener {
   readonly port: number;
   readonly identity: Identity;
   /** Hands over every connection, first those that have waited for somebody to attend to them. */
-  attend(take: (socket: Socket) => void): void;
+  onConnection(take: (socket: Socket) => void): void;
 }
 
-export async function openDoor(): Promise<Door> {
+export async function listenForProxy(): Promise<ProxyListener> {
   const early: Socket[] = [];
   let take = (socket: Socket): void => void early.push(socket);
   const server = createServer({ pauseOnConnect: true, noDelay: true }, socket => {
@@ -21,7 +21,7 @@ export async function openDoor(): Promise<Door> {
   return {
     port: (server.address() as AddressInfo).port,
     identity: createIdentity(),
-    attend(next) {
+    onConnection(next) {
       take = socket => {
         next(socket);
         socket.resume();

@@ -3,15 +3,15 @@ import { createServer, type IncomingMessage } from 'node:http';
 import { createSecureServer } from 'node:http2';
 import type { Socket } from 'node:net';
 import type { Fetch } from '../road/fetch.ts';
-import type { Door } from './proxy-listener.ts';
+import type { ProxyListener } from './proxy-listener.ts';
 import { serve } from './serve.ts';
 
 /**
  * The way by which the window's requests enter this process: a proxy on the loopback address. Every local program
- * can knock, so it opens only to the credential that was made for this start and given to the browser over its pipe.
- * Behind the door TLS ends, whatever the host, and each request is a plain HTTP/2 stream.
+ * can connect, so it accepts only the credential that was made for this start and given to the browser over its pipe.
+ * TLS ends in the proxy, whatever the host, and each request is a plain HTTP/2 stream.
  */
-export interface Entrance {
+export interface LoopbackProxy {
   readonly credential: { username: string; password: string };
   /** Keeps new connections waiting: the browser must not ask its user for the credential before somebody can answer. */
   hold(): void;
@@ -24,7 +24,7 @@ export interface Entrance {
   release(entered?: () => Promise<unknown>): void;
 }
 
-export interface EntranceOptions {
+export interface ProxyOptions {
   answer: Fetch;
   /** The window connects without the credential it already had: its network process is a new one. */
   onForgotten(): void;
@@ -33,9 +33,9 @@ export interface EntranceOptions {
 const CHALLENGE =
   'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n';
 
-/** It begins by holding: the browser may be knocking already. */
-export function openEntrance(door: Door, { answer, onForgotten }: EntranceOptions): Entrance {
-  const { key, cert } = door.identity;
+/** It begins by holding: the browser may be connecting already. */
+export function openProxy(listener: ProxyListener, { answer, onForgotten }: ProxyOptions): LoopbackProxy {
+  const { key, cert } = listener.identity;
   const credential = { username: 'desktop', password: randomBytes(32).toString('base64url') };
   const digest = (text: string) => createHash('sha256').update(text).digest();
   const pass = digest(`Basic ${Buffer.from(`${credential.username}:${credential.password}`).toString('base64')}`);
@@ -86,7 +86,7 @@ export function openEntrance(door: Door, { answer, onForgotten }: EntranceOption
     }
     socket.end(CHALLENGE);
   });
-  door.attend(socket => proxy.emit('connection', socket));
+  listener.onConnection(socket => proxy.emit('connection', socket));
 
   return {
     credential,

@@ -94,7 +94,7 @@ export function createSession(options: { origin: string; title: string; icon: st
       const url = urlOf(request);
       const kind = request.headers.get('sec-fetch-dest') ?? '';
       const site = request.headers.get('sec-fetch-site');
-      // Errands of the browser itself: nobody in the window asked.
+      // Requests of the browser itself: nobody in the window asked.
       if (site === 'none' && kind === 'empty') return refused();
       const asDocument = DOCUMENT_KINDS.has(kind);
       // The net below the guards: a redirect is seen here first. The page stays as it is.

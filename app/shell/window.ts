@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import { type Browser, killBrowser } from './browser.ts';
-import type { Entrance } from './proxy.ts';
+import type { LoopbackProxy } from './proxy.ts';
 import { BINDING_NAME, type FromPage, ISOLATED_WORLD, PRIVATE_PATHS, type ToPage } from './messages.ts';
 import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
 import { Signals } from './signals.ts';
@@ -22,7 +22,7 @@ export interface InnerEvents extends WindowEvents {
 
 export interface WindowOptions {
   origin: string;
-  entrance: Entrance;
+  loopback: LoopbackProxy;
   scripts: { isolated: string; page: string };
   /** Starts the browser, for the n-th time when it didn't open a window before; after a crash the window opens anew. */
   launch(attempt: number): Promise<Browser>;
@@ -104,13 +104,13 @@ export class MainWindow implements DesktopWindow {
 
   /** A browser that still ends from the last run has the profile, and a new one would only hand over to it. */
   async #launch(): Promise<{ browser: Browser; page: Page }> {
-    const { entrance, launch } = this.options;
+    const { loopback, launch } = this.options;
     for (let attempt = 1; ; attempt++) {
-      entrance.hold();
+      loopback.hold();
       const browser = await launch(attempt);
       const late = setTimeout(() => killBrowser(browser), OPEN_MS);
       try {
-        return { browser, page: await firstPage(browser, entrance) };
+        return { browser, page: await firstPage(browser, loopback) };
       } catch {
         if (attempt === 4) throw new Error('浏览器没有打开窗口，请检查 Chrome、Edge 或 Chromium 能否单独启动。');
         await pause(500 * attempt);
@@ -367,22 +367,22 @@ export class MainWindow implements DesktopWindow {
     if (!connection?.loaded || connection.introducing) return;
     connection.introducing = true;
     const { page } = connection;
-    const { entrance } = this.options;
+    const { loopback } = this.options;
     const reach = async (): Promise<boolean> => {
       const expression = `fetch('${PRIVATE_PATHS.install}', { signal: AbortSignal.timeout(3000) }).then(() => true, () => false)`;
       return (await page.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value === true;
     };
-    // Any program on this machine can knock without a credential; only a page that gets through no more has lost it.
+    // Any program on this machine can connect without a credential; only a page that gets through no more has lost it.
     if (!(await reach().catch(() => true))) {
-      entrance.refuse();
-      await introduce(page, entrance, { urlPattern: 'https://*' }, async () => {
+      loopback.refuse();
+      await introduce(page, loopback, { urlPattern: 'https://*' }, async () => {
         await page.send('Runtime.evaluate', { expression: '0' });
         // Requests from before can't be answered for; they have to fail first, or the browser would ask its user.
         await pause(FORGETFUL_MS);
-        entrance.release();
+        loopback.release();
         await reach();
       }).catch(() => {});
-      entrance.release();
+      loopback.release();
     }
     connection.introducing = false;
   }

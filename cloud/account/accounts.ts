@@ -234,8 +234,8 @@ export function hashPassword(password: string): string {
 function samePassword(stored: string, password: string): boolean {
   const [salt = '', hash = ''] = stored.split(':');
   const known = Buffer.from(hash, 'hex');
-  const given = derive(password, salt);
-  return known.length === given.length && timingSafeEqual(known, given);
+  const entered = derive(password, salt);
+  return known.length === entered.length && timingSafeEqual(known, entered);
 }
 
 /** The account as every reply names it. */

@@ -28,9 +28,9 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     codes.set(key, { code, at: now, tries: 0 });
     return { retryAfter: WAIT_MS / 1000, message: `模拟邮件，验证码 ${code}` };
   };
-  const useCode = (key: string, given: string) => {
+  const useCode = (key: string, entered: string) => {
     const known = codes.get(key);
-    const valid = known && known.tries < 5 && clock.now() < known.at + VALID_MS && known.code === given;
+    const valid = known && known.tries < 5 && clock.now() < known.at + VALID_MS && known.code === entered;
     // Guessing has to end somewhere: six digits are few. The count is kept although the request is refused.
     if (known && !valid) codes.patch(key, { tries: known.tries + 1 });
     if (!valid) throw new Refusal(400, '邮箱验证码错误或已过期', { code: 'invalid_email_code' });
@@ -65,6 +65,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'GET',
       path: '/auth/me',
+      access: 'open',
       answer(call) {
         if (call.scenario('auth.incomplete')) return json({ ok: true, authenticated: true, user: {} });
         // "Nobody" is an answer like any other.
@@ -75,6 +76,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'POST',
       path: '/auth/login',
+      access: 'open',
       answer(call) {
         const account = accounts.byLogin(text(call.body.username, 254));
         const password = raw(call.body.password);
@@ -88,6 +90,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'POST',
       path: '/auth/register/email-code',
+      access: 'open',
       answer(call) {
         const address = email(call);
         if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new Refusal(400, '邮箱格式错误', { code: 'invalid_email' });
@@ -97,6 +100,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'POST',
       path: '/auth/register',
+      access: 'open',
       answer(call) {
         const name = text(call.body.username, 64);
         if (!/^[\p{L}\p{N}_.-]{2,64}$/u.test(name)) throw new Refusal(400, '用户名格式错误', { code: 'invalid_username' });
@@ -127,6 +131,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'POST',
       path: '/auth/forgot-password/email-code',
+      access: 'open',
       answer(call) {
         // The same answer for unknown names: nobody learns here which accounts exist.
         return sendCode(`forgot:${text(call.body.username, 254).toLowerCase()}:${email(call)}`);
@@ -135,6 +140,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'POST',
       path: '/auth/forgot-password',
+      access: 'open',
       answer(call) {
         const name = text(call.body.username, 254);
         const key = `forgot:${name.toLowerCase()}:${email(call)}`;
@@ -155,6 +161,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
     {
       method: 'POST',
       path: '/auth/logout',
+      access: 'open',
       answer(call) {
         accounts.closeSession(call.request);
         return json({ ok: true }, 200, { 'Set-Cookie': CLEARED_COOKIE });

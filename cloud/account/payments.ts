@@ -4,7 +4,7 @@ import { type Account, amountOf } from './accounts.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { ScenarioName } from '../core/scenarios.ts';
-import { markup } from '../scenes.ts';
+import { markup } from '../media/scenes.ts';
 
 interface Order {
   id: string;

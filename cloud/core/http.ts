@@ -29,7 +29,7 @@ export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE';
   /** `{name}` is one segment. */
   path: string;
-  access?: Access;
+  access: Access;
   /** A plain object becomes a JSON reply with `ok: true`. */
   answer(call: Call): Response | object | Promise<Response | object>;
 }

@@ -4,7 +4,7 @@ import type { Account } from '../account/accounts.ts';
 import { applyFaults } from './faults.ts';
 import { type Call, type Json, json, Refusal, type Route } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
-import { type MediaFile, serveFile } from '../media.ts';
+import { type MediaFile, serveFile } from '../media/media.ts';
 import type { Upscale, VideoTask } from './tasks.ts';
 
 /** A video that can be read: what the model made, or one upscaled attempt of it. */
@@ -72,7 +72,7 @@ const mayRead = (cloud: Cloud, reader: Account, task: VideoTask, road: string): 
 };
 
 /** The video behind an address, or the reason why there is none yet or any more. */
-async function filmOf(cloud: Cloud, call: Call, id: string, road: string): Promise<{ task: VideoTask; made: MediaFile }> {
+async function videoOf(cloud: Cloud, call: Call, id: string, road: string): Promise<{ task: VideoTask; made: MediaFile }> {
   const { tasks, deliveries, clock } = cloud;
   const found = deliveries.find(id);
   if (!found || !mayRead(cloud, call.account, found.task, road)) throw new Refusal(404, '任务不存在', { code: 'task_not_found' });
@@ -96,7 +96,7 @@ async function filmOf(cloud: Cloud, call: Call, id: string, road: string): Promi
 }
 
 async function content(cloud: Cloud, call: Call, id: string, road = 'user'): Promise<Response> {
-  const { task, made } = await filmOf(cloud, call, id, road);
+  const { task, made } = await videoOf(cloud, call, id, road);
   const { headers } = call.request;
   const signed = headers.get(HEADER_NAMES.mediaSource) === '1' && !headers.has(HEADER_NAMES.mediaProxy);
   const armed = signed ? call.scenario('video.signed-source', { task: task.id, key: task.key }) : undefined;
@@ -221,7 +221,7 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
       async answer(call) {
         const task = own(call, call.params.id!);
         const savedTaskId = deliveries.finalId(task);
-        const { made } = await filmOf(cloud, call, savedTaskId, 'user');
+        const { made } = await videoOf(cloud, call, savedTaskId, 'user');
         if (call.body.savedTaskId !== savedTaskId || call.body.bytes !== made.size || call.body.sha256 !== made.sha256)
           throw new Refusal(409, '本地文件与云端结果不一致', { code: 'receipt_mismatch' });
         if (call.scenario('receipt', { task: task.id })) return { poolAcknowledged: false, savedTaskId, cloudCopyRemoved: false };

@@ -87,8 +87,8 @@ const PACES = {
 
 export const DAY = 24 * 3_600_000;
 
-type Given = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
-export type NewTask = Omit<VideoTask, Given> & Partial<VideoTask> & { upscaleTo?: string };
+type Assigned = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
+export type NewTask = Omit<VideoTask, Assigned> & Partial<VideoTask> & { upscaleTo?: string };
 
 export type Tasks = ReturnType<typeof createTasks>;
 

@@ -8,7 +8,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { MediaLibrary } from '../../app/library/media-library.ts';
 import { LocalResults } from '../../app/library/results/local-results.ts';
 import { attachTask, newBinding } from '../../app/library/results/rows.ts';
-import { createMedia, type MediaFile, serveFile } from '../../cloud/media.ts';
+import { createMedia, type MediaFile, serveFile } from '../../cloud/media/media.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 
@@ -22,16 +22,16 @@ const timed = async (work: () => Promise<unknown>) => {
 };
 
 /** What anybody would write for the same reply: hash, write, flush. */
-async function plainCopy(film: MediaFile, to: string): Promise<void> {
+async function plainCopy(video: MediaFile, to: string): Promise<void> {
   const target = await open(to, 'w');
   const hash = createHash('sha256');
-  for await (const piece of serveFile(new Request(ORIGIN), film).body ?? []) {
+  for await (const piece of serveFile(new Request(ORIGIN), video).body ?? []) {
     hash.update(piece);
     await target.write(piece);
   }
   await target.sync();
   await target.close();
-  if (hash.digest('hex') !== film.sha256) throw new Error('The copy differs');
+  if (hash.digest('hex') !== video.sha256) throw new Error('The copy differs');
 }
 
 async function followThousands(results: LocalResults): Promise<number> {
@@ -61,12 +61,12 @@ export default (async () => {
   const media = createMedia(folder, true);
   try {
     const scene = { seed: 'bench', prompt: '', label: '', ratio: '16:9', resolution: '720p', seconds: 1 };
-    const film = await media.clip({ ...scene, bytes: 1 << 30 });
+    const video = await media.clip({ ...scene, bytes: 1 << 30 });
     const library = new MediaLibrary({
       root: join(folder, 'library'),
       configFile: join(folder, 'settings.json'),
       origin: ORIGIN,
-      networkFetch: async request => serveFile(request, film),
+      networkFetch: async request => serveFile(request, video),
       getOwner: () => OWNER,
       trashItem: path => rm(path),
       showItemInFolder: () => {},
@@ -84,7 +84,7 @@ export default (async () => {
     let most = 0;
     for (let n = 0; n < 5; n++) {
       const copy = join(folder, 'copy.mp4');
-      times.copy.push(await timed(() => plainCopy(film, copy)));
+      times.copy.push(await timed(() => plainCopy(video, copy)));
       await rm(copy);
       const before = process.memoryUsage().rss;
       const watch = setInterval(() => (most = Math.max(most, process.memoryUsage().rss - before)), 20);

@@ -148,7 +148,7 @@ export default {
     await page.waitForFunction(() => (document.querySelector<HTMLVideoElement>('#videoModal video')?.currentTime ?? 0) > 0.1);
     await press('Escape');
     await page.waitForSelector('#videoModal:not([open])');
-    tell(`one order with ${orders()[0]?.input.media.length} references; the film plays, and the composer is empty again`);
+    tell(`one order with ${orders()[0]?.input.media.length} references; the video plays, and the composer is empty again`);
 
     await (await page.waitForSelector('.task-actions ::-p-text(使用提示词)'))?.click();
     await page.waitForSelector('#editor .ref-tag:not(.gone)');

@@ -2,7 +2,7 @@
 // motion that rests when it should.
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
-import type { ConfirmOptions } from '../../app/ui/kit/contracts.ts';
+import type { ConfirmOptions } from '../../app/ui/kit/contracts/page.ts';
 import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 

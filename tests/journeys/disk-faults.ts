@@ -22,7 +22,7 @@ export default {
     const sum = (name: keyof Figures) => done.reduce((total, figures) => total + figures[name], 0);
     tell(`${sum('kills')} kills and ${sum('faulty')} spells of disk faults; ${sum('refused')} requests were refused or cut off`);
     tell(
-      `${sum('records')} record files read, all whole; ${sum('uploads')} accepted uploads and ${sum('films')} films, none lost`,
+      `${sum('records')} record files read, all whole; ${sum('uploads')} accepted uploads and ${sum('videos')} videos, none lost`,
     );
   },
 } satisfies Journey;
@@ -33,7 +33,7 @@ interface Figures {
   refused: number;
   records: number;
   uploads: number;
-  films: number;
+  videos: number;
 }
 
 async function suffer(start: Traveller['start'], kills: number): Promise<Figures> {
@@ -42,10 +42,10 @@ async function suffer(start: Traveller['start'], kills: number): Promise<Figures
   const app = await start({ as: 'demo', env: { DAVEDU_TEST_FAULTS: sign, NODE_OPTIONS: `--import=${preload}` } });
   const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
   const folder: string = made.body.project.localFolder;
-  writeFileSync(join(folder, '视频/1.mp4'), 'a film of my own');
+  writeFileSync(join(folder, '视频/1.mp4'), 'a video of my own');
 
-  const figures: Figures = { kills: 0, faulty: 0, refused: 0, records: 0, uploads: 0, films: 0 };
-  const accepted = new Set([hash(Buffer.from('a film of my own'))]);
+  const figures: Figures = { kills: 0, faulty: 0, refused: 0, records: 0, uploads: 0, videos: 0 };
+  const accepted = new Set([hash(Buffer.from('a video of my own'))]);
   const ids: string[] = [];
   const work = (round: number) =>
     Promise.all(
@@ -81,7 +81,7 @@ async function suffer(start: Traveller['start'], kills: number): Promise<Figures
     await app.until(async () => (await app.request('GET', '/api/desktop-storage/status')).status === 200);
   }
   figures.uploads = accepted.size - 1;
-  figures.films = await filmsArrive(app);
+  figures.videos = await videosArrive(app);
   check(app, accepted, 'at the end');
   return figures;
 }
@@ -142,7 +142,7 @@ function check(app: App, accepted: ReadonlySet<string>, when: string): number {
 }
 
 /** Everything that was paid for comes, whole, however often it was interrupted. */
-async function filmsArrive(app: App): Promise<number> {
+async function videosArrive(app: App): Promise<number> {
   const person = await client(app.cloud, 'demo');
   const orders = app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
   const paid = new Set(orders.flatMap(entry => entry.created ?? []));

@@ -242,17 +242,17 @@ async function check(app: App, page: Frame, when: string): Promise<Omit<Figures,
     const sent = app.cloud.log.find({ ...POST, key });
     const made = [...tasks.tasks.values()].filter(task => task.key === key);
     const own = cards.filter(card => card.idempotencyKey === key);
-    const told = `${when}\n${key}\n${JSON.stringify(sent.map(({ status, code, broken, scenarios }) => ({ status, code, broken, scenarios })))}\n${JSON.stringify(own)}`;
-    assert(made.length <= 1, told);
-    assert.equal(charges.filter(entry => entry.about === made[0]?.id).length, made.length, told);
+    const details = `${when}\n${key}\n${JSON.stringify(sent.map(({ status, code, broken, scenarios }) => ({ status, code, broken, scenarios })))}\n${JSON.stringify(own)}`;
+    assert(made.length <= 1, details);
+    assert.equal(charges.filter(entry => entry.about === made[0]?.id).length, made.length, details);
     assert(
       sent.slice(0, -1).every(entry => entry.code === 'submission_capacity'),
-      told,
+      details,
     );
-    assert.equal(own.length, 1, told);
-    assert(own[0]?.localId, told);
-    assert.equal(own[0]?.taskId, made[0]?.id ?? '', told);
-    if (!made.length) assert.equal(own[0]?.status, 'submit_failed', told);
+    assert.equal(own.length, 1, details);
+    assert(own[0]?.localId, details);
+    assert.equal(own[0]?.taskId, made[0]?.id ?? '', details);
+    if (!made.length) assert.equal(own[0]?.status, 'submit_failed', details);
     figures.again += sent.length - 1;
   }
   const price = [...tasks.tasks.values()].reduce((total, task) => total + task.amount, 0);

@@ -60,7 +60,7 @@ async function publishesReference(app: App, { tell }: Traveller) {
 }
 
 /** Made on another device, so that only the cloud has it. */
-async function filmElsewhere(app: App): Promise<string> {
+async function videoElsewhere(app: App): Promise<string> {
   const elsewhere = await client(app.cloud, 'demo');
   const order = {
     model: 'yunjing-2-pro',
@@ -105,22 +105,22 @@ async function downloads(app: App, { tell }: Traveller) {
   await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes(marked));
   tell(`two downloads lie side by side: ${readdirSync(target).join(', ')}`);
 
-  const film = await filmElsewhere(app);
+  const video = await videoElsewhere(app);
   const state = () =>
     page.evaluate(async path => {
       const answer = await window.DaveduDownloadSettings?.statuses([location.origin + path]);
       return answer?.items[0];
-    }, film);
-  const fault = app.cloud.arm('cut-body', { match: { path: film }, times: 99 });
-  await download(film);
+    }, video);
+  const fault = app.cloud.arm('cut-body', { match: { path: video }, times: 99 });
+  await download(video);
   await says('下载中断');
   assert.equal((await state())?.state, 'failed');
   fault.disarm();
   await press('重试下载');
   await says('已保存到');
-  const whole = Buffer.from(await (await (await client(app.cloud, 'demo')).fetch(film)).arrayBuffer());
+  const whole = Buffer.from(await (await (await client(app.cloud, 'demo')).fetch(video)).arrayBuffer());
   assert.deepEqual(readFileSync((await state())?.path ?? ''), whole);
-  tell('a film that broke off was reported as failed, and whole after a retry');
+  tell('a video that broke off was reported as failed, and whole after a retry');
   await app.quit();
   await app.start();
   assert.equal((await app.page.evaluate(() => window.DaveduDownloadSettings?.info()))?.folder, target);

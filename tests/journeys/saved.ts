@@ -14,12 +14,12 @@ export default {
     const { body } = await app.request('POST', '/api/library/projects', { id: 'tea-house', name: '临江客栈' });
     const videos = join(body.project.localFolder, '视频');
     const order = async (taskNo: string): Promise<string> => {
-      const film = { model: 'yunjing-2-pro', prompt: '雨后的长街', duration: 5, ratio: '16:9', resolution: '720p' };
+      const video = { model: 'yunjing-2-pro', prompt: '雨后的长街', duration: 5, ratio: '16:9', resolution: '720p' };
       const key = `web:j2:${Date.now()}:${randomUUID()}`;
       const reply = await app.request(
         'POST',
         '/api/derodo/v1/videos',
-        { ...film, projectId: 'tea-house', taskNo },
+        { ...video, projectId: 'tea-house', taskNo },
         { 'Idempotency-Key': key },
       );
       return reply.body.task_id;
@@ -67,7 +67,7 @@ export default {
     assert.equal(rest['if-range'], `"${await original(cut)}"`);
     tell(`a line that broke was taken up again: ${rest['range']}`);
     await saidSaved(3);
-    tell('nobody touched the page, and the card of that film says that it is saved');
+    tell('nobody touched the page, and the card of that video says that it is saved');
 
     // Also the cloud's answer to the second way of asking.
     const garbled = app.cloud.arm('not-json', { times: 1000, match: content });
@@ -79,7 +79,7 @@ export default {
     await retry?.evaluate(button => (button as HTMLElement).click());
     await arrived(lost, '14.mp4');
     await saidSaved(4);
-    tell('a web page in place of a film left no file; its card offered another try, which brought the film');
+    tell('a web page in place of a video left no file; its card offered another try, which brought the video');
 
     const held = app.cloud.arm('hold', { match: content });
     const mine = await order('15');
@@ -88,12 +88,12 @@ export default {
     await app.signIn('studio');
     held.release();
     await app.cloud.log.quiet(300);
-    const films = readdirSync(app.library, { recursive: true })
+    const savedFiles = readdirSync(app.library, { recursive: true })
       .map(String)
       .filter(name => name.endsWith('.mp4'));
-    assert(films.length === 4 && films.every(name => name.startsWith('demo-')), films.join());
+    assert(savedFiles.length === 4 && savedFiles.every(name => name.startsWith('demo-')), savedFiles.join());
     await app.signIn('demo');
     await arrived(mine, '15.mp4');
-    tell('signed out in the middle of a save: nothing landed for the next account, and the film when its owner was back');
+    tell('signed out in the middle of a save: nothing landed for the next account, and the video when its owner was back');
   },
 } satisfies Journey;

@@ -40,10 +40,10 @@ async function signsIn(app: App, { tell }: Traveller) {
   tell(`the cloud saw ${entry?.headers['x-client-machine']?.slice(0, 14)}… as a desktop client`);
 }
 
-/** Another local program finds the entrance, and is not let in; the session on disk is sealed. */
+/** Another local program finds the proxy, and is not let in; the session on disk is sealed. */
 async function strangersStayOutside(app: App, { tell }: Traveller) {
   const port = browserProcesses(app, '--proxy-server')[0]?.line.match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1];
-  const knock = (header = '') =>
+  const tryProxy = (header = '') =>
     new Promise<string>((resolve, reject) => {
       const socket = connect(Number(port), '127.0.0.1', () =>
         socket.write(`CONNECT cloud.davedu.example:443 HTTP/1.1\r\nHost: cloud.davedu.example:443\r\n${header}\r\n`),
@@ -55,8 +55,8 @@ async function strangersStayOutside(app: App, { tell }: Traveller) {
       socket.once('close', () => resolve('closed'));
       socket.once('error', reject);
     });
-  for (let times = 0; times < 5; times++) assert.equal(await knock(), 'closed');
-  assert.match(await knock(`Proxy-Authorization: Basic ${Buffer.from('desktop:guess').toString('base64')}\r\n`), /407/);
+  for (let times = 0; times < 5; times++) assert.equal(await tryProxy(), 'closed');
+  assert.match(await tryProxy(`Proxy-Authorization: Basic ${Buffer.from('desktop:guess').toString('base64')}\r\n`), /407/);
 
   assert.equal((await app.request('GET', '/auth/me')).status, 200);
 
@@ -65,7 +65,7 @@ async function strangersStayOutside(app: App, { tell }: Traveller) {
   assert.ok(session, 'the session is written as soon as somebody has signed in');
   assert.equal(statSync(join(app.userData, 'session')).mode & 0o077, 0);
   assert.doesNotMatch(readFileSync(join(app.userData, 'session'), 'utf8'), /cookie|demo|session/i);
-  tell('a stranger finds the entrance shut and disturbs nobody; the stored session is sealed and ours alone');
+  tell('a stranger is refused by the proxy and disturbs nobody; the stored session is sealed and ours alone');
 }
 
 /** The browser's processes whose command line holds a text. */

@@ -17,7 +17,7 @@ const cards = (page: Frame) =>
   );
 
 export default {
-  title: 'The task list: still while nothing changes, and a way back to every film and prompt',
+  title: 'The task list: still while nothing changes, and a way back to every video and prompt',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { keyboard } = app.page;
@@ -65,7 +65,7 @@ export default {
     });
     await sync();
     await page.waitForFunction(() => document.querySelectorAll('#taskList button.has-video').length === 2);
-    tell(`the films came home by themselves: ${(await cards(page)).join(', ')}`);
+    tell(`the videos came home by themselves: ${(await cards(page)).join(', ')}`);
 
     await page.evaluate(() => {
       const list = document.querySelector('#taskList');
@@ -99,7 +99,7 @@ export default {
     const native = await page.evaluate(() => document.createElement('video').canPlayType('video/mp4; codecs="hvc1.1.6.L93.B0"'));
     await keyboard.press('Escape');
     await page.waitForSelector('#videoModal:not([open])');
-    tell(`a finished film plays, and so does the task's own HEVC clip, ${native ? 'as it is' : 'converted on the way'}`);
+    tell(`a finished video plays, and so does the task's own HEVC clip, ${native ? 'as it is' : 'converted on the way'}`);
 
     await page.click('#editEditor');
     await keyboard.press('End');

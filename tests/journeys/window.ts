@@ -17,8 +17,8 @@ export default {
 } satisfies Journey;
 
 const follow = (app: App, attributes: Record<string, string>) =>
-  app.page.evaluate(given => {
-    const link = Object.assign(document.createElement('a'), given);
+  app.page.evaluate(properties => {
+    const link = Object.assign(document.createElement('a'), properties);
     document.body.append(link);
     link.click();
     link.remove();

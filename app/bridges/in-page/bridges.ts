@@ -2,7 +2,7 @@
 import type { Channel, PushChannel } from '../../rules/bridges.ts';
 import type { PageSettings, ToPage } from '../../shell/messages.ts';
 import type { BridgeCall } from '../../shell/in-page/port.ts';
-import type { DesktopBridges } from '../../ui/kit/contracts.ts';
+import type { DesktopBridges } from '../../ui/kit/contracts/bridges.ts';
 
 declare const desktopSettings: PageSettings;
 const settings = desktopSettings;

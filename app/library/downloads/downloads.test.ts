@@ -9,7 +9,7 @@ import { type DownloadService, registerDownloadPreferences } from './index.ts';
 import { safeFilename } from './preferences.ts';
 
 const ORIGIN = 'https://cloud.test';
-const FILM = `${ORIGIN}/api/user/tasks/7/content`;
+const VIDEO = `${ORIGIN}/api/user/tasks/7/content`;
 let folder: string;
 let owner: string;
 let service: DownloadService;
@@ -55,10 +55,10 @@ const reply = (content: string, length = content.length) =>
   new Response(content, {
     headers: { 'Content-Length': String(length), 'Content-Disposition': 'attachment; filename="clip.mp4"' },
   });
-const download = (content = 'film', url = `${FILM}?download=1`, length?: number) =>
+const download = (content = 'video', url = `${VIDEO}?download=1`, length?: number) =>
   onDownload(createDownload({ urlChain: [url], reply: reply(content, length) }));
 const here = () => readdir(join(folder, 'here'));
-const status = async (url = FILM) => ((await call('statuses', [url])) as { items: DownloadStatus[] }).items[0];
+const status = async (url = VIDEO) => ((await call('statuses', [url])) as { items: DownloadStatus[] }).items[0];
 
 test('names are safe on every system', () => {
   const cases = [
@@ -68,7 +68,7 @@ test('names are safe on every system', () => {
     ['视频 . ', '视频'],
     [`${'x'.repeat(200)}.mp4`, `${'x'.repeat(120)}.mp4`],
   ];
-  for (const [given = '', safe] of cases) expect(safeFilename(given)).toBe(safe);
+  for (const [input = '', safe] of cases) expect(safeFilename(input)).toBe(safe);
 });
 
 test('the first download asks for a folder, the next ones go there beside what is there', async () => {
@@ -80,10 +80,10 @@ test('the first download asks for a folder, the next ones go there beside what i
   expect((await here()).sort()).toEqual(['clip (1).mp4', 'clip (2).mp4', 'clip.mp4']);
   expect(await readFile(join(folder, 'here', 'clip.mp4'), 'utf8')).toBe('mine');
   const saved = await status();
-  expect(saved).toMatchObject({ url: FILM, state: 'completed', folder: join(folder, 'here') });
+  expect(saved).toMatchObject({ url: VIDEO, state: 'completed', folder: join(folder, 'here') });
   expect(await readFile(saved?.path ?? '', 'utf8')).toBe('one');
   // The chinese name of a long prompt has more bytes than a name may have on some disks.
-  const long = createDownload({ urlChain: [FILM], reply: new Response('x'), name: `${'长'.repeat(130)}.mp4` });
+  const long = createDownload({ urlChain: [VIDEO], reply: new Response('x'), name: `${'长'.repeat(130)}.mp4` });
   await onDownload(long);
   expect(await status()).toMatchObject({ state: 'completed', filename: expect.stringMatching(/^长+\.mp4$/) });
 });
@@ -91,7 +91,7 @@ test('the first download asks for a folder, the next ones go there beside what i
 test('a cut file is never reported as saved, and an earlier copy stays known', async () => {
   picks = [join(folder, 'here')];
   await download();
-  await download('fil', `${FILM}?filename=x`, 4);
+  await download('fil', `${VIDEO}?filename=x`, 4);
   expect(notices.at(-1)).toMatchObject({ state: 'failed', savedState: 'completed', owner, filename: 'clip.mp4' });
   expect(await status()).toMatchObject({ state: 'completed', message: '下载中断，请检查网络和保存位置后重试。' });
   expect(service.updateFailures()).toBe(1);
@@ -101,9 +101,9 @@ test('a cut file is never reported as saved, and an earlier copy stays known', a
   expect(await status()).toMatchObject({ state: 'completed' });
   await writeFile(join(folder, 'here', 'clip.mp4'), 'other');
   expect(await status()).toMatchObject({ state: 'missing', message: '本地文件已移动或删除，可重新下载。' });
-  await expect(call('reveal', FILM)).rejects.toThrow('文件已移动、删除或尚未下载完成，请重新下载');
+  await expect(call('reveal', VIDEO)).rejects.toThrow('文件已移动、删除或尚未下载完成，请重新下载');
   owner = 'bob';
-  expect(await status()).toEqual({ url: FILM, state: 'none' });
+  expect(await status()).toEqual({ url: VIDEO, state: 'none' });
 });
 
 test('who chooses no folder gets no file, and who pauses no download', async () => {
@@ -112,11 +112,11 @@ test('who chooses no folder gets no file, and who pauses no download', async () 
   picks = [join(folder, 'gone'), join(folder, 'here')];
   await download();
   expect(await here()).toEqual(['clip.mp4']);
-  await download('copy', `${FILM}?saveAs=1`);
+  await download('copy', `${VIDEO}?saveAs=1`);
   expect(titles.at(-1)).toBe('另存为：选择额外副本的文件夹');
   expect(await here()).toEqual(['clip.mp4']);
 
-  const cancelled = createDownload({ urlChain: [FILM], reply: new Response(new ReadableStream()) });
+  const cancelled = createDownload({ urlChain: [VIDEO], reply: new Response(new ReadableStream()) });
   const ending = onDownload(cancelled);
   while ((await here()).length < 2) await new Promise(done => setTimeout(done, 5));
   expect(service.updateBusy()).toBe(true);
@@ -128,6 +128,6 @@ test('who chooses no folder gets no file, and who pauses no download', async () 
   service.pauseForUpdate();
   await download();
   expect(notices.at(-1)).toBe('正在准备重启更新，下载尚未开始，请更新后重试。');
-  await expect(call('statuses', Array(201).fill(FILM))).rejects.toThrow('下载查询无效');
+  await expect(call('statuses', Array(201).fill(VIDEO))).rejects.toThrow('下载查询无效');
   expect(await call('choose')).toMatchObject({ cancelled: true });
 });

@@ -19,7 +19,7 @@ const DONE = { ok: true } as const;
 async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknown): Promise<object> {
   if (!Array.isArray(tasks) || !tasks.length || tasks.length > 200) throw refused('请选择有效的任务编号');
   const saved = await local.mutate(owner, data => {
-    const given = tasks.map(item => {
+    const numbered = tasks.map(item => {
       const { taskId, projectId, taskNo } = objectOf(item);
       const row = rowOf(data, stringOf(taskId));
       const number = cleanTaskNo(taskNo);
@@ -27,12 +27,12 @@ async function giveTaskNumbers(local: LocalResults, owner: string, tasks: unknow
       if (row.taskNo && row.taskNo !== number) throw refused('任务已有固定编号', 409);
       return { row, number };
     });
-    for (const { row, number } of given) {
+    for (const { row, number } of numbered) {
       Object.assign(row, { taskNo: number, numberPending: true });
       const binding = row.requestKey ? own(data.bindings, row.requestKey) : undefined;
       if (binding) binding.taskNo = number;
     }
-    return given.filter(({ row }) => row.state === 'saved').map(({ row }) => row.id);
+    return numbered.filter(({ row }) => row.state === 'saved').map(({ row }) => row.id);
   });
   // A saved file keeps its name: other programs may hold its path.
   if (saved.length)

@@ -64,7 +64,7 @@ async function acknowledge(local: LocalResults, owner: string, seen: LocalResult
   active();
   if (ok !== true || typeof eligible !== 'boolean') throw new Error('Invalid receipt reply');
   if (!eligible) return note({ state: 'not_required', at: Date.now() }, needsReceipt);
-  if (savedTaskId !== seen.taskId) throw new Error('Another film is the final one');
+  if (savedTaskId !== seen.taskId) throw new Error('Another video is the final one');
 
   const row = currentRow((await local.snapshot(owner)).data, seen);
   const catalog = await library.snapshot(owner);

@@ -19,7 +19,7 @@ afterEach(async () => {
 });
 
 const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
-const films = () => readdir(join(t.projectFolder, '视频'));
+const videos = () => readdir(join(t.projectFolder, '视频'));
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 const row = async (taskId: string) =>
   Object.values((await t.results.journal('demo')).data.results).find(one => one.taskId === taskId);
@@ -28,13 +28,13 @@ const inCloud = async (taskId: string) =>
   Buffer.from(await (await t.person.fetch(`/api/user/tasks/${taskId}/content`)).arrayBuffer());
 const receipts = () => t.asked(/local-receipt$/, 'POST');
 
-describe('a finished film', () => {
+describe('a finished video', () => {
   it('lands under its number, to the last byte, and the cloud is told what is there', async () => {
     const [first, second] = [await t.order(), await t.order()];
     await t.results.drain();
     await t.results.acknowledge();
     await t.results.acknowledge(); // the first call may have joined an earlier run
-    expect((await films()).sort()).toEqual(['12-2.mp4', '12.mp4']);
+    expect((await videos()).sort()).toEqual(['12-2.mp4', '12.mp4']);
     for (const [{ answer }, name] of [
       [first, '12.mp4'],
       [second, '12-2.mp4'],
@@ -54,10 +54,10 @@ describe('a finished film', () => {
     vi.spyOn(t.results, 'observe').mockResolvedValue();
     await t.order();
     await t.results.drain();
-    expect(await films()).toEqual([]);
+    expect(await videos()).toEqual([]);
     later(15_000);
     await t.results.drain();
-    expect(await films()).toEqual(['12.mp4']);
+    expect(await videos()).toEqual(['12.mp4']);
   });
 
   it('is the upscaled one where the cloud makes one', async () => {
@@ -65,13 +65,13 @@ describe('a finished film', () => {
     const { answer } = await t.order();
     await t.results.drain();
     expect((await cards())[0]).toMatchObject({ state: 'upscale_waiting', localVideoUrl: '' });
-    expect(await films()).toEqual([]);
+    expect(await videos()).toEqual([]);
     cloud.arm('video.upscale', { status: 'succeeded', attempt: 2, match: { task: answer.task_id } });
     later(60_000);
     await t.results.drain();
     await t.results.acknowledge();
     const upscaled = `${answer.task_id}-upscale-2`;
-    expect(await films()).toEqual(['12.mp4']);
+    expect(await videos()).toEqual(['12.mp4']);
     expect((await readFile(join(t.projectFolder, '视频/12.mp4'))).equals(await inCloud(upscaled))).toBe(true);
     expect((await cards())[0]).toMatchObject({ state: 'saved', taskId: answer.task_id, upscaleAttempt: 2 });
     expect(receipts().map(entry => entry.status)).toEqual([200]);
@@ -86,11 +86,11 @@ describe('a finished film', () => {
     held.release();
     await pass;
     expect(await readdir(t.library.root)).toEqual([basename(t.library.accountRoot('demo'))]);
-    expect(await films()).toEqual([]);
+    expect(await videos()).toEqual([]);
     t.account.name = 'demo';
     await t.results.recover('demo');
     await t.results.drain();
-    expect(await films()).toEqual(['12.mp4']);
+    expect(await videos()).toEqual(['12.mp4']);
   });
 
   it('that fails is tried again later and later, and never when the task is gone', async () => {
@@ -140,10 +140,10 @@ describe('a finished film', () => {
     await t.order();
     held.release();
     await pass;
-    expect([await films(), t.results.running, t.results.updateSaveFailures]).toEqual([['12.mp4'], undefined, 0]);
+    expect([await videos(), t.results.running, t.results.updateSaveFailures]).toEqual([['12.mp4'], undefined, 0]);
     t.results.resumeAfterUpdate();
     await t.results.drain();
-    expect((await films()).length).toBe(2);
+    expect((await videos()).length).toBe(2);
   });
 });
 
@@ -191,7 +191,7 @@ describe('an order', () => {
 describe('what pages do with results', () => {
   const act = (body: object, path = 'results') => t.call('POST', path, body);
 
-  it('a film that was moved away is fetched again, and one in the trash never', async () => {
+  it('a video that was moved away is fetched again, and one in the trash never', async () => {
     const { answer } = await t.order();
     await t.results.drain();
     const { id } = (await cards())[0] ?? {};
@@ -209,27 +209,27 @@ describe('what pages do with results', () => {
     await act({ action: 'retry', ids: [id] });
     await t.results.drain();
     expect(await row(answer.task_id)).toMatchObject({ state: 'discarded' });
-    expect(await films()).toEqual([]);
+    expect(await videos()).toEqual([]);
   });
 
   it('a number given late names the card, not the file that is already there', async () => {
     const { answer } = await t.order({ taskNo: '' });
     await t.results.drain();
-    const [file] = await films();
+    const [file] = await videos();
     const tasks = [{ taskId: answer.task_id, projectId: 'p', taskNo: '7' }];
     const refused = await act({ action: 'task-numbers', tasks: [...tasks, { ...tasks[0], projectId: 'q' }] }, 'project-results');
     expect(refused).toEqual({ status: 409, body: { ok: false, error: '任务或所属项目已变化' } });
     expect((await cards())[0]).toMatchObject({ taskNo: '' });
     await act({ action: 'task-numbers', tasks }, 'project-results');
     expect((await cards())[0]).toMatchObject({ name: '7', workNo: '7', numberPending: false });
-    expect(await films()).toEqual([file]);
+    expect(await videos()).toEqual([file]);
   });
 
-  it('a task of before gets its project, and its film', async () => {
+  it('a task of before gets its project, and its video', async () => {
     const { body } = await t.person.post('/api/derodo/v1/videos', t.body(), { 'Idempotency-Key': 'old' });
     await act({ action: 'bind', projectId: 'p', taskId: body.task_id, taskNo: '3' }, 'project-results');
     await t.results.drain();
-    expect(await films()).toEqual(['3.mp4']);
+    expect(await videos()).toEqual(['3.mp4']);
   });
 
   it.each<

@@ -52,7 +52,7 @@ export async function processRow(
     });
 
   /** Whether this very video is the one to save; an upscaled one takes its place. */
-  const isFinalFilm = async ({ taskId }: LocalResultRow): Promise<boolean> => {
+  const isFinalVideo = async ({ taskId }: LocalResultRow): Promise<boolean> => {
     stage = 'check_delivery';
     const answer = objectOf(await readNetwork(local, owner, upscaleList([taskId]), signal));
     const { ok, jobs, inactiveIds } = answer;
@@ -89,7 +89,7 @@ export async function processRow(
     if (options.lookupOnly) return;
 
     const checked = row.upscaleSourceTaskId || (row.upscaleDone && !row.upscale);
-    if (!checked && !(await isFinalFilm(row))) return;
+    if (!checked && !(await isFinalVideo(row))) return;
 
     stage = 'prepare_file';
     await change({ state: 'saving' });

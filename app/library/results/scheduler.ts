@@ -84,7 +84,7 @@ class Pass {
     private readonly local: LocalResults,
     readonly owner: string,
   ) {
-    this.controller.signal.addEventListener('abort', () => this.stir(), { once: true });
+    this.controller.signal.addEventListener('abort', () => this.wakeUp(), { once: true });
   }
 
   get over(): boolean {
@@ -96,11 +96,11 @@ class Pass {
   /** Somebody outside has news; if they come too late for this pass, another follows at once. */
   readonly wake = (): void => {
     if (this.over) this.more = true;
-    this.stir();
+    this.wakeUp();
   };
 
   /** Idle workers look again. */
-  private stir(): void {
+  private wakeUp(): void {
     this.wakes++;
     const { waiting } = this;
     this.waiting = [];
@@ -109,7 +109,7 @@ class Pass {
 
   private finish(): void {
     this.finished = true;
-    this.stir();
+    this.wakeUp();
   }
 
   async run(): Promise<void> {
@@ -134,7 +134,7 @@ class Pass {
       ...background.map(step =>
         step.finally(() => {
           this.background--;
-          this.stir();
+          this.wakeUp();
         }),
       ),
       ...kinds.map(kind =>
@@ -164,7 +164,7 @@ class Pass {
           await processRow(this.local, this.owner, row.id, this.controller.signal, { lookupOnly: kind === 'lookup' });
         } finally {
           this.taken[kind].delete(row.id);
-          this.stir();
+          this.wakeUp();
         }
       } else if (wakes === this.wakes) {
         this.idle++;

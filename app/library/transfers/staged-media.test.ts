@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { format } from '../asset.ts';
-import { film, picture } from '../test-media.ts';
+import { video, picture } from '../test-media.ts';
 import { transferPolicy } from './policy.ts';
 import { stageMedia } from './staged-media.ts';
 
@@ -14,7 +14,7 @@ afterAll(() => rm(folder, { recursive: true }));
 
 const ORIGIN = 'https://cloud.test';
 const png = picture(1);
-const mp4 = film(1);
+const mp4 = video(1);
 const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
 const ASSET_PATH = '/api/library/assets/a1/content?version=3';
 
@@ -62,7 +62,7 @@ describe('staged media', () => {
       mp4,
     ],
     [
-      'the film of a task',
+      'the video of a task',
       { kind: 'video', input: { taskId: 't/1', dataUrl: ASSET_PATH }, reply: () => new Response(mp4) },
       ['anna /api/user/tasks/t%2F1/content'],
       mp4,
@@ -94,7 +94,7 @@ describe('staged media', () => {
       { status: 422, message: '文件内容与素材类型不一致' },
     ],
     [
-      'the film is cut',
+      'the video is cut',
       { kind: 'video', input: { taskId: 't' }, reply: () => new Response(mp4.subarray(0, -3)) },
       { status: 502 },
     ],
@@ -120,6 +120,6 @@ describe('staged media', () => {
 });
 
 it('keeps transfer budgets within their limits', () => {
-  const given = { idleMs: 10, videoConcurrency: 9, imageConcurrency: 2.9, statusMs: '5000' as unknown as number };
-  expect(transferPolicy(given)).toMatchObject({ idleMs: 50, videoConcurrency: 4, imageConcurrency: 2, statusMs: 30_000 });
+  const limits = { idleMs: 10, videoConcurrency: 9, imageConcurrency: 2.9, statusMs: '5000' as unknown as number };
+  expect(transferPolicy(limits)).toMatchObject({ idleMs: 50, videoConcurrency: 4, imageConcurrency: 2, statusMs: 30_000 });
 });

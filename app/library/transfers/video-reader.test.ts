@@ -7,13 +7,13 @@ import { saveFailure } from '../../rules/save-failures.ts';
 import { type Answer, badServer, ORIGIN, serve } from './test-server.ts';
 import { readVideoResult, type VideoReadEvent, type VideoReadOptions } from './video-reader.ts';
 
-const film = randomBytes(600_000);
+const video = randomBytes(600_000);
 const other = randomBytes(500_000);
 const sha256 = (data: Uint8Array) => createHash('sha256').update(data).digest('hex');
 
 async function read(answers: Answer[], options: Partial<VideoReadOptions> = {}) {
   await using server = await badServer(...answers);
-  const path = join(tmpdir(), `film-${randomBytes(8).toString('hex')}`);
+  const path = join(tmpdir(), `video-${randomBytes(8).toString('hex')}`);
   const handle = await open(path, 'wx+');
   const events: VideoReadEvent[] = [];
   try {
@@ -32,35 +32,35 @@ async function read(answers: Answer[], options: Partial<VideoReadOptions> = {}) 
   }
 }
 
-const half = serve(film, { cutAt: 300_000 });
+const half = serve(video, { cutAt: 300_000 });
 const WEAK = { ETag: 'W/"one"', 'Last-Modified': 'Mon, 01 Jun 2026 10:00:00 GMT' };
 const DATED = 'Mon, 01 Jun 2026 10:00:00 GMT';
 
-describe('a film is complete and right, whatever the line does', () => {
+describe('a video is complete and right, whatever the line does', () => {
   it.each<[string, Answer[], Uint8Array, parts: ('all' | 'rest')[]]>([
-    ['nothing happens', [serve(film)], film, ['all']],
-    ['it breaks after half', [half, serve(film)], film, ['all', 'rest']],
-    ['it breaks twice', [half, serve(film, { cutAt: 200_000 }), serve(film)], film, ['all', 'rest', 'rest']],
-    ['the film has changed meanwhile', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
-    ['a range is answered with everything', [half, serve(film, { whole: true })], film, ['all', 'rest']],
-    ['another film answers the range', [half, serve(other, { tag: '"one"' }), serve(other)], other, ['all', 'rest', 'all']],
+    ['nothing happens', [serve(video)], video, ['all']],
+    ['it breaks after half', [half, serve(video)], video, ['all', 'rest']],
+    ['it breaks twice', [half, serve(video, { cutAt: 200_000 }), serve(video)], video, ['all', 'rest', 'rest']],
+    ['the video has changed meanwhile', [half, serve(other, { tag: '"two"' })], other, ['all', 'rest']],
+    ['a range is answered with everything', [half, serve(video, { whole: true })], video, ['all', 'rest']],
+    ['another video answers the range', [half, serve(other, { tag: '"one"' }), serve(other)], other, ['all', 'rest', 'all']],
     [
       'the rest begins elsewhere',
-      [half, serve(film, { headers: { 'Content-Range': 'bytes 299000-599999/600000' } }), serve(film)],
-      film,
+      [half, serve(video, { headers: { 'Content-Range': 'bytes 299000-599999/600000' } }), serve(video)],
+      video,
       ['all', 'rest', 'all'],
     ],
     [
-      'the film is shorter now',
+      'the video is shorter now',
       [half, (_request, reply) => reply.writeHead(416).end(), serve(other)],
       other,
       ['all', 'rest', 'all'],
     ],
-    ['nothing proves which film it is', [serve(film, { tag: '', cutAt: 9 }), serve(film)], film, ['all', 'all']],
+    ['nothing proves which video it is', [serve(video, { tag: '', cutAt: 9 }), serve(video)], video, ['all', 'all']],
     [
       'only the date proves it',
-      [serve(film, { headers: WEAK, cutAt: 9 }), serve(film, { tag: DATED, headers: WEAK })],
-      film,
+      [serve(video, { headers: WEAK, cutAt: 9 }), serve(video, { tag: DATED, headers: WEAK })],
+      video,
       ['all', 'rest'],
     ],
   ])('%s', async (_case, answers, expected, parts) => {
@@ -84,15 +84,15 @@ const json =
     reply.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
 
 const partOfIt: Answer = (_request, reply) =>
-  reply.writeHead(206, { 'Content-Type': 'video/mp4', 'Content-Range': 'bytes 0-9/600000' }).end(film.subarray(0, 10));
+  reply.writeHead(206, { 'Content-Type': 'video/mp4', 'Content-Range': 'bytes 0-9/600000' }).end(video.subarray(0, 10));
 
-describe('what is no film is never taken for one', () => {
+describe('what is no video is never taken for one', () => {
   it.each<[string, Answer, object, number]>([
-    ['a web page', serve(film, { type: 'text/html; charset=utf-8' }), { status: 502, code: 'invalid_video_source' }, 1],
+    ['a web page', serve(video, { type: 'text/html; charset=utf-8' }), { status: 502, code: 'invalid_video_source' }, 1],
     ['a deleted task', json(410, { code: 'task_deleted' }), { saveReason: 'task_deleted', unavailable: true }, 1],
     ['a result to wait for', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
     ['a part of it', partOfIt, { saveReason: 'incomplete', message: '视频返回范围不完整' }, 1],
-    ['a line that always breaks', serve(film, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
+    ['a line that always breaks', serve(video, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
     ['an empty reply', serve(new Uint8Array(1), { cutAt: 0, headers: { 'Content-Length': '0' } }), {}, 3],
   ])('%s', async (_case, answer, error, requests) => {
     const { outcome, asked } = await read([answer]);
@@ -102,8 +102,8 @@ describe('what is no film is never taken for one', () => {
   });
 });
 
-describe('a film that comes slowly', () => {
-  const clip = film.subarray(0, 400_000);
+describe('a video that comes slowly', () => {
+  const clip = video.subarray(0, 400_000);
   const slow = serve(clip, { trickle: 4000 });
   const limits = { slowWindowMs: 30, slowRate: 4_000_000, worthReconnecting: 100_000 };
   const silent: Answer = (_request, reply) =>
@@ -128,7 +128,7 @@ describe('a film that comes slowly', () => {
     expect(events.map(event => event.outcome).at(-1)).toBe('recovered');
   });
 
-  it('begins anew when a block belongs to another film', async () => {
+  it('begins anew when a block belongs to another video', async () => {
     const { stored, asked } = await read([slow, serve(other, { tag: '"two"' })], { limits });
     expect(stored.equals(other)).toBe(true);
     expect(asked.at(-1)?.range).toBeUndefined();

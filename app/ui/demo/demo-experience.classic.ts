@@ -1,7 +1,7 @@
 // The main process puts this script first into every page of the demonstration. A page learns from it that nothing here is real;
 // the workspace also gets the guide.
 import './demo.css';
-import { publish } from '../../rules/globals.ts';
+import { publish } from '../kit/publish.ts';
 import { desktop } from '../kit/desktop.ts';
 import { startGuide } from './guide.tsx';
 import { signInOnce } from './sign-in.ts';

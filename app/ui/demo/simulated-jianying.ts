@@ -1,6 +1,6 @@
 // Takes the place of the desktop's draft writer in a plain browser: it counts the bytes and forgets them.
 import { Failure } from '../../rules/failure.ts';
-import type { RozudovuJianyingDesktop } from '../kit/contracts.ts';
+import type { RozudovuJianyingDesktop } from '../kit/contracts/bridges.ts';
 
 interface Transfer {
   name: string;

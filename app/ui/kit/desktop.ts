@@ -1,6 +1,6 @@
 // The desktop's bridges stand in the top window alone; frames of the same origin reach them there.
 // A top window that can't be read (another origin, no desktop) has none.
-import type { DesktopBridges } from './contracts.ts';
+import type { DesktopBridges } from './contracts/bridges.ts';
 
 function bridge<Name extends keyof DesktopBridges>(name: Name): DesktopBridges[Name] | null {
   try {

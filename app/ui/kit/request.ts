@@ -53,7 +53,7 @@ export const ownWords = (reply: unknown): string => {
 };
 
 /** The browser's own words for a broken connection are not meant for a user. */
-export const spoken = (error: unknown): unknown =>
+export const withUserMessage = (error: unknown): unknown =>
   error instanceof TypeError ? new Failure('连接中断，请重试', { cause: error }) : error;
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);

@@ -1,9 +1,9 @@
 // The one dialog in which a page asks: confirmations, notices, short names. One request at a time, and nothing waits in line:
 // whoever asks while another question is open gets "no" at once, so a late question can never catch a click meant for the first.
 import { render, type VNode } from 'preact';
-import { publish } from '../../rules/globals.ts';
+import { publish } from './publish.ts';
 import { notice } from '../../rules/notice.ts';
-import type { ConfirmOptions, DialogVariant, SiteConfirm } from './contracts.ts';
+import type { ConfirmOptions, DialogVariant, SiteConfirm } from './contracts/page.ts';
 import { DialogClose, giveFocusBack, keepTabInside, leave, onBackdrop } from './design/dialog.tsx';
 import { Icon, type IconName } from './design/icon.tsx';
 

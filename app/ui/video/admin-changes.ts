@@ -5,7 +5,7 @@ import { updateAuthUi } from './account/dialog.tsx';
 import { syncGenerateButtonState } from './credits.ts';
 import { loadDerodoModels } from './models/catalog.ts';
 import { authState, state } from './state.ts';
-import { refreshCredits } from './tasks/order.ts';
+import { refreshCredits } from './balance.ts';
 
 const GAP_MS = 15_000;
 const EVERY_MS = 30_000;

@@ -4,7 +4,7 @@ import { authRequest } from './account/request.ts';
 import { updateAuthUserInfo } from './drawing.ts';
 import { syncGenerateButtonState } from './models/controls.ts';
 import { $, authState, state } from './state.ts';
-import { hasUnlimitedCredits, refreshCredits } from './tasks/order.ts';
+import { hasUnlimitedCredits, refreshCredits } from './balance.ts';
 import type { TaskOptions } from './tasks/record.ts';
 
 export { bindVideoChannel, renderDurations, renderRatios, syncGenerateButtonState } from './models/controls.ts';

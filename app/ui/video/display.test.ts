@@ -13,14 +13,14 @@ const HERE = 'https://cloud.test';
 const relayed = (address: string) => `${HERE}/api/derodo-download?url=${encodeURIComponent(address)}&media=image&inline=1`;
 
 test.each([
-  ['a film beside its picture', { url: '/a.mp4', thumbnail: '/b.png' }, [`${HERE}/b.png`]],
+  ['a video beside its picture', { url: '/a.mp4', thumbnail: '/b.png' }, [`${HERE}/b.png`]],
   ['another host', 'https://cdn.example/a.png?x=1', [relayed('https://cdn.example/a.png?x=1')]],
   ['another host without a scheme', '//cdn.example/a.png', [relayed('https://cdn.example/a.png')]],
   ['another host in the open', 'http://cdn.example/a.png', []],
   ['a picked file that is published', { preview: 'blob:x', imageUrl: '/a.png' }, [`${HERE}/a.png`, 'blob:x']],
   ['three objects deep', { image: { thumbnail: { url: '/a.png' } } }, [`${HERE}/a.png`]],
   ['four objects deep', { image: { thumbnail: { cover: { url: '/a.png' } } } }, []],
-  ['a film with a query', '/a.MP4?token=1', []],
+  ['a video with a query', '/a.MP4?token=1', []],
   ['a script', 'javascript:alert(1)', []],
 ])('pictures of %s', (_case, value, sources) => {
   expect(displayImageSources(value)).toEqual(sources);
@@ -75,7 +75,7 @@ test('a picture that fails gives way to the next, and a new binding to the old o
   ]);
 });
 
-test('a film goes through its covers', () => {
+test('a video goes through its covers', () => {
   const probes: HTMLImageElement[] = [];
   vi.stubGlobal('Image', function Probe() {
     const image = document.createElement('img');

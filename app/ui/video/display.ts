@@ -8,7 +8,8 @@ import { isObject } from '../../rules/records.ts';
 import { copyText } from '../kit/copy.ts';
 import { assetMediaType } from './assets/helpers.ts';
 import { authState, isPlainObject, page, state } from './state.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled, toast } from './tasks/order.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from './tasks/project-scope.ts';
+import { toast } from './status-line.ts';
 
 const words = (text: string) => text.split(/\s+/);
 export const DISPLAY_IMAGE_KEYS = words(`url src preview previewUrl preview_url localPreview local_preview dataUrl data_url

@@ -2,7 +2,7 @@
 // the account don't know how cards or references are drawn, and run without a screen in tests. The files that draw hand in
 // their operations when they load.
 import { describe } from '../../rules/task-presentation.ts';
-import type { TaskPresentation } from '../kit/contracts.ts';
+import type { TaskPresentation } from '../kit/contracts/video.ts';
 import type { PageAsset } from './state.ts';
 import type { VideoTaskRecord } from './tasks/record.ts';
 

@@ -14,7 +14,7 @@ import { publishVideoPage } from './published.ts';
 import { answerRestarts } from './restart.ts';
 import { installAnnouncements } from './services/announcement.tsx';
 import { installCustomerService } from './services/contact.tsx';
-import { forgetDownloadsWithSession } from './services/downloads.ts';
+import { forgetDownloadsWithSession } from './downloads/addresses.ts';
 import { answerPageUpdates, bindDialogs, bindPageWork } from './services/page-hooks.ts';
 import { installViews } from './services/views.ts';
 import { init, startFailed } from './start.ts';

@@ -1,6 +1,6 @@
 // What other frames and scripts of the program find by name on this page's window. Everything else is a module export.
-import type { DaveduProjectTasks } from '../kit/contracts.ts';
-import { publish } from '../../rules/globals.ts';
+import type { DaveduProjectTasks } from '../kit/contracts/video.ts';
+import { publish } from '../kit/publish.ts';
 import { taskPresentation } from '../../rules/task-presentation.ts';
 import { RozudovuMedia } from '../kit/media/media-compat.ts';
 import { renderTasks } from './drawing.ts';
@@ -8,7 +8,7 @@ import { removeSingleProjectTask } from './list/deletion.ts';
 import { DaveduVideoModelChoices, DaveduVideoModelPicker } from './models/picker.tsx';
 import { authState, state } from './state.ts';
 import { persistTaskList } from './tasks/entries.ts';
-import { currentProjectTasks } from './tasks/order.ts';
+import { currentProjectTasks } from './tasks/project-scope.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from './tasks/record.ts';
 import { DaveduTaskRecordStore } from './tasks/record-store.ts';
 import { regenerateTask } from './tasks/recovery.ts';
@@ -26,13 +26,16 @@ export interface TaskVersions {
 }
 
 declare global {
-  interface Window {
+  interface PageGlobals {
     state?: typeof state;
     authState?: typeof authState;
     DaveduTaskRecordStore?: typeof DaveduTaskRecordStore;
     /** Its operations come one by one; who calls one asks whether it is there. */
     DaveduTaskVersions?: Partial<TaskVersions>;
-    DaveduDisclaimer?: { ensureRegistration(): Promise<boolean>; resetRegistration(): void };
+    DaveduTaskPresentation?: typeof taskPresentation;
+    DaveduVideoModelChoices?: typeof DaveduVideoModelChoices;
+    DaveduVideoModelPicker?: typeof DaveduVideoModelPicker;
+    RozudovuMedia?: typeof RozudovuMedia;
     /** The timer that speaks up when the page's scripts don't arrive. */
     __rozudovuStartupWatchdog?: ReturnType<typeof setTimeout>;
   }

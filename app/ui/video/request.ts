@@ -183,13 +183,13 @@ export async function derodoRequest<T = Record<string, unknown>>(path: string, o
   if (!authState.authenticated) throw new VideoFailure('请先登录账号');
   const { apiBaseUrl } = derodoConfig();
   const label = PROVIDERS.find(([host]) => host.test(apiBaseUrl))?.[1] ?? '视频接口';
-  const { timeoutMs, signal, headers: given, ...rest } = options;
+  const { timeoutMs, signal, headers: callerHeaders, ...rest } = options;
   const creates = rest.method?.toUpperCase() === 'POST' && CREATION_PATHS.has(path);
   const wanted = Number.isFinite(timeoutMs) ? Number(timeoutMs) : 120_000;
   const totalMs = (creates ? creationTimeout(rest.body) : null) ?? Math.min(180_000, Math.max(1_000, wanted));
 
   const headers = new Headers(typeof rest.body === 'string' ? { 'Content-Type': 'application/json' } : undefined);
-  for (const [name, value] of new Headers(given)) headers.set(name, value);
+  for (const [name, value] of new Headers(callerHeaders)) headers.set(name, value);
   const address = `${apiBaseUrl}${path.startsWith('/') ? '' : '/'}${path}`;
   const limit = deadline(signal, signal ? {} : { totalMs });
   let reply: Response;

@@ -1,6 +1,6 @@
 // What this page has to finish or save before the program may restart for an update. A refusal says what to do first.
 import { Failure } from '../../rules/failure.ts';
-import type { RestartOptions } from '../kit/contracts.ts';
+import type { RestartOptions } from '../kit/contracts/page.ts';
 import { onRestart } from '../kit/page/restart.ts';
 import { saveProjectEditorDraft } from './drawing.ts';
 import { authState, editor, state } from './state.ts';

@@ -13,7 +13,8 @@ import { bindVideoChannel, renderDurations, renderRatios, setAdvancedOptions, sy
 import { bindWheelBoost } from './display.ts';
 import { loadAssets, renderImages, renderTasks } from './drawing.ts';
 import { element } from './elements.ts';
-import { bindDownloadUi, bindUserVideoHistoryUi } from './later.ts';
+import { bindDownloadUi } from './downloads/single.ts';
+import { bindUserVideoHistoryUi } from './history/dialog.ts';
 import { bindTaskListUi } from './list/list.tsx';
 import { selectedDerodoModel } from './models/catalog.ts';
 import { bindEditPromptUi } from './player/regenerate.tsx';
@@ -21,7 +22,7 @@ import { loadAnnouncement } from './services/announcement.tsx';
 import { authState, state, storageSet } from './state.ts';
 import { handleGenerateClick } from './submit/queue.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
-import { projectWorkspaceEnabled } from './tasks/order.ts';
+import { projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { bindTaskRestoreScroll, ensureStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
 
 const STORE_MISSING = 'task_storage_module_unavailable';

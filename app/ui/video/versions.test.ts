@@ -5,7 +5,7 @@ import type { VideoTaskRecord } from './tasks/record.ts';
 import { pollSavedVideos } from './versions.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
-  ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/film', ...more }) as VideoTaskRecord;
+  ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/video', ...more }) as VideoTaskRecord;
 const row = (taskId: string, saveState: string, projectId = 'p') => ({
   ...{ id: `r-${taskId}`, taskId, projectId, state: saveState },
   localVideoUrl: saveState === 'saved' ? `/saved/${taskId}` : '',
@@ -30,7 +30,7 @@ beforeEach(() => {
 
 const shown = () => state.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
 
-test('a card learns when its film is on the disk, and then no more is asked', async () => {
+test('a card learns when its video is on the disk, and then no more is asked', async () => {
   state.tasks = [task('1'), task('2')];
   reply = { results: [row('1', 'saving'), row('2', 'saved', 'other')] };
   await pollSavedVideos();

@@ -1,7 +1,7 @@
 // What this computer has saved of each video. The desktop saves finished videos by itself and tells no page, so the page asks
 // while a video is on its way, and at the moments at which saved files may have changed.
 import { onPageEvent } from '../../rules/events.ts';
-import { publish } from '../../rules/globals.ts';
+import { publish } from '../kit/publish.ts';
 import { isObject, stringOf } from '../../rules/records.ts';
 import { localMode } from '../kit/desktop.ts';
 import { onLibraryChange } from '../kit/assets/library-signal.ts';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DownloadNotice } from '../../rules/manual-downloads.ts';
-import type { DaveduDownloadSettings } from '../kit/contracts.ts';
+import type { DaveduDownloadSettings } from '../kit/contracts/bridges.ts';
 import { installDownloadNotice } from './download-notice.tsx';
 
 let push: (notice: string | DownloadNotice) => void = () => {};
@@ -48,8 +48,8 @@ test('each notice offers what helps with it, and every page hears of it', async 
     [notice('failed', { savedState: 'completed' }), ['重试下载', '更改文件夹']],
     [notice('completed', { silent: true }), null],
   ];
-  for (const [given, offered] of cases) {
-    push(given);
+  for (const [input, offered] of cases) {
+    push(input);
     await settled();
     expect(region()?.hidden === false ? buttons().flatMap(one => one.textContent || []) : null).toEqual(offered);
   }

@@ -2,7 +2,7 @@
 import { render } from 'preact';
 import { pageEvent } from '../../rules/events.ts';
 import type { DownloadNotice, DownloadPreferences } from '../../rules/manual-downloads.ts';
-import type { DaveduDownloadSettings } from '../kit/contracts.ts';
+import type { DaveduDownloadSettings } from '../kit/contracts/bridges.ts';
 import { Button, IconButton } from '../kit/design/button.tsx';
 import { Icon, type IconName } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';

@@ -6,10 +6,10 @@
 import { TITLE_ENDINGS } from '../../rules/brand.ts';
 import { inClass } from '../../rules/cloud-paths.ts';
 import { pageEvent } from '../../rules/events.ts';
-import { publish } from '../../rules/globals.ts';
+import { publish } from '../kit/publish.ts';
 import { isProjectId, parseRoute, retiredRoute, routes, VIDEO_PATHS } from '../../rules/routes.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
-import type { WorkflowVideoService } from '../kit/contracts.ts';
+import type { WorkflowVideoService } from '../kit/contracts/video.ts';
 import { desktop } from '../kit/desktop.ts';
 import { type HostMessage, heard, type PageMessage, post } from '../kit/page/frame-client.ts';
 import { stored } from '../kit/stored.ts';

@@ -3,7 +3,7 @@
  * manage. Everything is read afresh from the page's own document each time it is needed, so it can never be another page's.
  */
 import { onPageEvent } from '../../rules/events.ts';
-import type { DaveduProjects, LocalProject } from '../kit/contracts.ts';
+import type { DaveduProjects, LocalProject } from '../kit/contracts/projects.ts';
 import { request } from '../kit/request.ts';
 import { windowOf } from './frames.ts';
 

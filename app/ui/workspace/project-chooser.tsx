@@ -1,7 +1,7 @@
 // The list of the account's projects at the rail's project name. It closes by itself when the page on show changes its project.
 import { render, type VNode } from 'preact';
 import { messageOf } from '../../rules/failure.ts';
-import type { LocalProject } from '../kit/contracts.ts';
+import type { LocalProject } from '../kit/contracts/projects.ts';
 import { contextKey, isCanvas, type ProjectContext, projectView } from './mirror.ts';
 
 export interface ProjectChooser {

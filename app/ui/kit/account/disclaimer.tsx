@@ -6,7 +6,7 @@ import './disclaimer.css';
 import type { VNode } from 'preact';
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../design/dialog.tsx';
 import { Icon } from '../design/icon.tsx';
 

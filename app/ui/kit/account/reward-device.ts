@@ -1,6 +1,6 @@
 // What sign-in and rewards tell the cloud about this installation, and how both read an invitation that somebody pasted.
 import { Failure } from '../../../rules/failure.ts';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 
 const isCode = (text: string): boolean => /^[0-9a-f]{32}$/.test(text);
@@ -24,6 +24,12 @@ export const rewardDevice = Object.freeze({
     return code;
   },
 });
+
+declare global {
+  interface PageGlobals {
+    DaveduRewardDevice?: typeof rewardDevice;
+  }
+}
 
 /** Also takes the code of an invitation link over into the page's registration form. */
 export function installRewardDevice(): void {

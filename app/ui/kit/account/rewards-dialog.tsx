@@ -1,7 +1,7 @@
 // The daily sign-in and the invitations open over the page the user is on: page, address and drafts stay as they are. There is one
 // dialog in a window, whichever frame asks for it.
 import './rewards-dialog.css';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { parseRoute } from '../../../rules/routes.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../design/dialog.tsx';
 import { plainClick } from '../page/links.ts';

@@ -1,4 +1,4 @@
-// The door to team mode. Only owners and members of a team may pass, so a click on a team link first asks the cloud, and either
+// The access check of team mode. Only owners and members of a team may pass, so a click on a team link first asks the cloud, and either
 // opens the page or says in a dialog why it can't. A page that opened and then refused would have cost the user their place.
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';

@@ -1,7 +1,7 @@
 // The library's list as a page reads it. The one on this computer may be many megabytes long and is asked for with every look at
 // it, so a page keeps what it was told and then asks only for what has changed since.
 import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
-import type { LibraryAsset } from '../contracts.ts';
+import type { LibraryAsset } from '../contracts/projects.ts';
 
 export interface AssetPage {
   assets?: LibraryAsset[];

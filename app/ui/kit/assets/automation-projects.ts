@@ -2,7 +2,7 @@
 // still in use: they are listed under the project's own names, and can't be removed behind its back.
 import { type JsonObject, isObject, objectOf, own, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import type { LibraryAsset, LocalProject } from '../contracts.ts';
+import type { LibraryAsset, LocalProject } from '../contracts/projects.ts';
 import { stored } from '../stored.ts';
 
 const PREFIX = 'davedu-automation-';

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
-import type { LibraryAsset, RozudovuLibrary } from '../contracts.ts';
+import type { LibraryAsset, RozudovuLibrary } from '../contracts/projects.ts';
 import { createLibraryClient } from './library-client.ts';
 
 type Answer = Response | object | undefined;

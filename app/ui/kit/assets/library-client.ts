@@ -5,10 +5,10 @@
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import type { LibraryAsset, LibraryListOptions, LocalProject, RozudovuLibrary } from '../contracts.ts';
+import type { LibraryAsset, LibraryListOptions, LocalProject, RozudovuLibrary } from '../contracts/projects.ts';
 import { database } from '../database.ts';
 import { desktop, localMode } from '../desktop.ts';
 import { workspace } from '../page/frame-client.ts';
@@ -22,7 +22,7 @@ import {
   readAutomationProject,
 } from './automation-projects.ts';
 import { announceLibraryChange } from './library-signal.ts';
-import { ownWords, RequestFailure, request as requestJson, spoken } from '../request.ts';
+import { ownWords, RequestFailure, request as requestJson, withUserMessage } from '../request.ts';
 import { stored } from '../stored.ts';
 
 const PAGE_LIMIT_MS = 15_000;
@@ -59,7 +59,7 @@ const drafts = database<{ uploads: LibrarySaveDraft }>(databases.libraryPending)
 type RequestOptions = Parameters<RozudovuLibrary['request']>[1];
 
 function libraryFailure(error: unknown): unknown {
-  if (!(error instanceof RequestFailure)) return spoken(error);
+  if (!(error instanceof RequestFailure)) return withUserMessage(error);
   const { reply, status } = error;
   const failure = new LibraryFailure(error.message, { status, cause: error });
   if (reply['code'] === 'asset_in_use') Object.assign(failure, { code: 'asset_in_use', projects: reply['projects'] });

@@ -12,11 +12,11 @@ interface FieldProps {
 export function Field({ label, wrong, children }: FieldProps): VNode {
   const own = useId();
   const id = children.props.id ?? own;
-  const told = wrong ? { 'aria-invalid': 'true', 'aria-describedby': `${id}-wrong` } : {};
+  const errorAttributes = wrong ? { 'aria-invalid': 'true', 'aria-describedby': `${id}-wrong` } : {};
   return (
     <label class="field" htmlFor={id}>
       <span>{label}</span>
-      {cloneElement(children, { id, ...told })}
+      {cloneElement(children, { id, ...errorAttributes })}
       {wrong && (
         <span class="wrong" id={`${id}-wrong`} role="alert">
           {wrong}

@@ -2,7 +2,7 @@
 // workspace, and pages show what they have made.
 import './image-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { type OpenDialog, openDialog } from '../design/dialog.tsx';
 import { Icon } from '../design/icon.tsx';
 

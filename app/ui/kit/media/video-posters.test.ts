@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { VideoThumbnails } from './video-posters.ts';
 
-const films: { add(film: Element): void; see(film: Element, seen: boolean): void } = { add: () => {}, see: () => {} };
+const videos: { add(video: Element): void; see(video: Element, seen: boolean): void } = { add: () => {}, see: () => {} };
 let asked: { id: string; answer(reply: Response): void; signal: AbortSignal }[];
 let owner = 'demo';
 let posters: VideoThumbnails;
@@ -33,7 +33,7 @@ beforeEach(() => {
     'IntersectionObserver',
     class {
       constructor(heard: (seen: object[]) => void) {
-        films.see = (target, isIntersecting) => heard([{ target, isIntersecting }]);
+        videos.see = (target, isIntersecting) => heard([{ target, isIntersecting }]);
       }
       observe() {}
       unobserve() {}
@@ -47,19 +47,19 @@ afterEach(() => {
 });
 
 const add = (id: string, isSeen = true) => {
-  const film = document.body.appendChild(document.createElement('video'));
+  const video = document.body.appendChild(document.createElement('video'));
   const result = vi.fn();
-  posters.add(film, `/api/library/assets/${id}/content?version=1`, result);
-  if (isSeen) films.see(film, true);
-  return { film, result };
+  posters.add(video, `/api/library/assets/${id}/content?version=1`, result);
+  if (isSeen) videos.see(video, true);
+  return { video, result };
 };
 
-test('two films at a time get their picture, only while they are in view, and never twice', async () => {
+test('two videos at a time get their picture, only while they are in view, and never twice', async () => {
   const [a, b, c] = [add('a'), add('b'), add('c')];
   add('far', false);
   await settle();
   expect(asked.map(({ id }) => id)).toEqual(['a', 'b']);
-  films.see(a.film, false);
+  videos.see(a.video, false);
   await settle();
   expect(asked.map(({ id, signal }) => [id, signal.aborted])).toEqual([
     ['a', true],
@@ -67,9 +67,9 @@ test('two films at a time get their picture, only while they are in view, and ne
     ['c', false],
   ]);
   asked[1]?.answer(picture());
-  films.see(a.film, true);
+  videos.see(a.video, true);
   await settle();
-  expect([b.film.poster, b.result.mock.calls]).toEqual(['data:image/jpeg;base64,AQI=', [[true]]]);
+  expect([b.video.poster, b.result.mock.calls]).toEqual(['data:image/jpeg;base64,AQI=', [[true]]]);
   expect(asked.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'a']);
   const again = add('b');
   await settle();
@@ -77,10 +77,10 @@ test('two films at a time get their picture, only while they are in view, and ne
   owner = 'somebody else';
   asked[2]?.answer(picture());
   await settle();
-  expect([c.result.mock.calls, c.film.poster]).toEqual([[], '']);
+  expect([c.result.mock.calls, c.video.poster]).toEqual([[], '']);
 });
 
-test('a failure that may pass is tried once more; the film then rests for half a minute', async () => {
+test('a failure that may pass is tried once more; the video then rests for half a minute', async () => {
   const { result } = add('slow');
   await settle();
   asked[0]?.answer(new Response('', { status: 503 }));

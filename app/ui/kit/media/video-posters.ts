@@ -130,11 +130,11 @@ async function fromLibrary(source: string, owner: string, signal: AbortSignal): 
   }
 }
 
-async function fromFilm(source: string, ms: number, signal: AbortSignal): Promise<string> {
-  const first = async (film: HTMLVideoElement) => {
-    const at = Number.isFinite(film.duration) ? Math.min(0.1, film.duration / 2) : 0;
-    if (film.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) await seek(film, at);
-    return film.videoWidth ? draw(film, { maxSide: 320, type: 'image/jpeg', quality: 0.72 }) : null;
+async function fromVideo(source: string, ms: number, signal: AbortSignal): Promise<string> {
+  const first = async (video: HTMLVideoElement) => {
+    const at = Number.isFinite(video.duration) ? Math.min(0.1, video.duration / 2) : 0;
+    if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) await seek(video, at);
+    return video.videoWidth ? draw(video, { maxSide: 320, type: 'image/jpeg', quality: 0.72 }) : null;
   };
   const timeout = () => new PosterFailure('封面读取超时', true);
   const frame = await withMedia(source, 'video', ms, first, { signal, timeout });
@@ -261,7 +261,7 @@ export class VideoThumbnails {
     try {
       const poster =
         (await fromLibrary(source, owner, mine.signal)) ||
-        (await fromFilm(source, FRAME_MS[job.failedBefore ? 1 : 0] ?? 0, mine.signal));
+        (await fromVideo(source, FRAME_MS[job.failedBefore ? 1 : 0] ?? 0, mine.signal));
       if (!wanted()) return;
       failures.delete(key);
       remember(key, poster);

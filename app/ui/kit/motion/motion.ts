@@ -1,8 +1,8 @@
 // The motion layer: one restrained feedback for every page. It reacts to events and never polls, and everything it plays stops
 // when the page is hidden or the system asks for reduced motion.
 import { onPageEvent } from '../../../rules/events.ts';
-import { publish } from '../../../rules/globals.ts';
-import type { StudioMotion } from '../contracts.ts';
+import { publish } from '../publish.ts';
+import type { StudioMotion } from '../contracts/page.ts';
 import { installFeedback } from './motion-feedback.ts';
 import { installSurfaces } from './motion-surfaces.ts';
 

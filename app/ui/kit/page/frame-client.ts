@@ -4,10 +4,10 @@
  * and the host alone decides what is shown. The other side is workspace/host.ts.
  */
 import { pageEvent } from '../../../rules/events.ts';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { parseRoute, type WorkspaceRoute } from '../../../rules/routes.ts';
 import { WORKSPACE_CHANNEL } from '../../../rules/stored-keys.ts';
-import type { RozudovuWorkspace } from '../contracts.ts';
+import type { RozudovuWorkspace } from '../contracts/workspace.ts';
 import { plainClick } from './links.ts';
 
 /** A step of the novel-to-script page that finished in the background. */

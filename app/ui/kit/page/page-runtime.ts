@@ -1,6 +1,6 @@
 // What ties every page to the window around it. The order of the listeners decides who gets a click on a link first: the rewards
-// dialog, then the door to team mode, then the frame client, which takes every other page's address.
-import { publish } from '../../../rules/globals.ts';
+// dialog, then the access check of team mode, then the frame client, which takes every other page's address.
+import { publish } from '../publish.ts';
 import { retiredRoute } from '../../../rules/routes.ts';
 import { desktop } from '../desktop.ts';
 import { installFrameClient, releaseLeaving } from './frame-client.ts';

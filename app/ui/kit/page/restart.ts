@@ -1,5 +1,5 @@
 // A page's answers to the two update gates: the restart of the application, and the quiet reload of the pages.
-import type { RestartCheck } from '../contracts.ts';
+import type { RestartCheck } from '../contracts/page.ts';
 
 /**
  * Lets this page's state be saved before a restart. Answering anything but true, or throwing, stops the restart; a thrown

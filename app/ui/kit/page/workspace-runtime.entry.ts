@@ -4,7 +4,7 @@ import '../design/tokens.css';
 import '../design/parts.css';
 import '../design/chrome.css';
 import '../motion/motion.css';
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { notice } from '../../../rules/notice.ts';
 import { installMotion } from '../motion/motion.ts';
 import { installPageRuntime } from './page-runtime.ts';

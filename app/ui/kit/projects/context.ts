@@ -6,10 +6,10 @@ import { onPageEvent, pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { VIDEO_PATHS } from '../../../rules/routes.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import type { DaveduProjects, LocalProject, ProjectDestination } from '../contracts.ts';
+import type { DaveduProjects, LocalProject, ProjectDestination } from '../contracts/projects.ts';
 import { bridgeMessage, desktop, localMode } from '../desktop.ts';
 import { isActive, workspace } from '../page/frame-client.ts';
-import { ownWords, request, spoken } from '../request.ts';
+import { ownWords, request, withUserMessage } from '../request.ts';
 import { stored } from '../stored.ts';
 
 const REQUEST_LIMIT_MS = 20_000;
@@ -100,7 +100,7 @@ export class ProjectContext {
       unreadableText: '项目操作未完成',
     });
     const reply = await asked.catch(error => {
-      throw revision === this.revision ? spoken(error) : new Failure(ACCOUNT_CHANGED);
+      throw revision === this.revision ? withUserMessage(error) : new Failure(ACCOUNT_CHANGED);
     });
     if (revision !== this.revision) throw new Failure(ACCOUNT_CHANGED);
     if (reply?.ok !== true) throw new Failure('项目操作未完成');

@@ -6,7 +6,7 @@ import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import type { LocalProject } from '../contracts.ts';
+import type { LocalProject } from '../contracts/projects.ts';
 import { Button, IconButton } from '../design/button.tsx';
 import { DialogClose, openDialog } from '../design/dialog.tsx';
 import { Field } from '../design/field.tsx';

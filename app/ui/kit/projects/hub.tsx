@@ -2,7 +2,7 @@
 import type { VNode } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { nameKey } from '../../../rules/references.ts';
-import type { LocalProject, ProjectDestination } from '../contracts.ts';
+import type { LocalProject, ProjectDestination } from '../contracts/projects.ts';
 import { Button, IconButton } from '../design/button.tsx';
 import { Icon } from '../design/icon.tsx';
 import { Blank, Notice } from '../design/marks.tsx';

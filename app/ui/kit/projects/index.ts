@@ -1,5 +1,5 @@
 // The first thing that a page of a project does, before any script of its feature: these look for what is published here.
-import { publish } from '../../../rules/globals.ts';
+import { publish } from '../publish.ts';
 import { installLibraryClient } from '../assets/library-client.ts';
 import { ProjectContext } from './context.ts';
 import { mountProjectViews } from './views.tsx';

@@ -1,6 +1,6 @@
 // The start of a page that works in the one project of its address: who is signed in, and does the project exist.
 import { Failure } from '../../../rules/failure.ts';
-import type { LocalProject } from '../contracts.ts';
+import type { LocalProject } from '../contracts/projects.ts';
 import { request } from '../request.ts';
 
 /** The signed-in account, or empty when nobody is. */

@@ -65,7 +65,7 @@ test.each<[string, () => unknown, string]>([
     CANVAS,
   ],
   [
-    'a film that waits for its result',
+    'a video that waits for its result',
     async () => {
       await put('creativeCanvas', 'boards', {});
       await put('workflowVideo', 'runs', { owner: '兰', projectId: 'p1', jobs: [{ state: 'blocked', taskId: 't' }] });
@@ -86,8 +86,8 @@ async function context(): Promise<ProjectContext> {
 
 it('warns of running work and removes all the same', async () => {
   tasks('processing');
-  const told: string[] = [];
-  for (const name of ['davedu:project-change', 'davedu:project-deleted']) window.addEventListener(name, () => told.push(name));
+  const fired: string[] = [];
+  for (const name of ['davedu:project-change', 'davedu:project-deleted']) window.addEventListener(name, () => fired.push(name));
   const mine = await context();
   await mine.select('p1');
   await removeProject(mine, 'p1');
@@ -98,7 +98,7 @@ it('warns of running work and removes all the same', async () => {
   });
   expect(requests).toEqual(['DELETE /api/library/projects/p1']);
   expect([mine.projects, mine.current, mine.deleting]).toEqual([[], null, '']);
-  expect(told.slice(-2)).toEqual(['davedu:project-change', 'davedu:project-deleted']);
+  expect(fired.slice(-2)).toEqual(['davedu:project-change', 'davedu:project-deleted']);
 });
 
 it('removes nothing when the account changed while it asked', async () => {

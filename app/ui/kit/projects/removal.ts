@@ -64,10 +64,10 @@ export async function checkProjectIdle(owner: string, id: string): Promise<void>
 
   const runs = await recordsOf(databases.workflowVideo, 'runs');
   const working = ({ state, taskId }: JsonObject) => RUNNING_JOB.has(String(state)) || (state === 'blocked' && Boolean(taskId));
-  const filming = runs.some(
+  const recording = runs.some(
     run => run['owner'] === owner && run['projectId'] === id && (run['mode'] === 'running' || objects(run['jobs']).some(working)),
   );
-  if (filming) throw running('的剧本工作流还有视频正在处理');
+  if (recording) throw running('的剧本工作流还有视频正在处理');
 }
 
 export async function removeProject(context: ProjectContext, id: string): Promise<void> {

@@ -1,7 +1,7 @@
 // The places of the video page that speak of its project: the home view, the way back from the assets, the way to the saved works.
 // They belong to other parts of the page; here they are only filled in.
 import { readGlobal } from '../../../rules/globals.ts';
-import type { DaveduLocalResults } from '../contracts.ts';
+import type { DaveduLocalResults } from '../contracts/projects.ts';
 import type { ProjectContext } from './context.ts';
 
 const PROJECT_PAGES = /^\/(?:workflow|image|chat|canvas|upscale|novel-script|ai-toolbox)(?:\.html)?\/?$/;

@@ -4,7 +4,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { element } from '../elements.ts';
 import { AUTH_BOOTSTRAP_TIMEOUT_MS, authState, type SignedInUser } from '../state.ts';
-import { hasUnlimitedCredits, refreshCredits } from '../tasks/order.ts';
+import { hasUnlimitedCredits, refreshCredits } from '../balance.ts';
 import { updateAuthUi } from './dialog.tsx';
 import { authRequest } from './request.ts';
 import { setAuthGateLocked } from './sign-in.ts';

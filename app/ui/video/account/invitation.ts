@@ -1,6 +1,6 @@
 // An invitation link opens the registration with its code already in place. An account that exists can't be invited any more.
-import { publish } from '../../../rules/globals.ts';
-import type { DaveduInvitation } from '../../kit/contracts.ts';
+import { publish } from '../../kit/publish.ts';
+import type { DaveduInvitation } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { authState } from '../state.ts';
 import { openConfigModal, setAuthMode } from './dialog.tsx';

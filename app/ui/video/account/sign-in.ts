@@ -13,7 +13,7 @@ import { maybeShowAnnouncement } from '../services/announcement.tsx';
 import { closeModal } from '../services/page-hooks.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authState, type SignedInUser, state } from '../state.ts';
 import { flushTaskPersistence, persistTaskList, taskStorageKey } from '../tasks/entries.ts';
-import { refreshCredits } from '../tasks/order.ts';
+import { refreshCredits } from '../balance.ts';
 import { switchTaskStateForAuth } from '../tasks/restore.ts';
 import { disclaimerRead, drawSignIn, openConfigModal, showConfigMsg, updateAuthUi } from './dialog.tsx';
 import { type AuthMode, currentMode, emailTyped, empty, form, isEmail, typed, write } from './form.ts';

@@ -8,7 +8,8 @@ import { type ImageUploadOptions, uploadFiles, uploadFilesToImageList } from '..
 import { exportPrompt, renderImages, renderReferenceMedia } from '../drawing.ts';
 import { api } from '../request.ts';
 import { type PageAsset, state, uid } from '../state.ts';
-import { projectWorkspaceEnabled, setStatus } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileStem, isReferenceLibraryAsset } from './helpers.ts';

@@ -53,7 +53,7 @@ test.each([
   expect(is).toEqual({ image: false, text: false, media: false, [kind]: true });
 });
 
-test('a generated film and what waits for review are no references', () => {
+test('a generated video and what waits for review are no references', () => {
   const asset = { id: 'a', name: 'a', mimeType: 'video/mp4' };
   expect(assetMediaType({ ...asset, kind: 'reference' })).toBe('video');
   expect([asset, { ...asset, taskId: 't' }, { ...asset, reviewState: 'pending' }].map(isReferenceLibraryAsset)).toEqual([

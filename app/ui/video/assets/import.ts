@@ -6,7 +6,7 @@ import { pathOf, sortFilesByPath } from '../composer/dropped-files.ts';
 import { mediaTypeForFile } from '../composer/helpers.ts';
 import { renderAssetLibrary } from '../drawing.ts';
 import { type AssetBatchItem, type AssetBatchReport, type PageAsset, page, state, uid } from '../state.ts';
-import { projectWorkspaceEnabled } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { mimeTypeFromDataUrl, usualTypeOf } from './asset-file.ts';
 import {

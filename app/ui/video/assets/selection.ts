@@ -7,7 +7,7 @@ import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { openModal } from '../services/page-hooks.ts';
 import { type PageAsset, state, uid } from '../state.ts';
-import { projectWorkspaceEnabled } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileToDataUrl, makeUniqueAssetName } from './helpers.ts';

@@ -5,7 +5,7 @@ import { databases } from '../../../rules/databases.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { publicNoticeText } from '../../../rules/notice.ts';
 import { isAutomationId } from '../../kit/assets/automation-projects.ts';
-import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts.ts';
+import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { database } from '../../kit/database.ts';
 import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
 import { capture } from '../../kit/scope.ts';
@@ -15,7 +15,7 @@ import { element } from '../elements.ts';
 import { renderEditImages, renderEditReferenceMedia } from '../player/regenerate.tsx';
 import { isModalOpen } from '../services/page-hooks.ts';
 import { authState, type PageAsset, page, state } from '../state.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/order.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import {
   type AssetMediaType,
   assetLibraryType,

@@ -1,6 +1,6 @@
 // A library client that tests hold in their hands: what it stores, and where it fails.
 import { vi } from 'vitest';
-import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts.ts';
+import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { authState, type PageAsset, state } from '../state.ts';
 
 export interface TestLibrary {

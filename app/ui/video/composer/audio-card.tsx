@@ -169,13 +169,13 @@ function draw(card: ReferenceAudioCard): void {
 
 // ---- Its life
 
-export function createReferenceAudioCard(item: ReferenceMediaItem, given: AudioCardOptions): ReferenceAudioCard {
+export function createReferenceAudioCard(item: ReferenceMediaItem, cardOptions: AudioCardOptions): ReferenceAudioCard {
   const element = document.createElement('div');
   element.className = 'clip audio';
   const player = new Audio();
   player.preload = 'metadata';
   const card: ReferenceAudioCard = { element, player, item, file: null, source: '', address: '', failed: false };
-  options.set(card, given);
+  options.set(card, cardOptions);
   for (const name of ['loadedmetadata', 'durationchange', 'timeupdate', 'play', 'pause', 'ended'])
     player.addEventListener(name, () => draw(card));
   player.addEventListener('error', () => fail(card));

@@ -2,7 +2,7 @@
 // had been chosen from the list. Words anywhere else are left alone, whatever they are called.
 import { automationAssetKey, isAudioAsset } from '../assets/helpers.ts';
 import { editor, state } from '../state.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import { createRefTag, isTag, type Referable } from './tags.ts';
 
 interface Options {

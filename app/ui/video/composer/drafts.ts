@@ -3,7 +3,7 @@
 import { Failure } from '../../../rules/failure.ts';
 import { saveProjectEditorDraft } from '../drawing.ts';
 import { $, authState, type ProjectScope, state } from '../state.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/order.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 
 /** The account and project of the composer; none while projects are off or nobody is signed in. */
 export function projectEditorScope(): ProjectScope | null {

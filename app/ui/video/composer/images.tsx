@@ -11,7 +11,7 @@ import { element } from '../elements.ts';
 import { api } from '../request.ts';
 import { authState, editor, imageList, state, uid } from '../state.ts';
 import { IMAGE_FORM } from '../submit/references.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject, scheduleProjectEditorSave } from './drafts.ts';
 import { forgetReferences, hideMention, insertReference, keepsCaret } from './editor.ts';

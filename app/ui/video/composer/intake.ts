@@ -6,7 +6,7 @@ import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import { renderEditImages } from '../player/regenerate.tsx';
 import { editor, state } from '../state.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
 import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject, scheduleProjectEditorSave } from './drafts.ts';

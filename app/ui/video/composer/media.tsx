@@ -11,7 +11,7 @@ import { primeVideoThumbnail } from '../list/thumbnails.ts';
 import { modelCapabilitiesFor, selectedDerodoModel } from '../models/catalog.ts';
 import { api } from '../request.ts';
 import { editor, state, uid } from '../state.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, updateReferenceAudioCard } from './audio-card.tsx';
 import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject, scheduleProjectEditorSave } from './drafts.ts';

@@ -9,7 +9,7 @@ import { element } from '../elements.ts';
 import { attachSavedPromptAssets, uploadAssetsToMediaList } from '../assets/as-references.ts';
 import { libraryTypeAssets } from '../assets/store.ts';
 import { editor, mentionPopup, type PageAsset, state } from '../state.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import { getCaretRect, getTextBeforeCaret, isInside, setSelectionRange } from './caret.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { insertImageRef } from './editor.ts';

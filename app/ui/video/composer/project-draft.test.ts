@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { pageEvent } from '../../../rules/events.ts';
-import type { DaveduProjects } from '../../kit/contracts.ts';
+import type { DaveduProjects } from '../../kit/contracts/projects.ts';
 import { authState, type ProjectEditorDraft, state } from '../state.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { readDraft, writeDraft } from './draft-store.ts';

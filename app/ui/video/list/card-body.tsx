@@ -6,14 +6,14 @@ import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import { Badge } from '../../kit/design/marks.tsx';
 import { bindImageFallback, safeImageUrl, writeClipboard } from '../display.ts';
-import { downloadVideo, openTaskDownloadFolder, taskManualDownloadRecord } from '../later.ts';
+import { downloadVideo, openTaskDownloadFolder, taskManualDownloadRecord } from '../downloads/single.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { openEditPromptModal, restoreTask } from '../player/regenerate.tsx';
-import { projectWorkspaceEnabled } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { restartTaskPolling } from '../tasks/polling.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask, submissionLookupTasks } from '../tasks/recovery.ts';
-import { Film, playbackOf } from './preview.tsx';
+import { TaskVideo, playbackOf } from './preview.tsx';
 import { SavingButton, savingControl } from './saving.tsx';
 import { type Around, savesItself, type TaskStatus } from './status.ts';
 
@@ -282,7 +282,7 @@ export function CardBody(props: CardBodyProps): VNode {
         <NextStep {...props} />
         <Actions {...props} />
       </div>
-      <Film task={task} number={number} around={around} isComing={status.badge === 'processing'} />
+      <TaskVideo task={task} number={number} around={around} isComing={status.badge === 'processing'} />
     </>
   );
 }

@@ -17,7 +17,7 @@ export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted'>
 
 /** The browser says when a card comes near the view, and leaves out all others. */
 const NEARNESS = 'contentvisibilityautostatechange';
-const isTold = typeof ContentVisibilityAutoStateChangeEvent === 'function';
+const reportsVisibility = typeof ContentVisibilityAutoStateChangeEvent === 'function';
 
 /** What may be pressed in a card, or selected as text, doesn't select the card. */
 const CONTROLS = 'button, a, input, textarea, select, summary, video, audio';
@@ -30,7 +30,7 @@ export function decorateCards(): void {
 }
 
 export class Card extends Component<CardProps, { near: boolean }> {
-  override state = { near: this.props.first || !isTold };
+  override state = { near: this.props.first || !reportsVisibility };
   private readonly element = createRef<HTMLDivElement>();
   private shown: unknown[] = [];
   private body: VNode | null = null;

@@ -7,13 +7,9 @@ import { $, authState, pollingTaskIds, state } from '../state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { restoreServerTaskHistory } from '../tasks/history-sync.ts';
-import {
-  currentGenerationProjectId,
-  currentProjectTasks,
-  isLocalTaskId,
-  setStatus,
-  taskInCurrentProject,
-} from '../tasks/order.ts';
+import { currentGenerationProjectId, currentProjectTasks, taskInCurrentProject } from '../tasks/project-scope.ts';
+import { isLocalTaskId } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import { markTaskCancelled, taskIsActive, taskIsCancelled } from '../tasks/polling.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from '../tasks/record.ts';
 import { restoreTaskDetailsOnce } from '../tasks/restore.ts';
@@ -67,14 +63,14 @@ export async function deleteTaskBatch(payload: DeletionPayload): Promise<Deletio
 
 /** Takes the tasks off the page and out of the stored list; late answers can't bring them back. */
 export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: readonly Deletable[] = []): void {
-  const given = new Set<object>(tasks);
+  const chosen = new Set<object>(tasks);
   const ids = new Set(distinct([...taskIds.map(String), ...tasks.map(idOf)]));
   const localIds = new Set(distinct(tasks.map(task => task.localId)));
   const keys = new Set(taskDeletionPayload(tasks).requestKeys);
   for (const id of ids) state.cancelledTaskKeys.add(id);
   for (const key of keys) state.cancelledTaskKeys.add(`request:${key}`);
   const matches = (task: Deletable) =>
-    given.has(task) || ids.has(idOf(task)) || localIds.has(task.localId) || keys.has(keyOf(task));
+    chosen.has(task) || ids.has(idOf(task)) || localIds.has(task.localId) || keys.has(keyOf(task));
 
   const removed = state.tasks.filter(matches);
   for (const task of removed) {

@@ -10,7 +10,7 @@ import { bindTaskListUi, TaskPanel } from './list.tsx';
 const task = (id: string, more: object = {}): VideoTaskRecord =>
   ({
     ...{ localId: id, parentTaskId: `task-${id}`, id, taskNoLabel: id, time: 1, prompt: '雨夜长街', projectId: 'p' },
-    ...{ status: 'succeed', channel: 'derodo', videoUrl: '/film', images: [], media: [], options: {}, ...more },
+    ...{ status: 'succeed', channel: 'derodo', videoUrl: '/video', images: [], media: [], options: {}, ...more },
   }) as unknown as VideoTaskRecord;
 
 const texts = (selector: string) => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent);

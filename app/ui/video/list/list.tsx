@@ -5,10 +5,11 @@ import { render, type VNode } from 'preact';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { syncManualDownloadStates } from '../later.ts';
+import { syncManualDownloadStates } from '../downloads/single.ts';
 import { authState, state } from '../state.ts';
 import { taskStorageKey } from '../tasks/entries.ts';
-import { currentProjectTasks, displayTaskNo, projectWorkspaceEnabled } from '../tasks/order.ts';
+import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { displayTaskNo } from '../tasks/order.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pendingResubmissions } from '../tasks/recovery.ts';
 import {
@@ -97,7 +98,7 @@ const reading = (
         <i class="skeleton" />
         <i class="skeleton" />
       </div>
-      <div class="film skeleton" />
+      <div class="task-video skeleton" />
     </div>
   </Skeletons>
 );

@@ -35,18 +35,18 @@ function Cover({ task, number }: { task: VideoTaskRecord; number: string }): VNo
   return <img ref={shown} alt={`任务 #${number} 封面`} loading="lazy" />;
 }
 
-interface FilmProps {
+interface TaskVideoProps {
   task: VideoTaskRecord;
   number: string;
   around: Around;
 }
 
-function Preview({ task, number, around, address }: FilmProps & { address: string }): VNode {
+function Preview({ task, number, around, address }: TaskVideoProps & { address: string }): VNode {
   const button = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => taskVideoHover.bind(button.current, task), []);
   const saved = savedVideoUrl(task, around.services);
   const cover = safeCoverImageUrl(task);
-  const hasOwnFilm = saved || around.services.upscale?.primary?.(task);
+  const hasOwnVideo = saved || around.services.upscale?.primary?.(task);
   // A video that is still being saved isn't read a second time for its picture.
   const source = savesItself(task, around) && !saved ? '' : address;
   return (
@@ -57,24 +57,24 @@ function Preview({ task, number, around, address }: FilmProps & { address: strin
       aria-label={`预览任务 #${number} 视频`}
       onClick={() => openVideoPreview(address, number, offlineCopy(task, around))}
     >
-      {cover && !hasOwnFilm ? (
+      {cover && !hasOwnVideo ? (
         <Cover task={task} number={number} />
       ) : (
         // The cover holds the place until the video's own picture is there.
         <video key={source} muted playsInline preload="none" poster={cover} data-thumbnail-src={source} ref={prime} />
       )}
-      <span class="task-thumb-fallback">{cover && !hasOwnFilm ? '加载封面' : source ? '加载缩略图' : '点击预览'}</span>
+      <span class="task-thumb-fallback">{cover && !hasOwnVideo ? '加载封面' : source ? '加载缩略图' : '点击预览'}</span>
       <Icon name="play" />
     </button>
   );
 }
 
 /** The video takes the very frame in which it was awaited. */
-export function Film({ task, number, around, isComing }: FilmProps & { isComing: boolean }): VNode {
+export function TaskVideo({ task, number, around, isComing }: TaskVideoProps & { isComing: boolean }): VNode {
   const address = playbackOf(task, around);
   const ratio = task.options.video_aspect_ratio;
   return (
-    <div class="film">
+    <div class="task-video">
       <Viewfinder ratio={ratio}>
         {address && <Preview key={address} task={task} number={number} around={around} address={address} />}
         {!address && isComing && <progress class="progress" aria-label="正在生成" />}

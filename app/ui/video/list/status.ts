@@ -2,9 +2,10 @@
 // computer.
 import { readGlobal } from '../../../rules/globals.ts';
 import { describe, pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
-import type { DaveduLocalResults, TaskPresentation } from '../../kit/contracts.ts';
-import { type DownloadRecord, taskManualDownloadRecord } from '../later.ts';
-import { manualDownloadBridge } from '../services/downloads.ts';
+import type { DaveduLocalResults } from '../../kit/contracts/projects.ts';
+import type { TaskPresentation } from '../../kit/contracts/video.ts';
+import { type DownloadRecord, taskManualDownloadRecord } from '../downloads/single.ts';
+import { manualDownloadBridge } from '../downloads/addresses.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 
 export interface TaskStatus extends TaskPresentation {

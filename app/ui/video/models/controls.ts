@@ -4,7 +4,8 @@ import { moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
 import { $, authState, state, storageGet, storageSet } from '../state.ts';
-import { hasUnlimitedCredits, hasUploadingImages } from '../tasks/order.ts';
+import { hasUnlimitedCredits } from '../balance.ts';
+import { hasUploadingImages } from '../tasks/images.ts';
 import {
   generationPriceFor,
   loadDerodoModels,

@@ -6,7 +6,7 @@ import { syncGenerateButtonState } from '../credits.ts';
 import { factsOf } from '../failure.ts';
 import { derodoRequest } from '../request.ts';
 import { $, authState, type DerodoModelsRequest, type ModelCatalogRow, page, state } from '../state.ts';
-import { setStatus, setStatusSuccess } from '../tasks/order.ts';
+import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { modelCapabilitiesFor, modelCatalogScope, modelsEndpoint, renderDerodoModels } from './catalog.ts';
 import { readModel } from './rows.ts';
 

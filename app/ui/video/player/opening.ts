@@ -4,9 +4,9 @@
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
-import { downloadErrorNotice, isPendingVideo } from '../later.ts';
+import { downloadErrorNotice, isPendingVideo } from '../downloads/single.ts';
 import { state } from '../state.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import type { NoticeKind } from './player.tsx';
 import {
   GONE_TEXT,
@@ -179,9 +179,9 @@ export class Opening {
     unload(this.options.player);
     const onStatus = (text: string) => !signal.aborted && this.options.notice(text, 'loading');
     try {
-      const film = await prepare(this.active, { preview: true, preferProxy, signal, onStatus });
+      const video = await prepare(this.active, { preview: true, preferProxy, signal, onStatus });
       if (signal.aborted) return;
-      this.converted = URL.createObjectURL(film);
+      this.converted = URL.createObjectURL(video);
       this.begin(this.converted, CONVERTED_MS);
     } catch (error) {
       if (!signal.aborted) this.unreadable(error);

@@ -6,7 +6,7 @@ import { authState, state } from '../state.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { closeVideoPreview, openVideoPreview, PreviewDialog } from './player.tsx';
 
-const FILM = 'https://cloud.test/api/user/tasks/t1/content';
+const VIDEO = 'https://cloud.test/api/user/tasks/t1/content';
 const refuse = (status: number, body: object) => async () => Response.json(body, { status });
 const never = () => new Promise<Response>(() => {});
 const whole = async () => new Response(new Uint8Array(50), { headers: { 'Content-Type': 'video/mp4' } });
@@ -73,7 +73,7 @@ const shows = () => {
 };
 const wait = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-describe('a film that does not come', () => {
+describe('a video that does not come', () => {
   const pending = refuse(409, { code: 'video_result_pending', error: '成片仍在准备' });
   const cases: [what: string, server: () => Promise<Response>, seconds: number, text: string][] = [
     ['a silent server', never, 51, 'source: 视频读取超时，请重试 [重试预览]'],
@@ -90,8 +90,8 @@ describe('a film that does not come', () => {
   ];
   test.each(cases)('%s is told in its own words', async (_what, server, seconds, text) => {
     reply = server;
-    openVideoPreview(FILM, '1');
-    expect(player.src).toBe(FILM);
+    openVideoPreview(VIDEO, '1');
+    expect(player.src).toBe(VIDEO);
     await wait(seconds);
     expect(notice()).toBe(text);
     expect(player.hasAttribute('src')).toBe(false);
@@ -99,24 +99,24 @@ describe('a film that does not come', () => {
 
   test('a pending result goes back to being asked about, and only a proof removes a task', async () => {
     reply = pending;
-    openVideoPreview(FILM);
+    openVideoPreview(VIDEO);
     await wait(120);
     expect(task).toMatchObject({ status: 'processing', resultPending: true, videoUrl: '' });
     reply = refuse(404, {});
-    openVideoPreview(FILM);
+    openVideoPreview(VIDEO);
     await wait(21);
     expect(state.tasks).toEqual([task]);
     reply = refuse(404, { code: 'task_deleted', error: '任务已被删除' });
-    openVideoPreview(FILM);
+    openVideoPreview(VIDEO);
     await wait(21);
     expect(state.tasks).toEqual([]);
   });
 });
 
-describe('a film that the player refuses', () => {
+describe('a video that the player refuses', () => {
   test('is read as a whole once; what then fails too is told', async () => {
     reply = whole;
-    openVideoPreview(FILM);
+    openVideoPreview(VIDEO);
     fails(3);
     await wait(0.1);
     expect(player.src).toBe('blob:https://cloud.test/1');
@@ -126,14 +126,14 @@ describe('a film that the player refuses', () => {
     expect(notice()).toBe('unsupported: 浏览器无法解码这段视频，可尝试下载后用其他播放器打开 [重试预览]');
     expect(document.querySelector('#statusLine')?.textContent).toContain('浏览器无法解码');
     document.querySelector<HTMLElement>('.player-notice button')?.click();
-    expect(player.src).toBe(FILM);
+    expect(player.src).toBe(VIDEO);
     expect(URL.revokeObjectURL).toHaveBeenCalledWith('blob:https://cloud.test/1');
   });
 
   test('gives way to the copy on this computer, which has its own second chance', async () => {
     reply = refuse(502, {});
     const copy = 'https://cloud.test/api/library/assets/a1/content?version=1';
-    openVideoPreview(FILM, '1', copy);
+    openVideoPreview(VIDEO, '1', copy);
     fails(2);
     await wait(1);
     expect(player.src).toBe(copy);
@@ -146,13 +146,13 @@ describe('a film that the player refuses', () => {
   });
 });
 
-test('a film on its way to this computer is waited for, with the share that has come', async () => {
+test('a video on its way to this computer is waited for, with the share that has come', async () => {
   reply = never;
   vi.stubGlobal('DaveduProjects', { enabled: true, id: () => '' });
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true, runtimeReady: true });
   const progress = { downloadedBytes: 37, totalBytes: 100 };
   task.localResult = { state: 'saving', progress } as LocalResult;
-  openVideoPreview(FILM);
+  openVideoPreview(VIDEO);
   await wait(590);
   expect(notice()).toBe('loading: 视频正在自动保存 37%，完成后直接从本机播放');
   progress.downloadedBytes = 100;

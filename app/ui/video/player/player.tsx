@@ -8,11 +8,12 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { installPreviewGuard } from '../../kit/page/page-chrome.tsx';
 import { element } from '../elements.ts';
-import { downloadVideo, setPreviewDownloadNotice } from '../later.ts';
+import { downloadVideo, setPreviewDownloadNotice } from '../downloads/single.ts';
 import { taskVideoHover } from '../list/hover-preview.ts';
 import { closeModal, isModalOpen, openModal } from '../services/page-hooks.ts';
 import { page } from '../state.ts';
-import { projectWorkspaceEnabled, setStatus } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { setStatus } from '../status-line.ts';
 import { Opening } from './opening.ts';
 
 export {

@@ -32,7 +32,7 @@ import { element } from '../elements.ts';
 import { closeModal, openModal, whenModalCloses } from '../services/page-hooks.ts';
 import { state, uid } from '../state.ts';
 import { uniqueReferenceImages } from '../submit/references.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask } from '../tasks/recovery.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';

@@ -6,7 +6,8 @@ import { choose, controls } from '../composer/project-draft.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { renderImages, renderReferenceMedia } from '../drawing.ts';
 import { editor, state } from '../state.ts';
-import { projectWorkspaceEnabled, setStatus } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { setStatus } from '../status-line.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings } from './captured.ts';
 

@@ -3,11 +3,12 @@ import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
-import { downloadVideo, setUserVideoHistoryNotice } from '../later.ts';
+import { downloadVideo } from '../downloads/single.ts';
+import { setUserVideoHistoryNotice } from '../history/dialog.ts';
 import { removeTaskRecordsFromClient } from '../list/deletion.ts';
 import { type HistoryTask, state, userVideoHistoryState } from '../state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import { setStatus } from '../tasks/order.ts';
+import { setStatus } from '../status-line.ts';
 import { pollTaskUntilDone } from '../tasks/polling.ts';
 
 export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';

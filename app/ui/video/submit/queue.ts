@@ -9,7 +9,8 @@ import { currentFixedPrompt, promptForRequest, requireGenerationProject } from '
 import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } from '../credits.ts';
 import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
-import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia, historyFindImageUrl } from '../later.ts';
+import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia } from '../batch/hooks.ts';
+import { historyFindImageUrl } from '../history/covers.ts';
 import {
   generationPriceFor,
   modelDurationSecondsFor,
@@ -24,15 +25,14 @@ import { attachSubmittedTaskIdentity } from '../tasks/history-sync.ts';
 import {
   displayTaskNo,
   firstTaskIndexForBase,
-  hasUnlimitedCredits,
-  hasUploadingImages,
   isDuplicateGeneratedTask,
-  projectWorkspaceEnabled,
-  setStatus,
-  setStatusSuccess,
   sortTaskListByDuplicateLabels,
   taskNoBase,
 } from '../tasks/order.ts';
+import { hasUnlimitedCredits } from '../balance.ts';
+import { hasUploadingImages } from '../tasks/images.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { pollTaskUntilDone, taskIsActive } from '../tasks/polling.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
 import { makeGenerationTask, type TaskOptions, type VideoTaskRecord } from '../tasks/record.ts';

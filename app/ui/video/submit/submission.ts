@@ -5,7 +5,7 @@ import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
 import { cut } from '../../../rules/text.ts';
 import { capture } from '../../kit/scope.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
-import { prepareAutomationTask, waitForAutomationRequestTurn } from '../later.ts';
+import { prepareAutomationTask, waitForAutomationRequestTurn } from '../batch/hooks.ts';
 import { modelCapabilitiesFor, referenceImageLimitForModel, selectedDerodoModel } from '../models/catalog.ts';
 import {
   refuseAudio,
@@ -18,7 +18,8 @@ import {
 import { derodoConfig, derodoRequest } from '../request.ts';
 import { authState, generationIdempotencyKey, uid } from '../state.ts';
 import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage, taskRecordsStorageKey } from '../tasks/entries.ts';
-import { displayTaskNo, projectWorkspaceEnabled } from '../tasks/order.ts';
+import { displayTaskNo } from '../tasks/order.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { taskIsActive } from '../tasks/polling.ts';
 import { derodoFailureDetail, derodoVideoUrl } from '../tasks/query.ts';
 import {

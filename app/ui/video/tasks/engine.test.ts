@@ -19,23 +19,23 @@ function expectOneTask(world: World, page: Page, key: string) {
   const made = [...world.cloud.inside.tasks.tasks.values()].filter(task => task.key === key);
   const charges = [...world.cloud.inside.accounts.entries.values()].filter(entry => entry.kind === 'consume');
   const cards = page.state.state.tasks.filter(task => task.idempotencyKey === key);
-  const told = `${posts.map(post => `${post.status} ${post.code ?? ''}`)} → ${cards.map(card => `${card.status} ${card.error}`)}`;
+  const details = `${posts.map(post => `${post.status} ${post.code ?? ''}`)} → ${cards.map(card => `${card.status} ${card.error}`)}`;
 
-  expect(made.length, told).toBeLessThanOrEqual(1);
-  expect(charges.length, told).toBe(made.length);
+  expect(made.length, details).toBeLessThanOrEqual(1);
+  expect(charges.length, details).toBe(made.length);
   expect(
     posts.slice(0, -1).every(post => post.code === 'submission_capacity'),
-    told,
+    details,
   ).toBe(true);
   if (made[0])
     expect(
       cards.map(card => [card.parentTaskId, card.status]),
-      told,
+      details,
     ).toEqual([[made[0].id, 'succeed']]);
   else if (posts.length || cards.length)
     expect(
       cards.map(card => card.status),
-      told,
+      details,
     ).toEqual(['submit_failed']);
 }
 

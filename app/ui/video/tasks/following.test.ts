@@ -87,12 +87,12 @@ test('thousands of tasks come from the history once, and a sync that changes not
 test('queries back off while the cloud is out of reach, and the task is never given up', async () => {
   const task = await runningTask();
   const outage = world.cloud.arm('refuse', { status: 503, times: 5, match: { task: task.parentTaskId } });
-  const told = new Set<string>();
+  const messages = new Set<string>();
   while (outage.used < 5) {
     await page.pass(SECOND);
-    if (task.error) told.add(/\d+ 秒/.exec(task.error)?.[0] ?? task.error);
+    if (task.error) messages.add(/\d+ 秒/.exec(task.error)?.[0] ?? task.error);
   }
-  expect([...told]).toEqual(['20 秒', '40 秒', '60 秒']);
+  expect([...messages]).toEqual(['20 秒', '40 秒', '60 秒']);
   await page.pass(MINUTE);
   expect(task).toMatchObject({ status: 'processing', error: '', pollFailureCount: 0 });
 });

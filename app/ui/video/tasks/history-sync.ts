@@ -9,7 +9,9 @@ import { renderTasks } from '../drawing.ts';
 import { reconcileDuplicateTaskRecords } from '../list/deletion.ts';
 import { $, authState, pollingTaskIds, state } from '../state.ts';
 import { persistTaskList, replacedTaskIds, taskStorageKey } from './entries.ts';
-import { isLocalTaskId, projectWorkspaceEnabled, setStatus, sortTasksByCreatedTime } from './order.ts';
+import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
+import { projectWorkspaceEnabled } from './project-scope.ts';
+import { setStatus } from '../status-line.ts';
 import { pollTaskUntilDone, taskIsActive, taskIsCancelled } from './polling.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
@@ -151,16 +153,16 @@ export function taskReferencesFromHistory(row: HistoryRow): {
   references.forEach((reference, index) => {
     const url = trimmed(reference.url);
     if (!/^https?:\/\//i.test(url)) return;
-    const given = trimmed(reference.name) || trimmed(reference.originalName);
+    const storedName = trimmed(reference.name) || trimmed(reference.originalName);
     const kind = statusWord(reference.type);
     const clip = Object.hasOwn(MEDIA_TYPES, kind) ? MEDIA_TYPES[kind] : undefined;
     if (IMAGE_TYPES.has(kind)) {
-      const name = given || `图${images.length + 1}`;
-      images.push({ id: `history-image-${index}`, name, originalName: given || name, url, preview: url, status: 'ok' });
+      const name = storedName || `图${images.length + 1}`;
+      images.push({ id: `history-image-${index}`, name, originalName: storedName || name, url, preview: url, status: 'ok' });
     } else if (clip) {
       const [type, label] = clip;
-      const name = given || label + (media.filter(item => item.type === type).length + 1);
-      media.push({ id: `history-media-${index}`, type, name, originalName: given || name, url, status: 'ok' });
+      const name = storedName || label + (media.filter(item => item.type === type).length + 1);
+      media.push({ id: `history-media-${index}`, type, name, originalName: storedName || name, url, status: 'ok' });
     }
   });
   const flags = [row.referencesRecorded, row.references_recorded];

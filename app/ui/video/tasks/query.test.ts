@@ -67,7 +67,7 @@ test.each<[payload: object, found: string]>([
   [{ anything: 'https://a.example/v1/videos/abc/content' }, 'https://a.example/v1/videos/abc/content'],
   [{ result: { files: [{ content_type: 'video/mp4', href: 'https://a.example/f' }] } }, 'https://a.example/f'],
   [{ thumb: 'https://a.example/a.png', providerUrl: ` ${VIDEO} ` }, VIDEO],
-])('the film in %o', (payload, found) => {
+])('the video in %o', (payload, found) => {
   expect(derodoVideoUrl(payload)).toBe(found);
 });
 

@@ -1,13 +1,14 @@
 // One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
 // is known. Everything that works on tasks works on these same objects.
 import { taskStatusMeta } from '../drawing.ts';
-import { filterAutomationImages } from '../later.ts';
+import { filterAutomationImages } from '../batch/hooks.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { requireGenerationProject } from '../composer/drafts.ts';
 import { state, uid } from '../state.ts';
 import { uniqueReferenceImages } from '../submit/references.ts';
 import { refusal } from '../failure.ts';
-import { isLocalTaskId, taskImageIdentity } from './order.ts';
+import { isLocalTaskId } from './order.ts';
+import { taskImageIdentity } from './images.ts';
 
 /** A reference image of the composer, of a task or of a draft. */
 export interface ReferenceImageItem {
@@ -227,18 +228,18 @@ export interface NewTask {
 }
 
 /** Only what a batch-made task must still hold when it is sent; a caller's further fields stay with the caller. */
-function automationReferencesOf(given: AutomationReferences): AutomationReferences {
+function automationReferencesOf(source: AutomationReferences): AutomationReferences {
   const ids = (list: readonly unknown[]) => list.map(id => String(id ?? '').trim()).filter(Boolean);
   return {
-    ...(given.bindingVersion === 2 ? { bindingVersion: 2 } : {}),
-    ...(given.policyVersion === 1 ? { policyVersion: 1, reviewFingerprint: given.reviewFingerprint } : {}),
-    contextId: given.contextId,
-    ...(given.batchId ? { batchId: given.batchId } : {}),
-    ...(Number.isInteger(given.shotIndex) && Number(given.shotIndex) > 0 ? { shotIndex: given.shotIndex } : {}),
-    sourceText: given.sourceText,
-    bindings: (given.bindings ?? []).map(binding => ({ ...binding })),
-    ...(Array.isArray(given.allowedAssetIds) ? { allowedAssetIds: ids(given.allowedAssetIds) } : {}),
-    ...(Array.isArray(given.allowedMediaAssetIds) ? { allowedMediaAssetIds: ids(given.allowedMediaAssetIds) } : {}),
+    ...(source.bindingVersion === 2 ? { bindingVersion: 2 } : {}),
+    ...(source.policyVersion === 1 ? { policyVersion: 1, reviewFingerprint: source.reviewFingerprint } : {}),
+    contextId: source.contextId,
+    ...(source.batchId ? { batchId: source.batchId } : {}),
+    ...(Number.isInteger(source.shotIndex) && Number(source.shotIndex) > 0 ? { shotIndex: source.shotIndex } : {}),
+    sourceText: source.sourceText,
+    bindings: (source.bindings ?? []).map(binding => ({ ...binding })),
+    ...(Array.isArray(source.allowedAssetIds) ? { allowedAssetIds: ids(source.allowedAssetIds) } : {}),
+    ...(Array.isArray(source.allowedMediaAssetIds) ? { allowedMediaAssetIds: ids(source.allowedMediaAssetIds) } : {}),
   };
 }
 

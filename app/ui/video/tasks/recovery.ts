@@ -14,7 +14,9 @@ import { claimTask, keysElsewhere } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { persistSubmittedTaskId, persistTaskList, rememberReplacedTask } from './entries.ts';
 import { attachSubmittedTaskIdentity } from './history-sync.ts';
-import { displayTaskNo, projectWorkspaceEnabled, setStatus } from './order.ts';
+import { displayTaskNo } from './order.ts';
+import { projectWorkspaceEnabled } from './project-scope.ts';
+import { setStatus } from '../status-line.ts';
 import { restartTaskPolling, taskIsActive, taskIsCancelled } from './polling.ts';
 import { submissionLookupDue } from './query.ts';
 import {

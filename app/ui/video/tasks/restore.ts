@@ -16,7 +16,8 @@ import {
   taskStorageKey,
 } from './entries.ts';
 import { restoreServerTaskHistory } from './history-sync.ts';
-import { displayTaskNo, setStatus, sortTasksByCreatedTime } from './order.ts';
+import { displayTaskNo, sortTasksByCreatedTime } from './order.ts';
+import { setStatus } from '../status-line.ts';
 import {
   detailOf,
   dropDeletedTask,

@@ -18,16 +18,16 @@ import type { TaskVersions } from '../published.ts';
 import { authState, state, type TaskListFilter, uid } from '../state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { flushTaskPersistence, persistTaskList } from './entries.ts';
+import { clearPersistedTaskList } from './stored-list.ts';
 import {
-  clearPersistedTaskList,
   currentGenerationProjectId,
   currentProjectTasks,
-  displayTaskNo,
   projectWorkspaceEnabled,
-  setStatus,
   taskInCurrentProject,
   taskProjectId,
-} from './order.ts';
+} from './project-scope.ts';
+import { displayTaskNo } from './order.ts';
+import { setStatus } from '../status-line.ts';
 import { markTaskCancelled } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
 

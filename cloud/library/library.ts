@@ -1,8 +1,8 @@
-import { personalSkillDigest, type PersonalSkillRecord } from '../app/rules/skill-record.ts';
-import { defaultConfig } from '../app/rules/workflow-core.ts';
-import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from './core/http.ts';
-import type { Cloud } from './index.ts';
-import { type MediaFile, serveFile } from './media.ts';
+import { personalSkillDigest, type PersonalSkillRecord } from '../../app/rules/skill-record.ts';
+import { defaultConfig } from '../../app/rules/workflow-core.ts';
+import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from '../core/http.ts';
+import type { Cloud } from '../index.ts';
+import { type MediaFile, serveFile } from '../media/media.ts';
 
 /** Projects of the time before they lived on the user's disk, and the ids under which local ones are known here. */
 export interface CloudProject {

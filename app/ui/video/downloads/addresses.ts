@@ -9,12 +9,15 @@ import { manualDownloadKey as keyOf } from '../../../rules/manual-downloads.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { pageTaskServices, savedVideoUrl } from '../../../rules/task-presentation.ts';
-import type { DaveduDownloadSettings, DownloadPreferences, DownloadStatus } from '../../kit/contracts.ts';
+import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
+import type { DownloadPreferences, DownloadStatus } from '../../../rules/manual-downloads.ts';
 import { database } from '../../kit/database.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { localServerUrl, state, storageGet, taskUsesDerodo } from '../state.ts';
-import { currentProjectTasks, displayTaskNo, pad2 } from '../tasks/order.ts';
+import { currentProjectTasks } from '../tasks/project-scope.ts';
+import { displayTaskNo } from '../tasks/order.ts';
+import { pad2 } from '../dates.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskSelectionKey } from '../tasks/selection.ts';
 
@@ -78,7 +81,7 @@ export function normalizeVideoDownloadName(taskNo: unknown): string {
   return `视频_${date}_${number || String(Date.now()).slice(-6)}`;
 }
 
-const OWN_FILMS = new Set(['upscaledVideo', 'libraryAsset', 'userVideo', 'adminVideo', 'siteVideo']);
+const OWN_VIDEOS = new Set(['upscaledVideo', 'libraryAsset', 'userVideo', 'adminVideo', 'siteVideo']);
 
 /** Where a task's video is fetched for saving: its own address as a download, or the cloud's relay for a supplier's address. */
 export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: VideoTaskRecord): string {
@@ -103,7 +106,7 @@ export function videoDownloadUrl(videoUrl: string, taskNo: unknown, task?: Video
   if (own?.kind === 'upscaledVideo' || own?.kind === 'libraryAsset') return asDownload(source);
   if (task?.parentTaskId && taskUsesDerodo(task))
     return asDownload(`${origin}/api/user/tasks/${encodeURIComponent(task.parentTaskId)}/content`);
-  if (own && OWN_FILMS.has(own.kind)) return asDownload(source);
+  if (own && OWN_VIDEOS.has(own.kind)) return asDownload(source);
   if (own?.kind === 'relay' && own.id) return relay({ url: own.id, filename });
   return relay({ url: source, filename, media: 'video', inline: '0' });
 }

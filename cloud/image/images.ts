@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import { HEADER_NAMES } from '../app/rules/cloud-paths.ts';
-import { money } from '../app/rules/prices.ts';
-import { type Call, type Json, listOf, Refusal, type Route, text } from './core/http.ts';
-import type { Cloud } from './index.ts';
-import { type MediaFile, serveFile } from './media.ts';
-import { DAY } from './video/tasks.ts';
+import { HEADER_NAMES } from '../../app/rules/cloud-paths.ts';
+import { money } from '../../app/rules/prices.ts';
+import { type Call, type Json, listOf, Refusal, type Route, text } from '../core/http.ts';
+import type { Cloud } from '../index.ts';
+import { type MediaFile, serveFile } from '../media/media.ts';
+import { DAY } from '../video/tasks.ts';
 
 const RATIOS = { '1:1': [1, 1], '16:9': [16, 9], '9:16': [9, 16], '4:3': [4, 3], '3:4': [3, 4] } as const;
 

@@ -3,8 +3,8 @@ import { createReadStream, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSy
 import { appendFile, copyFile, type FileHandle, open, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { readRange, strongTag } from '../app/rules/http-range.ts';
-import { pool, shared } from '../app/rules/queue.ts';
+import { readRange, strongTag } from '../../app/rules/http-range.ts';
+import { pool, shared } from '../../app/rules/queue.ts';
 import { encodeClip, frameSize } from './clips.ts';
 import { paintPicture, reducePicture, sceneOf } from './scenes.ts';
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { sniff } from '../app/rules/media-types.ts';
-import { type Call, Refusal, type Route, text } from './core/http.ts';
-import type { Cloud } from './index.ts';
-import { type MediaFile, serveFile } from './media.ts';
+import { sniff } from '../../app/rules/media-types.ts';
+import { type Call, Refusal, type Route, text } from '../core/http.ts';
+import type { Cloud } from '../index.ts';
+import { type MediaFile, serveFile } from '../media/media.ts';
 
 const LARGEST = 300 * 1024 * 1024;
 
@@ -94,7 +94,7 @@ export const uploadRoutes = (cloud: Cloud): Route[] => {
         return { media: { url, type: kind.type.split('/')[0], mimeType: kind.type } };
       },
     },
-    { method: 'GET', path: '/api/uploaded-image/uploads/{name}', answer: read },
-    { method: 'GET', path: '/api/uploaded-media/uploads/{name}', answer: read },
+    { method: 'GET', path: '/api/uploaded-image/uploads/{name}', access: 'open', answer: read },
+    { method: 'GET', path: '/api/uploaded-media/uploads/{name}', access: 'open', answer: read },
   ];
 };

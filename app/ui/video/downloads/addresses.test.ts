@@ -7,7 +7,7 @@ import {
   normalizeVideoDownloadName,
   safeDownloadErrorText,
   videoDownloadUrl,
-} from './downloads.ts';
+} from './addresses.ts';
 
 const HERE = 'https://cloud.test';
 const task = {
@@ -22,7 +22,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a film is named after the day and the number of its task', () => {
+test('a video is named after the day and the number of its task', () => {
   state.tasks = [task];
   expect(normalizeVideoDownloadName('#12 (3)')).toBe('视频_20250305_12(3)');
 });
@@ -30,7 +30,7 @@ test('a film is named after the day and the number of its task', () => {
 test.each([
   ['a task of the cloud', 'https://supplier.example/a.mp4', task, '/api/user/tasks/t%2F1/content?download=1&filename='],
   [
-    'a saved film',
+    'a saved video',
     '/api/library/assets/a/content?version=2',
     task,
     '/api/library/assets/a/content?version=2&download=1&filename=',

@@ -1,0 +1,86 @@
+// The desktop's bridges, in the top window only.
+import type { DownloadNotice, DownloadPreferences, DownloadStatus } from '../../../rules/manual-downloads.ts';
+
+export interface LocalFilesInfo {
+  ok: true;
+  enabled: boolean;
+  canTrashLocalFiles: boolean;
+  root: string;
+  folder: string;
+  owner: string;
+  count: number;
+}
+
+export interface RozudovuLocalFiles {
+  readonly enabled: boolean;
+  readonly runtimeReady: boolean;
+  info(): Promise<LocalFilesInfo>;
+  open(): Promise<{ ok: true }>;
+  choose(): Promise<LocalFilesInfo>;
+  repairEditorPaths(): Promise<unknown>;
+}
+
+export interface DaveduProjectFolders {
+  default(): Promise<{ folder: string }>;
+  choose(): Promise<{ folder: string; token: string; cancelled?: undefined } | { cancelled: true }>;
+  open(id: string): Promise<{ ok: true }>;
+}
+
+export interface DaveduDownloadSettings {
+  info(): Promise<DownloadPreferences>;
+  /** `cancelled` when the user chose nothing, or a chooser is open already. */
+  choose(): Promise<DownloadPreferences & { cancelled?: true }>;
+  setAsk(value: boolean): Promise<DownloadPreferences>;
+  open(): Promise<DownloadPreferences>;
+  statuses(urls: string[]): Promise<{ owner: string; items: DownloadStatus[] }>;
+  reveal(url: string): Promise<unknown>;
+  onNotice(callback: (notice: string | DownloadNotice) => void): () => void;
+}
+
+export interface DaveduClientRelease {
+  info(): Promise<{ version: string; development: boolean; demo: boolean; platform: string; arch: string }>;
+  pageUpdates(action: 'info' | 'check'): Promise<unknown>;
+  appUpdates(action: 'info' | 'check' | 'restart' | 'restart-discard'): Promise<unknown>;
+  readDraft?(): Promise<unknown>;
+  saveDraft?(value: unknown): Promise<unknown>;
+}
+
+export interface DaveduInvitation {
+  read(): Promise<string>;
+  clear(code: string): Promise<boolean>;
+  onLink(callback: (code: string) => void): () => void;
+}
+
+export interface DaveduPaymentCheckout {
+  open(url: string, options?: unknown): Promise<{ ready: true; loadMs: number }>;
+  warm(): Promise<boolean>;
+  complete(orderId: string): Promise<boolean>;
+  onReturn(callback: (result: { orderId: string; reason: 'merchant-return' | 'closed' }) => void): () => void;
+}
+
+export interface RozudovuJianyingDesktop {
+  begin(data: unknown): Promise<unknown>;
+  chunk(data: unknown): Promise<unknown>;
+  finish(token: string): Promise<unknown>;
+  abort(token: string): Promise<unknown>;
+}
+
+export interface DesktopBridges {
+  RozudovuLocalFiles: RozudovuLocalFiles;
+  DaveduProjectFolders: DaveduProjectFolders;
+  DaveduDownloadSettings: DaveduDownloadSettings;
+  DaveduVideoDownloads: { readonly compatible: boolean; readonly original: boolean };
+  DaveduReferenceProcessing: { readonly nativePolicy: true };
+  DaveduClientRelease: DaveduClientRelease;
+  DaveduExternalLink: { open(url: string): Promise<true> };
+  DaveduInvitation: DaveduInvitation;
+  DaveduPaymentCheckout: DaveduPaymentCheckout;
+  RozudovuJianyingDesktop: RozudovuJianyingDesktop;
+  DaveduSystemSpeech: { voices(): Promise<unknown>; synthesize(data: unknown): Promise<unknown> };
+  /** Texts that only this user of the computer can read again: an empty one when nothing is kept, false when it wasn't kept. */
+  DaveduProtectedText: { read(name: string): Promise<string>; write(name: string, text: string): Promise<boolean> };
+}
+
+declare global {
+  interface Window extends Partial<DesktopBridges> {}
+}

@@ -1,0 +1,54 @@
+// What every page publishes: dialogs, motion, and its answers to the update gates.
+
+export type DialogVariant = 'image' | 'external' | 'refresh' | 'unsaved' | 'notice' | 'danger' | 'style' | 'rewrite';
+
+export interface ConfirmOptions {
+  variant?: DialogVariant | (string & {});
+  title?: string | null;
+  description?: string;
+  note?: string | null;
+  confirmText?: string;
+  cancelText?: string;
+  alertOnly?: boolean;
+  defaultValue?: string;
+  maxLength?: number;
+  inputLabel?: string;
+  inputMode?: string;
+  externalUrl?: string;
+}
+
+export interface SiteConfirm {
+  (options: ConfirmOptions & { prompt: true }): Promise<string | null>;
+  (options?: string | (ConfirmOptions & { prompt?: false })): Promise<boolean>;
+}
+
+export interface StudioMotion {
+  changeTheme(update: () => void, event?: Event): void;
+}
+
+export interface RestartOptions {
+  discardUnsaved: boolean;
+}
+export type RestartCheck = (options: RestartOptions) => Promise<boolean> | boolean;
+
+declare global {
+  interface PageGlobals {
+    RozudovuNotice?: { text(value: unknown): string; error(value: unknown): string };
+    siteConfirm?: SiteConfirm;
+    siteAlert?: (description: string) => Promise<boolean>;
+    sitePrompt?: (title: string, defaultValue?: string, options?: ConfirmOptions) => Promise<string | null>;
+    StudioMotion?: StudioMotion;
+    __studioMotionReady?: boolean;
+    __studioBackgroundReady?: boolean;
+    /** The daily sign-in and invitation page over the current page; false when the address is another page's. */
+    DaveduRewardsModal?: { open(address: string, opener?: Element | null): boolean; close(): void };
+    DaveduProjectAssetRoute?: (address: string) => string | null;
+    DaveduDisclaimer?: { open(): void; ensureRegistration(): Promise<boolean>; resetRegistration(): void };
+    RozudovuDemo?: { readonly enabled: boolean };
+    DaveduUpdateRestart?: { isDiscarding(): boolean; [member: string]: unknown };
+    /** A page's answers to the update gates; set them through `restart.ts`. */
+    DaveduUpdateRestartPage?: (options?: Partial<RestartOptions>) => Promise<boolean>;
+    DaveduUpdateRestartChecks?: RestartCheck[];
+    DaveduUiUpdatePage?: () => boolean;
+  }
+}

@@ -1,0 +1,4 @@
+// The API keys panel.
+
+export function syncUserApiKeyOwner(): void {}
+export async function loadApiKeyStatus(): Promise<void> {}

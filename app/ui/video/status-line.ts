@@ -1,0 +1,18 @@
+// The line under the composer that says what just happened.
+import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
+import { $ } from './state.ts';
+
+function show(text: string, colour: string): void {
+  const line = $('#statusLine');
+  if (!line) return;
+  line.textContent = text;
+  line.style.color = colour;
+}
+
+export const setStatus = (text: unknown, error = false): void =>
+  error ? show(customerErrorMessage(text), 'var(--fail)') : show(publicNoticeText(text), '');
+export const setStatusSuccess = (text: unknown): void => show(publicNoticeText(text), 'var(--ok)');
+export const toast = setStatus;
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+export const escapeHtml = (value: unknown): string => String(value || '').replace(/[&<>"']/g, sign => ENTITIES[sign] ?? sign);

@@ -1,0 +1,16 @@
+// Names and identities of a task's reference images.
+import { state } from '../state.ts';
+import type { ReferenceImageItem } from './record.ts';
+
+export const normalizeImageName = (name: unknown, index: number): string => String(name ?? '').trim() || `image${index + 1}`;
+
+/** Not the identity of a request's references (`referenceImageIdentity`): stored tasks were written with this order. */
+export function taskImageIdentity(image: ReferenceImageItem | null | undefined, index = 0): string {
+  const values = image ? [image.storeUri, image.uri, image.assetId, image.name, image.url, image.preview] : [];
+  return String(values.find(Boolean) ?? '').trim() || `index:${index}`;
+}
+
+export const hasPreviewImages = (images: readonly ReferenceImageItem[]): boolean =>
+  images.some(image => [image.preview, image.url, image.src].some(value => value?.trim()));
+
+export const hasUploadingImages = (): boolean => state.images.some(image => image.status === 'uploading');

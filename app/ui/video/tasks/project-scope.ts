@@ -1,0 +1,19 @@
+// Which tasks belong to the open project.
+import { state } from '../state.ts';
+import type { VideoTaskRecord } from './record.ts';
+
+export type OwnedByProject = { projectId?: unknown; project_id?: unknown };
+
+export const projectWorkspaceEnabled = (): boolean => window.DaveduProjects?.enabled === true;
+export const currentGenerationProjectId = (): string =>
+  projectWorkspaceEnabled() ? String(window.DaveduProjects?.id() ?? '') : '';
+export const taskProjectId = (task: OwnedByProject | null | undefined): string =>
+  String(task?.projectId || task?.project_id || '');
+
+export function taskInCurrentProject(task: OwnedByProject | null | undefined): boolean {
+  if (!projectWorkspaceEnabled()) return true;
+  const current = currentGenerationProjectId();
+  return Boolean(current) && taskProjectId(task) === current;
+}
+
+export const currentProjectTasks = (): VideoTaskRecord[] => state.tasks.filter(taskInCurrentProject);

@@ -1,0 +1,14 @@
+import { TRANSPORT_SCENARIOS } from './core/transport-scenarios.ts';
+import { ACCOUNT_SCENARIOS } from './account/scenarios.ts';
+import { VIDEO_SCENARIOS } from './video/scenarios.ts';
+import { LIBRARY_SCENARIOS } from './library/scenarios.ts';
+import { IMAGE_SCENARIOS } from './image/scenarios.ts';
+
+/** Every misbehaviour that can be switched on, with what it does: one table for each family. The demonstration shows these texts too. */
+export const SCENARIO_NAMES = {
+  ...TRANSPORT_SCENARIOS,
+  ...ACCOUNT_SCENARIOS,
+  ...VIDEO_SCENARIOS,
+  ...LIBRARY_SCENARIOS,
+  ...IMAGE_SCENARIOS,
+} as const;
