@@ -83,15 +83,6 @@ export interface TaskPresentation {
   hint: string;
 }
 
-export interface DaveduBatchRunner {
-  canSubmit(task: object): boolean;
-  authoriseRetry(task: object): void;
-  waitingStatus(task: object): TaskPresentation;
-  releaseComposer(): void;
-  open(): Promise<void>;
-  importStudio(payload: unknown): Promise<void>;
-}
-
 /** The video page's task list, for the project features of the same page. */
 export interface DaveduProjectTasks<Task = Record<string, unknown>> {
   all(): Task[];
@@ -105,7 +96,6 @@ export interface DaveduProjectTasks<Task = Record<string, unknown>> {
 declare global {
   interface PageGlobals {
     WorkflowVideoService?: WorkflowVideoService;
-    DaveduBatchRunner?: DaveduBatchRunner;
     DaveduProjectTasks?: DaveduProjectTasks<{ projectId?: string; status?: string }>;
     /** Opens the registration with an invitation code filled in. */
     DaveduOpenInvitation?: (code: string) => unknown;
