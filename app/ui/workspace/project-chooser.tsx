@@ -1,5 +1,6 @@
 // The list of the account's projects at the rail's project name. It closes by itself when the page on show changes its project.
 import { render, type VNode } from 'preact';
+import { placeAt } from '../kit/design/popover.tsx';
 import { messageOf } from '../../rules/failure.ts';
 import type { LocalProject } from '../kit/contracts/projects.ts';
 import { contextKey, isCanvas, type ProjectContext, projectView } from './mirror.ts';
@@ -24,23 +25,6 @@ export function destination({ window: page, project }: ProjectContext, chosen: L
   const view = projectView(page);
   if (view === 'page' && !isCanvas(project)) return `${page.location.pathname}?project=${id}`;
   return `/?project=${id}#${view === 'page' || !view ? 'home' : view}`;
-}
-
-/** Keeps the list inside the window. Rectangles are measured in the window's pixels, styles in those of the zoomed page. */
-function place(list: HTMLElement, button: HTMLElement): void {
-  const zoom = (document.documentElement as HTMLElement & { currentCSSZoom?: number }).currentCSSZoom ?? 1;
-  const box = button.getBoundingClientRect();
-  const [left, bottom, width, height] = [box.left, box.bottom, innerWidth, innerHeight].map(value => value / zoom) as [
-    number,
-    number,
-    number,
-    number,
-  ];
-  Object.assign(list.style, {
-    left: `${Math.max(8, Math.min(left, width - 296))}px`,
-    top: `${Math.min(bottom + 8, height - 160)}px`,
-    maxHeight: `${Math.max(120, height - bottom - 24)}px`,
-  });
 }
 
 export function createProjectChooser({ context, navigate, changed }: ChooserOptions): ProjectChooser {
@@ -105,7 +89,7 @@ export function createProjectChooser({ context, navigate, changed }: ChooserOpti
     const button = document.querySelector<HTMLElement>('[data-current-project-switch]');
     if (!from || !button) return event.preventDefault();
     render(<p class="muted">正在读取项目…</p>, list);
-    place(list, button);
+    placeAt(list, button);
   });
   list.addEventListener('toggle', () => {
     const from = isOpen() ? context() : null;

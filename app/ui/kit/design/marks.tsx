@@ -6,7 +6,7 @@ export function Badge({
   kind,
   children,
 }: {
-  kind: 'ok' | 'waiting' | 'processing' | 'fail';
+  kind: 'ok' | 'waiting' | 'processing' | 'fail' | 'yours';
   children: ComponentChildren;
 }): VNode {
   return <span class={`badge ${kind}`}>{children}</span>;

@@ -2,6 +2,7 @@
 // a scrolling list can cut it off.
 import { type ComponentChildren, Fragment, render, type VNode } from 'preact';
 import { Icon, type IconName } from './icon.tsx';
+import { moveFocusAmong, placeAt } from './popover.tsx';
 
 export interface MenuItem {
   label: ComponentChildren;
@@ -14,18 +15,6 @@ export interface MenuItem {
   /** One line below the item. */
   note?: string;
   choose(): void;
-}
-
-const GAP = 4;
-
-/** Below the button if there is room, else above; never outside the window. */
-function placeAt(menu: HTMLElement, button: HTMLElement): void {
-  const at = button.getBoundingClientRect();
-  const { offsetWidth: width, offsetHeight: height } = menu;
-  const below = at.bottom + GAP;
-  const top = below + height <= innerHeight ? below : Math.max(GAP, at.top - GAP - height);
-  const left = at.left + width <= innerWidth - GAP ? at.left : Math.max(GAP, at.right - width);
-  Object.assign(menu.style, { top: `${top}px`, left: `${left}px` });
 }
 
 function Items({ items, close }: { items: readonly (MenuItem | 'line')[]; close(): void }): VNode {
@@ -70,18 +59,10 @@ export function openMenu(button: HTMLElement, items: readonly (MenuItem | 'line'
 
   menu.addEventListener('keydown', event => {
     const stops = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]:enabled')];
-    const at = stops.indexOf(document.activeElement as HTMLElement);
-    const next = {
-      ArrowDown: stops[(at + 1) % stops.length],
-      ArrowUp: stops.at(at <= 0 ? -1 : at - 1),
-      Home: stops[0],
-      End: stops.at(-1),
-    }[event.key];
     if (event.key === 'Tab' || event.key === 'Escape') close();
-    else if (!next) return;
+    else if (!moveFocusAmong(stops, event.key)) return;
     event.preventDefault();
     event.stopPropagation();
-    next?.focus();
   });
   menu.addEventListener('toggle', event => {
     if (event.newState === 'open') return;

@@ -4,6 +4,7 @@ import { render, type VNode } from 'preact';
 import { moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { Icon } from '../../kit/design/icon.tsx';
+import { placeAt } from '../../kit/design/popover.tsx';
 import { $, state, storageSet } from '../state.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from './catalog.ts';
 import { modelDurationsFor, modelResolutionFor, modelUnitPriceFor } from './checks.ts';
@@ -206,7 +207,7 @@ function draw(one: Picker, select: HTMLSelectElement): void {
     one.popover,
   );
   one.drawn = signatureOf(select, choices);
-  place(one.popover, one.trigger);
+  placeAt(one.popover, one.trigger, PLACEMENT);
 }
 
 function choose(one: Picker, select: HTMLSelectElement, choice: Choice): void {
@@ -222,24 +223,7 @@ function choose(one: Picker, select: HTMLSelectElement, choice: Choice): void {
   one.trigger.focus();
 }
 
-const GAP = 6;
-const EDGE = 8;
-
-function place(popover: HTMLElement, trigger: HTMLElement): void {
-  const at = trigger.getBoundingClientRect();
-  const width = Math.min(480, innerWidth - 2 * EDGE);
-  const below = innerHeight - at.bottom - GAP - EDGE;
-  const above = at.top - GAP - EDGE;
-  const opensBelow = below >= Math.min(280, above);
-  const left = Math.max(EDGE, Math.min(at.left, innerWidth - width - EDGE));
-  Object.assign(popover.style, {
-    width: `${width}px`,
-    maxHeight: `${Math.max(80, Math.min(320, opensBelow ? below : above))}px`,
-    left: `${left}px`,
-  });
-  const top = opensBelow ? at.bottom + GAP : Math.max(EDGE, at.top - GAP - popover.offsetHeight);
-  popover.style.top = `${top}px`;
-}
+const PLACEMENT = { width: 480, maxHeight: 320 };
 
 function buildPopover(one: Picker): HTMLElement {
   const popover = document.createElement('div');
@@ -291,7 +275,7 @@ function open(one: Picker): void {
   Object.assign(one, { query: '', family: chosen?.family ?? '' });
   draw(one, select);
   one.popover.showPopover();
-  place(one.popover, one.trigger);
+  placeAt(one.popover, one.trigger, PLACEMENT);
   const card = '.models button:enabled';
   const start =
     one.popover.querySelector<HTMLElement>(`${card}[aria-pressed="true"]`) ??

@@ -1,0 +1,37 @@
+// What a button starts: one at a time. A second press is ignored, not queued, since it would repeat the first.
+
+export interface Actions {
+  readonly busy: boolean;
+  /** False when another action was running or this one failed. */
+  run(work: () => unknown): Promise<boolean>;
+}
+
+interface ActionOptions {
+  /** Called when an action begins and when it has ended, to redraw. */
+  onChange?(busy: boolean): void;
+  report(error: unknown): void;
+}
+
+export function createActions({ onChange, report }: ActionOptions): Actions {
+  let busy = false;
+  return {
+    get busy() {
+      return busy;
+    },
+    async run(work) {
+      if (busy) return false;
+      busy = true;
+      try {
+        onChange?.(true);
+        await work();
+        return true;
+      } catch (error) {
+        report(error);
+        return false;
+      } finally {
+        busy = false;
+        onChange?.(false);
+      }
+    },
+  };
+}

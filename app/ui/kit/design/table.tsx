@@ -1,0 +1,101 @@
+// Many records to compare, and the pager below them. Rows are keyed, so a refresh leaves focus and scroll position alone.
+import type { ComponentChildren, VNode } from 'preact';
+import { Button } from './button.tsx';
+
+export interface Column<Row> {
+  head: ComponentChildren;
+  cell(row: Row, index: number): ComponentChildren;
+  /** Numbers and actions stand at the right. */
+  right?: boolean;
+  /** In pixels; columns without one share the rest. */
+  width?: number;
+  class?: string;
+}
+
+interface TableProps<Row> {
+  /** What the table lists, for a reader. */
+  label: string;
+  columns: readonly Column<Row>[];
+  rows: readonly Row[];
+  keyOf(row: Row, index: number): string | number;
+  /** Stands in place of the rows while there are none: that they are being read, why they couldn't be, or that none exist. */
+  empty: ComponentChildren;
+  busy?: boolean;
+  selected?(row: Row): boolean;
+  rowAttributes?(row: Row): Record<string, string | undefined>;
+  id?: string;
+  bodyId?: string;
+  class?: string;
+}
+
+const classOf = <Row,>(column: Column<Row>) => [column.right && 'right', column.class].filter(Boolean).join(' ') || undefined;
+
+export function Table<Row>(props: TableProps<Row>): VNode {
+  const { label, columns, rows, keyOf, empty, busy, selected, rowAttributes, id, bodyId } = props;
+  return (
+    <div class={`table-wrap ${props.class ?? ''}`}>
+      <table class="table" id={id} aria-label={label} aria-busy={busy || undefined}>
+        <thead>
+          <tr>
+            {columns.map((column, index) => (
+              <th
+                key={index}
+                scope="col"
+                class={classOf(column)}
+                style={column.width ? { width: `${column.width}px` } : undefined}
+              >
+                {column.head}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody id={bodyId}>
+          {rows.map((row, rowIndex) => (
+            <tr key={keyOf(row, rowIndex)} data-selected={selected?.(row) ? '' : undefined} {...rowAttributes?.(row)}>
+              {columns.map((column, index) => (
+                <td key={index} class={classOf(column)}>
+                  {column.cell(row, rowIndex)}
+                </td>
+              ))}
+            </tr>
+          ))}
+          {!rows.length && (
+            <tr>
+              <td class="empty" colSpan={columns.length}>
+                {empty}
+              </td>
+            </tr>
+          )}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+interface PagerProps {
+  /** Counted from 1. */
+  page: number;
+  /** For a list that is read by cursor: `page + 1` while more follows. */
+  pages: number;
+  disabled?: boolean;
+  ids?: { previous?: string; text?: string; next?: string };
+  onChange(page: number): void;
+  /** The words between the buttons, where they are other than "第 1 / 12 页". */
+  children?: ComponentChildren;
+}
+
+export function Pager({ page, pages, disabled, ids, onChange, children }: PagerProps): VNode {
+  return (
+    <nav class="pager" aria-label="分页">
+      <Button size="s" id={ids?.previous} disabled={disabled || page <= 1} onClick={() => onChange(page - 1)}>
+        上一页
+      </Button>
+      <span class="muted number" id={ids?.text} aria-live="polite">
+        {children ?? `第 ${page} / ${Math.max(1, pages)} 页`}
+      </span>
+      <Button size="s" id={ids?.next} disabled={disabled || page >= pages} onClick={() => onChange(page + 1)}>
+        下一页
+      </Button>
+    </nav>
+  );
+}
