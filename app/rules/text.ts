@@ -4,3 +4,39 @@ export function cut(text: string, units: number): string {
   const last = text.charCodeAt(units - 1);
   return text.slice(0, last >= 0xd800 && last < 0xdc00 ? units - 1 : units);
 }
+
+/** Whether a cut at this offset would fall between the two halves of one character. */
+export const splitsPair = (text: string, offset: number): boolean => offset > 0 && (text.codePointAt(offset - 1) ?? 0) > 0xffff;
+
+/** A string of at most `max` UTF-16 units; it may be empty. */
+export const isText = (value: unknown, max = Infinity): value is string => typeof value === 'string' && value.length <= max;
+
+/** A string of at most `max` UTF-16 units that holds more than white space. */
+export const isFilled = (value: unknown, max = Infinity): value is string => isText(value, max) && /\S/.test(value);
+
+/** A string of at most `max` UTF-16 units without a line break. */
+export const isOneLine = (value: unknown, max = Infinity): value is string => isText(value, max) && !/[\r\n]/.test(value);
+
+/** A name as it is compared: full-width and half-width forms alike, no white space around it. */
+export const clean = (name: string): string => name.normalize('NFKC').trim();
+
+/** Whether the parts, in order and with nothing between them, are exactly the whole. */
+export const joins = (parts: readonly string[], whole: string): boolean => parts.join('') === whole;
+
+/** The text cut before each of the ascending offsets. The slices always join to the text. */
+export const slicesAt = (text: string, cuts: readonly number[]): string[] =>
+  [0, ...cuts].map((start, index) => text.slice(start, cuts[index]));
+
+/** CR LF and a lone CR become LF. */
+export const lineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
+
+/** The lines that are not empty, each without its line break and with the offset of its first character. */
+export const lines = (text: string): { start: number; text: string }[] =>
+  Array.from(text.matchAll(/[^\r\n]+/g), match => ({ start: match.index, text: match[0] }));
+
+/** The offset of the first character at or after `from` that is not white space, or the text's length. */
+export function skipSpace(text: string, from: number): number {
+  const space = /\s*/y;
+  space.lastIndex = from;
+  return space.test(text) ? space.lastIndex : text.length;
+}

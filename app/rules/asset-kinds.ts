@@ -1,0 +1,8 @@
+/** The three kinds of things that a story's pictures show, in the order in which they are always listed. */
+export const ASSET_KINDS = ['character', 'scene', 'prop'] as const;
+
+export type AssetKind = (typeof ASSET_KINDS)[number];
+
+export const ASSET_KIND_LABELS: Readonly<Record<AssetKind, string>> = { character: '人物', scene: '场景', prop: '道具' };
+
+export const isAssetKind = (value: unknown): value is AssetKind => (ASSET_KINDS as readonly unknown[]).includes(value);
