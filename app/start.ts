@@ -63,8 +63,12 @@ async function openNetwork(): Promise<Network> {
       const { remoteCloud } = await import('../cloud/remote.ts');
       return simulatedNetwork(remoteCloud(simulated));
     }
-    const [{ createCloud }, sample] = await Promise.all([import('../cloud/index.ts'), import('../cloud/sample.ts')]);
-    Object.assign(news, { accounts: sample.sampleAccounts, password: sample.SAMPLE_PASSWORD });
+    const [{ createCloud }, { sampleAccounts }, { SAMPLE_PASSWORD }] = await Promise.all([
+      import('../cloud/index.ts'),
+      import('../cloud/sample.ts'),
+      import('../cloud/account/accounts.ts'),
+    ]);
+    Object.assign(news, { accounts: sampleAccounts, password: SAMPLE_PASSWORD });
     return simulatedNetwork(createCloud({ folder: simulated, sampleWorks: true }).fetch);
   }
   return createNetwork();

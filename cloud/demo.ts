@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
-import { SAMPLE_PASSWORD } from './sample.ts';
+import { SAMPLE_PASSWORD } from './account/accounts.ts';
 import type { ScenarioName, ScenarioOptions } from './core/scenarios.ts';
 import { SCENARIO_NAMES } from './scenarios.ts';
 

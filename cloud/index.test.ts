@@ -289,7 +289,8 @@ test('an order is credited once and rewards its inviter; a day is signed once', 
   });
 
   const request = { amount: '50', provider: 'alipay', requestId: 'request-1' };
-  const [{ body }, again] = await Promise.all([1, 2].map(() => friend.post('/api/payments/orders', request)));
+  const order = () => friend.post('/api/payments/orders', request);
+  const [{ body }, again] = await Promise.all([order(), order()]);
   expect(again!.body.order.id).toBe(body.order.id);
   await Promise.all([1, 2].map(() => friend.post(`/api/payments/orders/${body.order.id}/demo-pay`, {})));
   expect(await balance(friend)).toBe(50);

@@ -2,9 +2,7 @@ import type { Account } from './account/accounts.ts';
 import type { Model } from './video/catalog.ts';
 import type { Cloud } from './index.ts';
 import { addSampleWorks } from './sample-works.ts';
-
-/** One password for every sample account. The simulation is the only service that knows it. */
-export const SAMPLE_PASSWORD = 'davedu-demo';
+import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
 const tier = (resolution: string, price: number) => ({
   resolution,

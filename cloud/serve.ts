@@ -10,7 +10,8 @@ import { parseArgs } from 'node:util';
 import type { Fetch } from '../app/road/fetch.ts';
 import { type CloudOptions, createCloud, type SimulatedCloud } from './index.ts';
 import { answerOver } from './remote.ts';
-import { sampleAccounts, SAMPLE_PASSWORD } from './sample.ts';
+import { sampleAccounts } from './sample.ts';
+import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
 export interface ServeOptions extends Omit<CloudOptions, 'hosts' | 'pages'> {
   /** 0 takes any free one. */

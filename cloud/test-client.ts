@@ -1,5 +1,5 @@
 import type { SimulatedCloud } from './index.ts';
-import { SAMPLE_PASSWORD } from './sample.ts';
+import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
 export interface Reply {
   status: number;

@@ -12,7 +12,7 @@ import { basename, join, relative, resolve } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
 import { plainPages } from '../app/ui/plain/pages.mjs';
-import { buildFolder } from './built.mjs';
+import { buildFolder } from './build-folder.mjs';
 import { pageMedia } from './page-media.mjs';
 
 const root = join(import.meta.dirname, '..');

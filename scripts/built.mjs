@@ -1,10 +1,10 @@
-// Where the built program lies, and whether it is still that of the sources. A start that builds nothing loads no build tools.
+// Whether the built program is still that of the sources. A start that builds nothing loads no build tools.
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { buildFolder } from './build-folder.mjs';
 
 const root = join(import.meta.dirname, '..');
-export const buildFolder = process.env.DAVEDU_BUILD_DIR || join(root, 'build');
 
 /** Builds unless the last build was made of the same sources. */
 export async function buildIfChanged() {

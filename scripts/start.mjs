@@ -4,7 +4,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { buildFolder, buildIfChanged } from './built.mjs';
+import { buildFolder } from './build-folder.mjs';
+import { buildIfChanged } from './built.mjs';
 import { onPath, prepare } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');

@@ -31,6 +31,7 @@ try {
   await prepare({ browser: true });
   count(run('types', ['scripts/types.mjs']));
   count(run('lint', ['node_modules/@biomejs/biome/bin/biome', 'check', 'app', 'cloud', 'tests', 'scripts']));
+  count(run('imports', ['scripts/imports.mjs']));
   const units = join(scratch, 'units.json');
   figures(
     run('unit tests', [

@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { IDBFactory } from 'fake-indexeddb';
 import { JSDOM } from 'jsdom';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
-import { SAMPLE_PASSWORD } from '../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
 import type { Pace } from '../cloud/video/tasks.ts';
 import { type Client, client } from '../cloud/test-client.ts';
 import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';

@@ -8,7 +8,7 @@ import puppeteer, { type Browser, type Frame, type Page } from 'puppeteer-core';
 import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
-import { SAMPLE_PASSWORD } from '../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
 import { type Desktop, fakeDesktop } from './harness-desktop.ts';
 
 const root = join(import.meta.dirname, '..');

@@ -6,9 +6,9 @@ import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
-import { dto, inLibrary, isSkillText, type LibraryAsset } from './asset.ts';
+import { dto, inLibrary, isSkillText, type LibraryAsset, pair } from './asset.ts';
 import { content, versionOf } from './content.ts';
-import { type AssetInput, type LibraryInfo, type MediaLibrary, pair } from './media-library.ts';
+import type { AssetInput, LibraryInfo, MediaLibrary } from './media-library.ts';
 import { versionsOf } from './commit.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 

@@ -82,3 +82,6 @@ export function format(head: Uint8Array): { mimeType: string; ext: string } {
 /** Skills and templates are prompts whose text may be long and bring files. */
 export const isSkillText = (kind: unknown, id: unknown): boolean =>
   kind === 'prompt' && typeof id === 'string' && /^(?:skill|template)-/.test(id);
+
+/** Two texts as one key that no other pair has. */
+export const pair = (first: string, second: string): string => JSON.stringify([first, second]);

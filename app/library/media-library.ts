@@ -118,9 +118,6 @@ export interface LibraryInfo {
   previousFilesKept?: true;
 }
 
-/** Two texts as one key that no other pair has. */
-export const pair = (first: string, second: string): string => JSON.stringify([first, second]);
-
 export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly origin: string;
   /** Answers from this computer first, once the local-first facade has wrapped it. */

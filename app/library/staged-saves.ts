@@ -10,19 +10,18 @@ import { Failure } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { type SaveStage, saveFailure } from '../rules/save-failures.ts';
 import { cloudRequest } from './api.ts';
-import { categoryOf, dto, format, type LibraryAsset } from './asset.ts';
+import { categoryOf, dto, format, type LibraryAsset, pair } from './asset.ts';
 import { type CommitStep, type Prepared, save } from './commit.ts';
 import { storedFile } from './content.ts';
-import {
-  type AssetInput,
-  type KnownProject,
-  type MediaLibrary,
-  pair,
-  type ResultInput,
-  type ResultTransfer,
-  type SavedAsset,
-  type TransferProgress,
-  type VideoSaveEvent,
+import type {
+  AssetInput,
+  KnownProject,
+  MediaLibrary,
+  ResultInput,
+  ResultTransfer,
+  SavedAsset,
+  TransferProgress,
+  VideoSaveEvent,
 } from './media-library.ts';
 import { validateMp4File } from './mp4.ts';
 import { ensureProjectFolders, projectKey } from './project-folders.ts';

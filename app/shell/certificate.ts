@@ -42,7 +42,7 @@ export function createIdentity(now = Date.now()): Identity {
   const publicDer = publicKey.export({ type: 'spki', format: 'der' });
   const name = sequence(der(0x31, sequence(der(0x06, commonName), der(0x0c, Buffer.from('desktop')))));
   const serial = randomBytes(16);
-  serial[0] = (serial[0] & 0x7f) | 0x40; // positive, and without a leading zero byte
+  serial[0] = (serial[0]! & 0x7f) | 0x40; // positive, and without a leading zero byte
   const content = sequence(
     der(0xa0, der(0x02, Buffer.of(2))),
     der(0x02, serial),

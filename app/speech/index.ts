@@ -2,12 +2,11 @@ import { spawn } from 'node:child_process';
 import { join, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import type { Channels } from '../shell/types.ts';
-import { systemSpeechMac } from './mac.ts';
+import { systemSpeechMac, SPEECH_MS } from './mac.ts';
 
 export type SpeechRequest =
   { action: 'voices' } | { action: 'synthesize'; text: string; voice: string; rate: number; volume: number };
 
-export const SPEECH_MS = 90_000;
 const LARGEST_ANSWER = 32 * 1024 * 1024;
 
 const whole = (value: unknown, least: number, most: number): value is number =>

@@ -3,7 +3,7 @@ import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
-import { type SpeechRequest, SPEECH_MS } from './index.ts';
+import type { SpeechRequest } from './index.ts';
 
 const LARGEST_LIST = 1024 * 1024;
 const LARGEST_FILE = 24 * 1024 * 1024;
@@ -94,3 +94,5 @@ export async function systemSpeechMac(request: SpeechRequest, run: RunSay = say)
     await rm(folder, { recursive: true, force: true });
   }
 }
+
+export const SPEECH_MS = 90_000;

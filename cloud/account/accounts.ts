@@ -254,3 +254,6 @@ export function userOf(service: Accounts, account: Account): Json {
     apiAccessEnabled: account.apiAccess,
   };
 }
+
+/** One password for every sample account. The simulation is the only service that knows it. */
+export const SAMPLE_PASSWORD = 'davedu-demo';

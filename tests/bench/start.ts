@@ -27,9 +27,9 @@ export default (async track => {
   const sides = [track.openBare, ...starts.map(([, open]) => open)].map(open => ({ open, times: [] as number[] }));
   for (let turn = 0; turn < 22; turn++) for (const { open, times } of sides) times.push(await firstPaint(open));
   // The first start of a profile does more than every later one.
-  const [bare, ...programs] = sides.map(({ times }) => median(times.slice(1)));
+  const [bare = 0, ...programs] = sides.map(({ times }) => median(times.slice(1)));
   return starts.map(([name], index) => {
-    const detail = `${Math.round(programs[index])} against ${Math.round(bare)} ms`;
-    return { name, value: round(programs[index] / bare), aim: '≤ 1.2', detail };
+    const detail = `${Math.round(programs[index]!)} against ${Math.round(bare)} ms`;
+    return { name, value: round(programs[index]! / bare), aim: '≤ 1.2', detail };
   });
 }) satisfies Measurement;

@@ -1,5 +1,5 @@
 // What a redraw of the task list costs a page that shows thousands of tasks: every answer about any of them asks for one.
-import { SAMPLE_PASSWORD } from '../../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 

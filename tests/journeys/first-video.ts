@@ -1,7 +1,7 @@
 // The whole road of one paid video, as somebody takes it who has just installed the program.
 import assert from 'node:assert/strict';
 import { createClock } from '../../cloud/core/clock.ts';
-import { SAMPLE_PASSWORD } from '../../cloud/sample.ts';
+import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Journey } from '../journey.ts';
 
 export default {

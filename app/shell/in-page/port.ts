@@ -41,7 +41,7 @@ if (isMain) {
       if (event.data !== 'desktop-port' || event.source !== window) return;
       event.stopImmediatePropagation();
       removeEventListener('message', take, true);
-      [bridges] = event.ports;
+      bridges = event.ports[0]!;
       bridges.onmessage = async ({ data }: MessageEvent<BridgeCall>) => {
         const args = await Promise.all(data.args.map(sendAhead));
         tell({ type: 'call', id: data.id, channel: data.channel, args } satisfies FromPage);

@@ -2,10 +2,9 @@
 import { onPageEvent } from '../../rules/events.ts';
 import { inView } from '../kit/page/visible.ts';
 import { updateAuthUi } from './account/dialog.tsx';
-import { syncGenerateButtonState } from './credits.ts';
+import { syncGenerateButtonState, refreshCredits } from './credits.ts';
 import { loadDerodoModels } from './models/catalog.ts';
 import { authState, state } from './state.ts';
-import { refreshCredits } from './balance.ts';
 
 const GAP_MS = 15_000;
 const EVERY_MS = 30_000;

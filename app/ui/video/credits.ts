@@ -3,8 +3,8 @@ import { money, moneyText } from '../../rules/prices.ts';
 import { authRequest } from './account/request.ts';
 import { updateAuthUserInfo } from './drawing.ts';
 import { syncGenerateButtonState } from './models/controls.ts';
-import { $, authState, state } from './state.ts';
-import { hasUnlimitedCredits, refreshCredits } from './balance.ts';
+import { $, authState, state, page } from './state.ts';
+import { hasUnlimitedCredits } from './balance.ts';
 import type { TaskOptions } from './tasks/record.ts';
 
 export { bindVideoChannel, renderDurations, renderRatios, syncGenerateButtonState } from './models/controls.ts';
@@ -92,4 +92,12 @@ export function availableProcessingSlots(): number {
       !(task.automationReferences?.batchId?.startsWith('hang-') && task.referencePreparationComplete),
   );
   return Math.max(0, SLOTS - held.length);
+}
+
+/** One read at a time; whoever asks meanwhile gets its answer. */
+export function refreshCredits(): Promise<number | undefined> {
+  page.creditsRequest ??= refreshCreditsOnce().finally(() => {
+    page.creditsRequest = null;
+  });
+  return page.creditsRequest;
 }

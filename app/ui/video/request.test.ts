@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { api, configuredServerList, derodoRequest, pageConfiguration, requestJson } from './request.ts';
+import { api, derodoRequest, requestJson } from './request.ts';
+import { configuredServerList, pageConfiguration } from './configuration.ts';
 import { authState } from './state.ts';
 import { isDerodoSubmissionTimeout } from './submit/submission.ts';
 

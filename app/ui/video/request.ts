@@ -9,31 +9,9 @@ import { retryAfterMs } from '../../rules/waits.ts';
 import { RequestFailure, request } from '../kit/request.ts';
 import { VideoFailure } from './failure.ts';
 import { selectedDerodoModel } from './models/catalog.ts';
-import { apiUrl, authState, clientId, FIXED_BACKEND_BASE, isPlainObject, localServerUrl, normalizeBackendBase } from './state.ts';
+import { apiUrl, authState, clientId, isPlainObject, localServerUrl } from './state.ts';
+import { FIXED_BACKEND_BASE, pageConfiguration } from './configuration.ts';
 import { checkUploadedReferenceMedia, uploadedAddress } from './submit/reference-read.ts';
-
-export interface ServerEntry {
-  name: string;
-  url: string;
-}
-
-/** What the configuration script may set before the page's own script runs; read afresh at every use. */
-interface PageConfiguration {
-  ROZUDOVU_SERVER_LIST?: unknown;
-  ROZUDOVU_BACKEND_URL?: unknown;
-  ROZUDOVU_DERODO_CONFIG?: {
-    apiBaseUrl?: string;
-    endpoint?: string;
-    modelsEndpoint?: string;
-    modelResolutions?: Record<string, unknown>;
-    defaultResolution?: unknown;
-  };
-}
-
-export const pageConfiguration = (): PageConfiguration => globalThis as PageConfiguration;
-
-/** The address in a sample configuration that nobody has edited. */
-const SAMPLE_BACKEND = /^https?:\/\/[^/]*\bworker\.example(?:[:/]|$)/i;
 
 /** Names the provider behind a directly configured video service, for the page's own error texts. */
 const PROVIDERS: readonly [host: RegExp, label: string][] = [
@@ -45,19 +23,6 @@ const PROVIDERS: readonly [host: RegExp, label: string][] = [
   [/nannan/i, '囡囡接口'],
   [/weijin/i, '微金 ONE API'],
 ];
-
-export function configuredServerList(): ServerEntry[] {
-  const { ROZUDOVU_SERVER_LIST: list, ROZUDOVU_BACKEND_URL: single } = pageConfiguration();
-  const servers = (Array.isArray(list) ? list : [])
-    .map((entry, index) => {
-      const { name, url } = objectOf(entry);
-      return { name: stringOf(name).trim() || `server-${index + 1}`, url: normalizeBackendBase(stringOf(url)) };
-    })
-    .filter(server => server.url);
-  if (servers.length) return servers;
-  const url = normalizeBackendBase(stringOf(single));
-  return [{ name: 'default', url: !url || SAMPLE_BACKEND.test(url) ? normalizeBackendBase(FIXED_BACKEND_BASE) : url }];
-}
 
 export function derodoConfig(): { apiBaseUrl: string; model: string; endpoint: string } {
   const { apiBaseUrl, endpoint } = pageConfiguration().ROZUDOVU_DERODO_CONFIG ?? {};

@@ -2,7 +2,7 @@
 // own key-value store and its servers. The objects are changed in place and never replaced, so every module may hold them.
 import { customerErrorMessage } from '../../rules/notice.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
-import { configuredServerList } from './request.ts';
+import { configuredServerList, FIXED_BACKEND_BASE, normalizeBackendBase, openedFromFile, LOCAL_SERVER } from './configuration.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, StoredTaskEntry, TaskOptions, VideoTaskRecord } from './tasks/record.ts';
 
 // ---- What the page's maps and lists hold
@@ -410,17 +410,7 @@ export function safeStorageJsonSet(key: string, value: unknown): void {
 
 // ---- Servers and addresses
 
-const LOCAL_SERVER = 'http://127.0.0.1:8787';
-const openedFromFile = () => location.protocol === 'file:';
 const isAbsolute = (path: string) => /^https?:\/\//i.test(path);
-
-/** The page's own origin: where every choice of server ends when nothing else is configured. */
-export const FIXED_BACKEND_BASE = openedFromFile() ? LOCAL_SERVER : location.origin;
-
-export const normalizeBackendBase = (value: unknown): string =>
-  String(value ?? '')
-    .replace(/\s+/g, '')
-    .replace(/\/+$/, '');
 
 export function selectedServerName(): string {
   const servers = configuredServerList();

@@ -1,10 +1,10 @@
 // Who is signed in, asked at the start. Only the cloud's own word counts: no network, a full service or a strange answer never
 // signs anybody out, so this goes on asking until it knows.
 import { Failure } from '../../../rules/failure.ts';
-import { syncGenerateButtonState } from '../credits.ts';
+import { syncGenerateButtonState, refreshCredits } from '../credits.ts';
 import { element } from '../elements.ts';
 import { AUTH_BOOTSTRAP_TIMEOUT_MS, authState, type SignedInUser } from '../state.ts';
-import { hasUnlimitedCredits, refreshCredits } from '../balance.ts';
+import { hasUnlimitedCredits } from '../balance.ts';
 import { updateAuthUi } from './dialog.tsx';
 import { authRequest } from './request.ts';
 import { setAuthGateLocked } from './sign-in.ts';

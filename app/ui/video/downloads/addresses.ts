@@ -16,10 +16,10 @@ import { desktop } from '../../kit/desktop.ts';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { localServerUrl, state, storageGet, taskUsesDerodo } from '../state.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
-import { displayTaskNo } from '../tasks/order.ts';
+import { displayTaskNo } from '../tasks/numbers.ts';
 import { pad2 } from '../dates.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { taskSelectionKey } from '../tasks/selection.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
 
 // ---- What the desktop reported
 

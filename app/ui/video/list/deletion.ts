@@ -10,10 +10,11 @@ import { restoreServerTaskHistory } from '../tasks/history-sync.ts';
 import { currentGenerationProjectId, currentProjectTasks, taskInCurrentProject } from '../tasks/project-scope.ts';
 import { isLocalTaskId } from '../tasks/order.ts';
 import { setStatus } from '../status-line.ts';
-import { markTaskCancelled, taskIsActive, taskIsCancelled } from '../tasks/polling.ts';
+import { markTaskCancelled } from '../tasks/polling.ts';
+import { taskIsActive, taskIsCancelled } from '../tasks/activity.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from '../tasks/record.ts';
 import { restoreTaskDetailsOnce } from '../tasks/restore.ts';
-import { safeTaskKey, taskSelectionKey } from '../tasks/selection.ts';
+import { safeTaskKey, taskSelectionKey } from '../tasks/keys.ts';
 
 export interface DeletionPayload {
   taskIds: string[];

@@ -9,7 +9,7 @@ import { taskManualDownloadRecord } from '../downloads/single.ts';
 import { authState } from '../state.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { taskSelectionKey } from '../tasks/selection.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
 import { lookAround, savesItself } from './status.ts';
 
 export interface HoverState {

@@ -7,9 +7,9 @@ import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { syncManualDownloadStates } from '../downloads/single.ts';
 import { authState, state } from '../state.ts';
-import { taskStorageKey } from '../tasks/entries.ts';
+import { taskStorageKey, taskSelectionKey } from '../tasks/keys.ts';
 import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { displayTaskNo } from '../tasks/order.ts';
+import { displayTaskNo } from '../tasks/numbers.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pendingResubmissions } from '../tasks/recovery.ts';
 import {
@@ -18,7 +18,6 @@ import {
   selectableTasks,
   setTaskListFilter,
   taskListFilterMatches,
-  taskSelectionKey,
   taskVersions,
   toggleAllTasks,
 } from '../tasks/selection.ts';

@@ -4,7 +4,8 @@ import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { renderDurations, syncGenerateButtonState } from '../credits.ts';
 import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
-import { derodoConfig, pageConfiguration } from '../request.ts';
+import { derodoConfig } from '../request.ts';
+import { pageConfiguration } from '../configuration.ts';
 import {
   $,
   authState,

@@ -5,7 +5,7 @@ import { unitPrice } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { refusal } from '../failure.ts';
-import { pageConfiguration } from '../request.ts';
+import { pageConfiguration } from '../configuration.ts';
 import { $, type ModelCapabilities, type ModelVariant, RATIOS, state, storageGet } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { modelCatalogScope, normalizeModelResolution, selectedDerodoModel } from './catalog.ts';

@@ -20,20 +20,17 @@ import {
 import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
 import { chosenCount, syncGenerateButtonState } from '../models/controls.ts';
 import { authState, GENERATE_CLICK_LOCK_MS, generationIdempotencyKey, state } from '../state.ts';
-import { persistSubmittedTaskId, persistTaskList, taskStorageKey } from '../tasks/entries.ts';
+import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
+import { taskStorageKey } from '../tasks/keys.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/history-sync.ts';
-import {
-  displayTaskNo,
-  firstTaskIndexForBase,
-  isDuplicateGeneratedTask,
-  sortTaskListByDuplicateLabels,
-  taskNoBase,
-} from '../tasks/order.ts';
+import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
+import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
 import { hasUnlimitedCredits } from '../balance.ts';
 import { hasUploadingImages } from '../tasks/images.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
-import { pollTaskUntilDone, taskIsActive } from '../tasks/polling.ts';
+import { pollTaskUntilDone } from '../tasks/polling.ts';
+import { taskIsActive } from '../tasks/activity.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
 import { makeGenerationTask, type TaskOptions, type VideoTaskRecord } from '../tasks/record.ts';
 import { RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';

@@ -10,12 +10,8 @@ import { assetToFile, loadAssets } from '../drawing.ts';
 import { factsOf, refusal, saysNothingWasSent, type VideoFailure } from '../failure.ts';
 import { api } from '../request.ts';
 import { state } from '../state.ts';
-import {
-  type ReferenceImageItem,
-  type ReferenceMediaItem,
-  referenceImageIdentity,
-  type VideoTaskRecord,
-} from '../tasks/record.ts';
+import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
+import { referenceImageIdentity } from '../tasks/images.ts';
 import { checkUploadedReferenceMedia, isReadTimeout, signedInUser, uploadedAddress, withPlainSlashes } from './reference-read.ts';
 
 const MIB = 1024 * 1024;

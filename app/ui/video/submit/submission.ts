@@ -17,10 +17,11 @@ import {
 } from '../models/checks.ts';
 import { derodoConfig, derodoRequest } from '../request.ts';
 import { authState, generationIdempotencyKey, uid } from '../state.ts';
-import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage, taskRecordsStorageKey } from '../tasks/entries.ts';
-import { displayTaskNo } from '../tasks/order.ts';
+import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage } from '../tasks/entries.ts';
+import { taskRecordsStorageKey } from '../tasks/keys.ts';
+import { displayTaskNo } from '../tasks/numbers.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { taskIsActive } from '../tasks/polling.ts';
+import { taskIsActive } from '../tasks/activity.ts';
 import { derodoFailureDetail, derodoVideoUrl } from '../tasks/query.ts';
 import {
   imagesForGenerateRequest,

@@ -4,11 +4,10 @@ import {
   persistTaskList,
   readStoredTaskEntries,
   rememberReplacedTask,
-  taskRecordsStorageKey,
   taskStorageEntry,
-  taskStorageKey,
   writeStoredTaskEntries,
 } from './entries.ts';
+import { taskRecordsStorageKey, taskStorageKey } from './keys.ts';
 import { sortedEntries } from './entry-order.ts';
 import { makeGenerationTask, makePlaceholderTask, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';

@@ -4,11 +4,11 @@
 // back as "reconciliation_required", never as something to send again.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
-import { storedKeys } from '../../../rules/stored-keys.ts';
-import { authState, LOCAL_QUEUE_TASK_PREFIX, type PersistenceFailure, state, uid } from '../state.ts';
+import { LOCAL_QUEUE_TASK_PREFIX, type PersistenceFailure, state, uid } from '../state.ts';
 import { type Ordered, sortedEntries } from './entry-order.ts';
-import { displayTaskNo, isLocalTaskId } from './order.ts';
-import { taskIsCancelled } from './polling.ts';
+import { isLocalTaskId } from './order.ts';
+import { displayTaskNo } from './numbers.ts';
+import { taskIsCancelled } from './activity.ts';
 import {
   type StoredTaskEntry,
   type SubmissionPhase,
@@ -17,21 +17,12 @@ import {
   type VideoTaskRecord,
 } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
+import { taskStorageKey, taskRecordsStorageKey, replacedTasksKey } from './keys.ts';
 
 export { compareStoredTaskEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
 
 /** A stored task as it is written. */
 export type StoredTaskRow = ReturnType<typeof rowOf>;
-
-// ---- Keys
-
-const accountKey = (key: (owner: string) => string): string => {
-  const owner = authState.user?.username?.trim();
-  return authState.authenticated && owner ? key(owner) : '';
-};
-export const taskStorageKey = (): string => accountKey(storedKeys.taskList);
-export const taskRecordsStorageKey = (): string => accountKey(storedKeys.localTaskRecords);
-export const replacedTasksKey = (): string => accountKey(storedKeys.replacedTasks);
 
 const storageReady = (): boolean => {
   const key = taskStorageKey();

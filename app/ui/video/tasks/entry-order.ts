@@ -1,5 +1,5 @@
 // The order of the task list, on the screen and in storage: newest first, and the copies of one number together in falling order.
-import { taskNoBase, taskNoRerollIndex } from './order.ts';
+import { taskNoBase, taskNoRerollIndex } from './numbers.ts';
 
 /** A number and a time, in either spelling. */
 export interface Ordered {

@@ -8,11 +8,13 @@ import { inView } from '../../kit/page/visible.ts';
 import { renderTasks } from '../drawing.ts';
 import { reconcileDuplicateTaskRecords } from '../list/deletion.ts';
 import { $, authState, pollingTaskIds, state } from '../state.ts';
-import { persistTaskList, replacedTaskIds, taskStorageKey } from './entries.ts';
+import { persistTaskList, replacedTaskIds } from './entries.ts';
+import { taskStorageKey, safeTaskKey } from './keys.ts';
 import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
 import { projectWorkspaceEnabled } from './project-scope.ts';
 import { setStatus } from '../status-line.ts';
-import { pollTaskUntilDone, taskIsActive, taskIsCancelled } from './polling.ts';
+import { pollTaskUntilDone } from './polling.ts';
+import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
   type LocalResult,
@@ -24,7 +26,6 @@ import {
 } from './record.ts';
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
 import { loadStoredTaskIndex, restoreNextStoredTaskBatch } from './restore.ts';
-import { safeTaskKey } from './selection.ts';
 
 /** A row of the cloud's task history, in either spelling. */
 export type HistoryRow = Record<string, unknown>;

@@ -14,3 +14,15 @@ export const hasPreviewImages = (images: readonly ReferenceImageItem[]): boolean
   images.some(image => [image.preview, image.url, image.src].some(value => value?.trim()));
 
 export const hasUploadingImages = (): boolean => state.images.some(image => image.status === 'uploading');
+
+/** Two images with the same identity are one reference. */
+export function referenceImageIdentity(image: ReferenceImageItem | null | undefined, index: number): string {
+  const named: [kind: string, value: string | undefined][] = [
+    ['asset', image?.assetId],
+    ['store', image?.storeUri || image?.uri],
+    ['url', image?.url || image?.preview || image?.src],
+    ['name', image?.name || image?.originalName],
+  ];
+  const found = named.map(([kind, value]) => [kind, String(value ?? '').trim()]).find(([, value]) => value);
+  return found ? found.join(':') : `index:${index}`;
+}

@@ -11,7 +11,7 @@ import { derodoRequest } from '../request.ts';
 import { state } from '../state.ts';
 import { derodoReconciliationMessage } from '../submit/submission.ts';
 import { persistTaskList } from './entries.ts';
-import { taskIsActive } from './polling.ts';
+import { taskIsActive } from './activity.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { submissionLookupSchedule } from './recovery.ts';
 import { derodoVideoUrl } from './video-address.ts';

@@ -353,18 +353,6 @@ export const serializableTaskMedia = (media: readonly ReferenceMediaItem[] | nul
     audioNormalization: item.audioNormalization || '',
   }));
 
-/** Two images with the same identity are one reference. */
-export function referenceImageIdentity(image: ReferenceImageItem | null | undefined, index: number): string {
-  const named: [kind: string, value: string | undefined][] = [
-    ['asset', image?.assetId],
-    ['store', image?.storeUri || image?.uri],
-    ['url', image?.url || image?.preview || image?.src],
-    ['name', image?.name || image?.originalName],
-  ];
-  const found = named.map(([kind, value]) => [kind, String(value ?? '').trim()]).find(([, value]) => value);
-  return found ? found.join(':') : `index:${index}`;
-}
-
 /** The distinct images of a creation request; refuses while one of them isn't ready. */
 export function imagesForGenerateRequest(images: readonly ReferenceImageItem[]): ReferenceImageItem[] {
   const stored = serializableTaskImages(uniqueReferenceImages(images));

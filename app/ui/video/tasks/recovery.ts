@@ -14,10 +14,11 @@ import { claimTask, keysElsewhere } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { persistSubmittedTaskId, persistTaskList, rememberReplacedTask } from './entries.ts';
 import { attachSubmittedTaskIdentity } from './history-sync.ts';
-import { displayTaskNo } from './order.ts';
+import { displayTaskNo } from './numbers.ts';
 import { projectWorkspaceEnabled } from './project-scope.ts';
 import { setStatus } from '../status-line.ts';
-import { restartTaskPolling, taskIsActive, taskIsCancelled } from './polling.ts';
+import { restartTaskPolling } from './polling.ts';
+import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { submissionLookupDue } from './query.ts';
 import {
   type AutomationReferences,
@@ -27,7 +28,7 @@ import {
   type StoredTaskEntry,
   type VideoTaskRecord,
 } from './record.ts';
-import { taskSelectionKey } from './selection.ts';
+import { taskSelectionKey } from './keys.ts';
 
 // ---- Regeneration
 

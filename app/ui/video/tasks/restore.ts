@@ -6,26 +6,14 @@ import { $, editor, pollingTaskIds, state, TASK_RESTORE_BATCH_SIZE } from '../st
 import { claimTask, keysElsewhere, releaseTasks } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { inView } from '../../kit/page/visible.ts';
-import {
-  INTERRUPTED_PREPARATION,
-  persistTaskList,
-  readStoredTaskEntries,
-  replacedTaskIds,
-  replacedTasksKey,
-  taskRecordsStorageKey,
-  taskStorageKey,
-} from './entries.ts';
+import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
+import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
 import { restoreServerTaskHistory } from './history-sync.ts';
-import { displayTaskNo, sortTasksByCreatedTime } from './order.ts';
+import { sortTasksByCreatedTime } from './order.ts';
+import { displayTaskNo } from './numbers.ts';
 import { setStatus } from '../status-line.ts';
-import {
-  detailOf,
-  dropDeletedTask,
-  pollTaskUntilDone,
-  reconcileTaskQueryError,
-  taskIsActive,
-  taskIsCancelled,
-} from './polling.ts';
+import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
+import { taskIsActive, taskIsCancelled } from './activity.ts';
 import {
   hasRestoringTasks,
   isTaskAuthError,

@@ -15,7 +15,7 @@ import {
   taskDeletionPayload,
 } from '../list/deletion.ts';
 import type { TaskVersions } from '../published.ts';
-import { authState, state, type TaskListFilter, uid } from '../state.ts';
+import { authState, state, type TaskListFilter } from '../state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { flushTaskPersistence, persistTaskList } from './entries.ts';
 import { clearPersistedTaskList } from './stored-list.ts';
@@ -26,39 +26,13 @@ import {
   taskInCurrentProject,
   taskProjectId,
 } from './project-scope.ts';
-import { displayTaskNo } from './order.ts';
 import { setStatus } from '../status-line.ts';
 import { markTaskCancelled } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
+import { type Identified, taskSelectionKey } from './keys.ts';
 
 /** The grouping of versions, once it is loaded; without it every task stands alone. */
 export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;
-
-// ---- Keys of a task
-
-/** A task or a stored entry, in either spelling. */
-export interface Identified {
-  localId?: unknown;
-  local_id?: unknown;
-  parentTaskId?: unknown;
-  parent_task_id?: unknown;
-  id?: unknown;
-  taskNo?: unknown;
-  taskNoLabel?: unknown;
-  requestIndex?: unknown;
-}
-
-/** Names the card: selection and cancellation marks go by it. */
-export function taskSelectionKey(task: Identified | null | undefined): string {
-  const ids = [task?.localId, task?.local_id, task?.parentTaskId, task?.parent_task_id, task?.id];
-  return String(ids.find(Boolean) ?? '') || displayTaskNo(task);
-}
-
-export const safeTaskKey = (task: VideoTaskRecord | null | undefined): string =>
-  task?.localId || task?.parentTaskId || task?.id || uid();
-
-export const taskClearGenerationFor = (task: VideoTaskRecord | null | undefined): number =>
-  Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : state.taskClearGeneration;
 
 // ---- Filter and selection
 

@@ -1,6 +1,6 @@
 // The account's stored task list.
 import { state } from '../state.ts';
-import { taskStorageKey } from './entries.ts';
+import { taskStorageKey } from './keys.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 
 /** Empties the account's stored list. Whether that reached the disk, `flushTaskPersistence` tells. */

@@ -1,0 +1,31 @@
+// Whether a task is still the page's concern.
+import { state } from '../state.ts';
+import type { VideoTaskRecord } from './record.ts';
+import { type Identified, taskSelectionKey } from './keys.ts';
+
+export const taskClearGenerationFor = (task: VideoTaskRecord | null | undefined): number =>
+  Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : state.taskClearGeneration;
+
+/** False for a task that was removed, cancelled, or left behind by a clearing or a change of account. */
+export function taskIsActive(task: VideoTaskRecord | null | undefined, generation = taskClearGenerationFor(task)): boolean {
+  const current = state.taskClearGeneration;
+  return Boolean(
+    task && !task.cancelled && generation === current && taskClearGenerationFor(task) === current && state.tasks.includes(task),
+  );
+}
+
+export type Cancellable = Identified & { cancelled?: unknown; idempotencyKey?: unknown; idempotency_key?: unknown };
+
+/** Works on tasks, on stored entries and on bare keys, so that deleted tasks are neither stored nor restored. */
+export function taskIsCancelled(task: Cancellable | string | null | undefined): boolean {
+  if (!task) return false;
+  const cancelled = state.cancelledTaskKeys;
+  if (typeof task === 'string') return cancelled.has(task);
+  if (task.cancelled) return true;
+  if (!cancelled.size) return false;
+  const id = String(task.parentTaskId || task.parent_task_id || '');
+  const key = String(task.idempotencyKey || task.idempotency_key || '');
+  return (
+    cancelled.has(taskSelectionKey(task)) || (id !== '' && cancelled.has(id)) || (key !== '' && cancelled.has(`request:${key}`))
+  );
+}
