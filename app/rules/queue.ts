@@ -1,14 +1,15 @@
 /** Every way in which the program puts work in line. */
 
 export interface Pool {
-  /** Waits for a place, first come first served. The place is held until the returned function is called. */
-  enter(signal?: AbortSignal): Promise<() => void>;
+  /** Waits for a place, in order of arrival but `first` ahead of the others. It is held until the returned function is called. */
+  enter(signal?: AbortSignal, options?: { first?: boolean }): Promise<() => void>;
   run<T>(signal: AbortSignal | undefined, task: () => Promise<T>): Promise<T>;
   readonly active: number;
   readonly waiting: number;
 }
 
 export function pool(limit: number): Pool {
+  const ahead = new Set<() => void>();
   const waiting = new Set<() => void>();
   let active = 0;
 
@@ -17,20 +18,21 @@ export function pool(limit: number): Pool {
     return () => {
       if (!held) return;
       held = false;
-      const [next] = waiting;
+      const [next] = ahead.size ? ahead : waiting;
       // The place passes on directly, so that a newcomer can't slip in before the first in line.
       if (next) next();
       else active--;
     };
   };
 
-  const enter = (signal?: AbortSignal) =>
+  const enter: Pool['enter'] = (signal, options) =>
     new Promise<() => void>((resolve, reject) => {
       if (signal?.aborted) return reject(signal.reason);
       if (active < limit) {
         active++;
         return resolve(place());
       }
+      const line = options?.first ? ahead : waiting;
       const admit = () => {
         leave();
         resolve(place());
@@ -40,10 +42,10 @@ export function pool(limit: number): Pool {
         reject(signal?.reason);
       };
       const leave = () => {
-        waiting.delete(admit);
+        line.delete(admit);
         signal?.removeEventListener('abort', abort);
       };
-      waiting.add(admit);
+      line.add(admit);
       signal?.addEventListener('abort', abort, { once: true });
     });
 
@@ -61,7 +63,7 @@ export function pool(limit: number): Pool {
       return active;
     },
     get waiting() {
-      return waiting.size;
+      return ahead.size + waiting.size;
     },
   };
 }

@@ -1,14 +1,15 @@
 // Still pictures for lists of videos. A list never loads its videos: what is in view gets a small picture, from the caches, from the
 // local library, or from one early frame that is read out of sight.
-import { toBase64 } from '../../../rules/bytes.ts';
 import { HEADER_NAMES, resourceOf } from '../../../rules/cloud-paths.ts';
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
+import { BlobCache } from '../blob-cache.ts';
 import { database } from '../database.ts';
 import { desktop } from '../desktop.ts';
 import { draw, seek, UNDECODABLE, withMedia } from './media.ts';
+import { dataAddress } from './picture.ts';
 import { inView, onView } from '../page/visible.ts';
 
 const MIB = 1024 * 1024;
@@ -63,8 +64,8 @@ const writePoster = (key: string, value: string): Promise<void> =>
     }),
   );
 
-/** Shared by every list of the page, the most recently made last. */
-const memory = new Map<string, string>();
+/** Shared by every list of the page. */
+const memory = new BlobCache<string>({ maxEntries: MOST.entries, maxSize: MOST.characters });
 /** Until when a video that gave no picture isn't tried again. */
 const failures = new Map<string, number>();
 
@@ -72,18 +73,6 @@ function dropFirst(map: Map<string, unknown>): void {
   for (const key of map.keys()) {
     map.delete(key);
     return;
-  }
-}
-
-function remember(key: string, poster: string): void {
-  memory.delete(key);
-  memory.set(key, poster);
-  let characters = 0;
-  for (const { length } of memory.values()) characters += length;
-  for (const [oldest, { length }] of memory) {
-    if (memory.size <= MOST.entries && characters <= MOST.characters) return;
-    characters -= length;
-    memory.delete(oldest);
   }
 }
 
@@ -97,9 +86,6 @@ class PosterFailure extends Failure {
     super(message);
   }
 }
-
-const dataAddress = async (image: Blob): Promise<string> =>
-  `data:${image.type};base64,${toBase64(new Uint8Array(await image.arrayBuffer()))}`;
 
 const PASSING = new Set([408, 425, 429]);
 
@@ -264,7 +250,7 @@ export class VideoThumbnails {
         (await fromVideo(source, FRAME_MS[job.failedBefore ? 1 : 0] ?? 0, mine.signal));
       if (!wanted()) return;
       failures.delete(key);
-      remember(key, poster);
+      memory.set(key, poster);
       void writePoster(key, poster).catch(() => undefined);
       this.finish(job, poster);
     } catch (error) {

@@ -8,6 +8,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { pool, shared } from '../../../rules/queue.ts';
 import { isId } from '../../../rules/records.ts';
 import { database } from '../../kit/database.ts';
+import { shrink } from '../../kit/media/picture.ts';
 import type { PageAsset } from '../state.ts';
 import { signedInUser } from './store.ts';
 
@@ -31,20 +32,10 @@ const store = database<{ previews: PreviewRow }>(databases.assetThumbnails);
 const PASSED = 'passed';
 const sessionOver = () => new Failure('登录已结束');
 
-async function shrink(file: Blob): Promise<Blob> {
-  const picture = await createImageBitmap(file);
-  try {
-    const scale = Math.min(1, SIDE / Math.max(picture.width, picture.height));
-    const scaled = (length: number) => Math.max(1, Math.round(length * scale));
-    const canvas = new OffscreenCanvas(scaled(picture.width), scaled(picture.height));
-    const pen = canvas.getContext('2d');
-    if (!pen) throw new Failure('缩略图生成失败');
-    pen.imageSmoothingQuality = 'high';
-    pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
-    return await canvas.convertToBlob({ type: 'image/webp', quality: QUALITY });
-  } finally {
-    picture.close();
-  }
+async function smallCopy(file: Blob): Promise<Blob> {
+  const small = await shrink(file, { maxSide: SIDE, type: 'image/webp', quality: QUALITY });
+  if (!small) throw new Failure('缩略图生成失败');
+  return small;
 }
 
 export class AssetThumbnails {
@@ -105,7 +96,7 @@ export class AssetThumbnails {
         const made = this.urls.get(key);
         if (made) return made;
         if (!isWanted()) throw new Failure('', { code: PASSED });
-        const small = await shrink(await this.read(address));
+        const small = await smallCopy(await this.read(address));
         isSame();
         return this.keep(key, small);
       });
@@ -261,7 +252,7 @@ export class AssetThumbnails {
   async seed(address: string, file: Blob): Promise<void> {
     const key = this.key(address);
     if (!key) return;
-    const small = await shrink(file);
+    const small = await smallCopy(file);
     if (this.key(address) === key) this.keep(key, small);
   }
 

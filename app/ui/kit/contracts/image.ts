@@ -1,0 +1,113 @@
+// What the image page offers the script studio, which keeps it in a frame (`/image.html?project=…&studioEmbed=1`). The page stays
+// the only owner of image jobs, their records and their saving. Every refusal is an error whose message is meant for the user.
+import type { ImageAssetKind, ImageStyleRef } from '../image-job.ts';
+import type { LibraryAsset } from './projects.ts';
+
+/** An uploaded reference image. */
+export interface ImageReference {
+  url: string;
+  name: string;
+}
+
+export interface StudioImageScope {
+  owner: string;
+  projectId: string;
+  documentId: string;
+}
+
+/** One image that the studio wants. The page makes at most one job for a key of a document. */
+export interface StudioImageEntry {
+  key: string;
+  name: string;
+  kind: ImageAssetKind;
+  /** 1 to 2048 characters. */
+  prompt: string;
+  reference?: ImageReference | null;
+  styleRef?: ImageStyleRef;
+}
+
+/** Compared as JSON text, so the order of the fields counts. */
+export interface StudioImageOptions {
+  ratio: string;
+  resolution: string;
+  steps: number;
+  /** "1024x1024"; empty when the tier lacks the ratio. */
+  size: string;
+}
+
+export type LocalSaveState = 'queued' | 'saving' | 'saved' | 'error' | 'missing';
+
+export interface StudioImageResult {
+  id: string;
+  key: string;
+  assetId?: string;
+  /** Kept in the asset library. */
+  saved: boolean;
+  pending: boolean;
+  accepted: boolean;
+  progressStatus: string;
+  error: string;
+  dataUrl: string;
+  name: string;
+  ratio: string;
+  resolution: string;
+  steps: number;
+  /** On a failed image: the job of its newest retry. */
+  retryJobId?: string;
+  /** Absent once the image is saved locally. */
+  expiresAt?: number | string;
+  localPreferred: boolean;
+  localSaved: boolean;
+  localSaveState: LocalSaveState;
+  localSaveError: string;
+}
+
+/** A script asset as a ready prompt for the batch editor. */
+export interface ScriptAssetEntry {
+  name: string;
+  kind: ImageAssetKind;
+  prompt: string;
+}
+
+export interface ImagePageAccount {
+  username: string;
+  role?: string;
+  loginName?: string;
+  credits?: number;
+}
+
+export interface DaveduImageComposer {
+  /** Loads the account, its records and the configuration again. */
+  refreshStudioState(): Promise<ImagePageAccount | null>;
+  /** From now on the finished images of this document are saved into the project's folder. */
+  openStudioDocument(scope: StudioImageScope): void;
+  retryStudioLocalSave(documentId: string, id: string): void;
+  context(): { owner: string; projectId: string; ready: boolean };
+  /** Also fixes the page's ratio to this one. */
+  studioOptions(ratio: string): StudioImageOptions;
+  /** A retry follows the failed image that it replaces: the last result of a key is the one that counts. */
+  studioResults(documentId: string): StudioImageResult[];
+  studioReferenceSupported(): boolean;
+  uploadStudioReference(upload: { owner: string; projectId: string; documentId?: string; file: File }): Promise<ImageReference>;
+  generateStudioAssets(
+    run: StudioImageScope & { entries: StudioImageEntry[]; ratio: string; options?: StudioImageOptions },
+  ): Promise<StudioImageResult[]>;
+  /** Every saved image is added to `existing`. */
+  saveStudioImages(
+    documentId: string,
+    keys: string[],
+    options?: { signal?: AbortSignal; existing?: LibraryAsset[] },
+  ): Promise<StudioImageResult[]>;
+  /** Asks the user first. */
+  retryStudioImage(id: string): Promise<void>;
+  /** Asks nobody. `failed` holds one "name：message" for each retry that could not be made. */
+  retryStudioImages(run: StudioImageScope & { ids: string[] }): Promise<{ retried: number; failed: string[]; cancelled: false }>;
+  /** False when the user keeps the batch that is being edited. */
+  useAssets(entries: ScriptAssetEntry[]): Promise<boolean>;
+}
+
+declare global {
+  interface PageGlobals {
+    DaveduImageComposer?: DaveduImageComposer;
+  }
+}

@@ -1,0 +1,183 @@
+// The cloud's image jobs, for every page that makes images. A job costs money, so its id is chosen here and the caller stores it
+// before the creating request leaves. A creating request that failed in any way is always followed by a query, and is repeated
+// (same id, same body) only where the caller allows it and the cloud has just said that it doesn't know the job.
+import { resourcePath } from '../../rules/cloud-paths.ts';
+import { Failure } from '../../rules/failure.ts';
+import { pause } from '../../rules/waits.ts';
+import { request, RequestFailure, type RequestOptions } from './request.ts';
+
+export const MAX_IMAGE_PROMPT = 2048;
+const REQUEST_MS = 45_000;
+const WAIT = { betweenAnswersMs: 2500, factor: 1.5, mostMs: 15_000 };
+
+export type ImageAssetKind = 'character' | 'scene' | 'prop';
+
+export interface ImageStyleRef {
+  id: string;
+  version: number | string;
+}
+
+export interface ImageTier {
+  label: string;
+  /** Ratio ("16:9") to size ("1360x768"). */
+  sizes: Record<string, string>;
+  price?: number;
+  model?: string;
+}
+
+export interface ImageGenerationConfig {
+  configured?: boolean;
+  model?: string;
+  /** "custom": the user's own provider bills the images. */
+  source?: string;
+  price?: number;
+  sizes?: Record<string, string>;
+  resolutions?: Record<string, ImageTier>;
+  qualityEnabled?: boolean;
+  referenceEnabled?: boolean;
+}
+
+export interface ImageJobRequest {
+  /** The same id sent again names the same job and never makes a second one. */
+  jobId: string;
+  projectId?: string;
+  prompt: string;
+  styleRef?: ImageStyleRef;
+  stylePurpose?: ImageAssetKind;
+  ratio: string;
+  count: number;
+  steps: number;
+  /** Absent means "1k". */
+  resolution?: string;
+  referenceImage?: string;
+}
+
+export interface JobImage {
+  index: number;
+  dataUrl: string;
+  mimeType?: string;
+  width?: number;
+  height?: number;
+}
+
+export interface ImageBilling {
+  expected?: number;
+  actual?: number;
+  refunded?: number;
+  status?: string;
+}
+
+export interface ImageGenerationJob {
+  /** Only "completed" and "failed" end a job. */
+  status?: string;
+  images?: JobImage[];
+  failed?: number;
+  failures?: { index: number; error?: string }[];
+  error?: string;
+  billing?: ImageBilling;
+  expiresAt?: number | string;
+  deletedIndexes?: number[];
+  /** The account's balance after the job. */
+  credits?: number;
+}
+
+export const newImageJobId = (): string => crypto.randomUUID();
+export const hasEnded = ({ status }: ImageGenerationJob): boolean => status === 'completed' || status === 'failed';
+export const jobImagePath = (jobId: string, index: number): string => resourcePath({ kind: 'jobImage', id: jobId, index });
+
+export type ImageRequestOptions = Pick<RequestOptions, 'owner' | 'timeoutMs' | 'timeoutText' | 'signal' | 'message'>;
+
+/** A JSON request to the image service. Only the HTTP status says whether it succeeded. */
+export const imageRequest = <T>(path: string, options: RequestOptions = {}): Promise<T> => {
+  const failed = (status: number) => `请求失败（${status}）`;
+  return request<T>(path, { okFalse: 'passes', fallback: failed, unreadableText: failed, ...options });
+};
+
+export async function readImageConfig(options: ImageRequestOptions = {}): Promise<ImageGenerationConfig | undefined> {
+  const reply = await imageRequest<{ settings?: ImageGenerationConfig }>('/api/image-generation/config', options);
+  return reply.settings;
+}
+
+export type JobMethod = 'POST' | 'GET';
+
+function jobRequest(job: ImageJobRequest, method: JobMethod, options: ImageRequestOptions = {}): Promise<ImageGenerationJob> {
+  const common = { timeoutMs: REQUEST_MS, ...options };
+  return method === 'POST'
+    ? imageRequest('/api/image-generation/jobs', { ...common, method, json: job })
+    : imageRequest(resourcePath({ kind: 'imageJob', id: job.jobId }), common);
+}
+
+export interface JobFailure {
+  error: unknown;
+  method: JobMethod;
+  /** The HTTP status; 0 when no reply came. */
+  status: number;
+  code?: string;
+  /** False: the reply says that nothing was started or paid. */
+  videoSubmitted?: boolean;
+  requestState?: string;
+}
+
+function failureOf(error: unknown, method: JobMethod): JobFailure {
+  if (!(error instanceof RequestFailure)) return { error, method, status: 0 };
+  const { reply } = error;
+  const submitted = reply.video_submitted ?? reply.videoSubmitted;
+  return {
+    error,
+    method,
+    status: error.status ?? 0,
+    code: error.code,
+    videoSubmitted: typeof submitted === 'boolean' ? submitted : undefined,
+    requestState: typeof reply.requestState === 'string' ? reply.requestState : undefined,
+  };
+}
+
+export interface ImageJobWatch {
+  /** Stored by the caller before this is called. */
+  job: ImageJobRequest;
+  /** True only right after the job was stored; a job found in a store is queried. */
+  create: boolean;
+  /** When a query is answered 404, the creating request is sent again: never, after the very first query only, or always. */
+  resend: 'never' | 'on-resume' | 'always';
+  /** Asked after every wait. False ends the watch and drops what has just arrived. */
+  wanted(): boolean;
+  /** What this throws counts as a failure of the request. */
+  onState(state: ImageGenerationJob): Promise<void> | void;
+  /** "query" asks again after a longer wait. What this throws ends the watch and reaches its caller. */
+  onFailure(failure: JobFailure): Promise<'query' | 'stop'> | 'query' | 'stop';
+  /** The wait from which the back-off grows before the first answer. */
+  firstWaitMs?: number;
+  request?: ImageRequestOptions;
+}
+
+/** Follows a job until it ends or is no longer wanted. Gives the last state that was read. */
+export async function watchImageJob(watch: ImageJobWatch): Promise<ImageGenerationJob | undefined> {
+  let method: JobMethod = watch.create ? 'POST' : 'GET';
+  let waitMs = watch.firstWaitMs ?? WAIT.betweenAnswersMs;
+  let last: ImageGenerationJob | undefined;
+  for (let round = 0; watch.wanted(); round++) {
+    try {
+      const state = await jobRequest(watch.job, method, watch.request);
+      if (!watch.wanted()) break;
+      if (typeof state !== 'object' || state === null) throw new Failure('图片任务状态无法读取');
+      method = 'GET';
+      waitMs = WAIT.betweenAnswersMs;
+      await watch.onState(state);
+      last = state;
+      if (hasEnded(state)) break;
+    } catch (error) {
+      if (!watch.wanted()) break;
+      const failure = failureOf(error, method);
+      const mayResend = watch.resend === 'always' || (watch.resend === 'on-resume' && round === 0);
+      if (method === 'GET' && failure.status === 404 && mayResend) {
+        method = 'POST';
+        continue;
+      }
+      if ((await watch.onFailure(failure)) === 'stop') break;
+      method = 'GET';
+      waitMs = Math.min(WAIT.mostMs, waitMs * WAIT.factor);
+    }
+    if (watch.wanted()) await pause(waitMs, watch.request?.signal);
+  }
+  return last;
+}
