@@ -150,8 +150,8 @@ export interface RequestHolder<Request = StudioRequest> {
   request?: Request;
   /** The last request that ended without a usable answer. */
   failedRequest?: Request;
-  /** A mark of older versions; removed when the request is sent or read again. */
-  resubmit?: unknown;
+  /** The wait was stopped while the cloud knew nothing of the request. Removed when it is sent or read again. */
+  resubmit?: boolean;
 }
 
 // Assets

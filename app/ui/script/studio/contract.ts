@@ -1,0 +1,249 @@
+// What the page, the studio and the studio's plug-ins know of each other.
+//
+// The screen is one Preact tree drawn from the draft. Nobody updates a control: whoever changed something calls `render`,
+// and every component reads what it shows from the studio anew.
+import type { ComponentChildren, ComponentType } from 'preact';
+import type { RequestProgress, SendRequest } from '../../kit/durable-request.ts';
+import type {
+  AssetKind,
+  ManualSplitSnapshot,
+  NovelScriptDraft,
+  StudioAsset,
+  StudioEpisode,
+  StudioRunPlan,
+} from '../core/types.ts';
+
+export type { RequestProgress };
+export type StudioStep = 'style' | 'script' | 'shots' | 'assets' | 'batch';
+export type AssetFilter = 'all' | AssetKind;
+export type IntakeMode = 'ai' | 'manual';
+export type TaskScope = 'adaptation' | 'episodes' | 'shots' | 'batch' | 'assets' | `assets:${AssetKind}`;
+
+/** What the page gives the studio. */
+export interface StudioHost {
+  readonly projectId: string;
+  owner(): string;
+  /** Absent until loaded. Clearing and restoring put a new object in its place: compare after every wait. */
+  draft(): NovelScriptDraft | undefined;
+  /** False once the session has ended or the page is being hidden. */
+  active(): boolean;
+  locked(): boolean;
+  /** Throws when nothing may be written any more: another account, project or window, or a failed store. */
+  guard(): void;
+  /** Guards, changes, starts a save and redraws. Does nothing while the page is busy; a thrown text goes to the status line. */
+  edit(change: () => void): void;
+  save(): Promise<void>;
+  /** Settles when every started save is written. */
+  flush(): Promise<void>;
+  /** Redraws the whole page, calling the studio's `beforeRender` first. Calls within one turn may be joined. */
+  render(): void;
+  /** Reloads the model list for the studio's `task` and `purpose`. */
+  models(): Promise<void>;
+  /** Unless `syncProduction` is false, the page also hands the text to the studio's `showStatus`. */
+  status(text: string, error?: boolean, syncProduction?: boolean): void;
+  download(name: string, content: string): void;
+  request: SendRequest;
+  busy(value: boolean): void;
+  /** Checks the service for a paid action and gives the id of the model to use. */
+  preflight(action: 'extract' | 'split' | 'analyze' | 'adapt', input: PreflightInput): Promise<string>;
+}
+
+export interface PreflightInput {
+  extractionConfigVersion?: number;
+  designVersion?: number;
+  instructions?: string;
+}
+
+/** What an activity box shows. */
+export interface Activity {
+  active: boolean;
+  state: 'idle' | 'running' | 'stopped' | 'finished' | 'error';
+  label: string;
+  badge: string;
+  text: string;
+  error: boolean;
+}
+
+/** One run of long work. A scope has at most one active task. */
+export interface StudioTask extends Activity {
+  readonly scope: TaskScope;
+  /** The user, a conflict or the page's end asked for a stop. */
+  stop: boolean;
+  /** A parallel worker failed: the others must end too. */
+  halt: boolean;
+  /** Aborted by a stop and by a halt. Every request of the task takes its signal. */
+  readonly aborter: AbortController;
+  plan?: StudioRunPlan;
+  assetKind?: AssetKind;
+  /** Sets the text and redraws. Set `badge` before, where it changes too. */
+  message(text: string, error?: boolean): void;
+  progress(label: string, done: number, total: number): void;
+}
+
+/** Where the user is. Nothing of it is saved in the draft. */
+export interface StudioView {
+  step: StudioStep;
+  /** No art style is chosen yet: every other step is closed. */
+  stylePending: boolean;
+  filter: AssetFilter;
+  assetScope: 'current' | 'all';
+  /** The AI storyboard settings are shown. */
+  aiOpen: boolean;
+}
+
+export interface WorkbenchState extends StudioView {
+  draft: NovelScriptDraft | undefined;
+  activeAssetKinds: AssetKind[];
+  blocked: boolean;
+  readyForAi: boolean;
+  hasShotRequest: boolean;
+}
+
+/**
+ * What every plug-in is handed: the host, the studio's state, and its operations. A plug-in's factory only keeps it; the
+ * operations work once the studio is built. Operations that give nothing back report their own failures.
+ */
+export interface StudioContext extends StudioHost {
+  readonly view: Readonly<StudioView>;
+  /** The open draft, with its episodes' `assets` bound to the catalog. */
+  draft(): NovelScriptDraft | undefined;
+  episode(): StudioEpisode | undefined;
+  /** No edit now: `blocked`, or a task is at work on what this step shows. */
+  locked(): boolean;
+  /** An episode flow is saving, or the page is locked. The asset panels know it as `assetLocked`. */
+  blocked(): boolean;
+  /** An episode flow is saving. */
+  processing(): boolean;
+  /** Any task is active. The page disables its own text fields, import, clear and model controls meanwhile. */
+  hasWork(): boolean;
+  closed(): boolean;
+  adaptationMode(): boolean;
+  state(): WorkbenchState;
+  /** Shows a text in the activity box and in the page's status line. */
+  message(text: string, error?: boolean): void;
+  /** Runs a handler and shows its failure through `message`. */
+  attempt(work: () => unknown): void;
+
+  /** Runs work as the task of a scope. Gives the finished task, or nothing when the start was refused. */
+  start(work: (task: StudioTask) => Promise<void>, scope: TaskScope): Promise<StudioTask | undefined>;
+  /** The latest task of a scope, running or ended. */
+  taskOf(scope: TaskScope): StudioTask | undefined;
+  stopAdaptation(): void;
+  /** Announces an applied and saved adaptation. */
+  completeAdaptation(episode: StudioEpisode): void;
+
+  switchStep(step: StudioStep): void;
+  selectEpisode(index: number): void;
+  selectCategory(kind: AssetFilter): void;
+  /** "all", or the id of an episode. */
+  selectAssetScope(value: string): void;
+  addEpisode(): void;
+  deleteEpisode(episode: StudioEpisode | undefined): void;
+  /** Goes to the episode's source in the intake dialog. */
+  openEpisode(episode: StudioEpisode): void;
+  showScreenplay(episode: StudioEpisode): void;
+  openAiSource(options?: { keepSettings?: boolean }): void;
+  /** "AI 制作分镜". */
+  openAi(): void;
+  prepareAi(): void;
+  /** "手动切分镜": checks the episode, then has the workbench open its manual tab. */
+  openManual(): void;
+  /** The intake dialog was closed by the user. */
+  exitImport(): void;
+  applyManual(snapshot: ManualSplitSnapshot): Promise<void>;
+
+  /** Makes the native lists of another document (the embedded image page) open the studio's option dialog. */
+  observeOptions(document: Document): void;
+  /** The other plug-ins. Don't read it inside a factory. */
+  readonly plugins: StudioPlugins;
+}
+
+export interface Plugin {
+  unsaved(): boolean;
+  close(): void;
+}
+
+/** Everything about characters, scenes, props and the art style. */
+export interface AssetPanels extends Plugin {
+  /** Before every redraw: load the style catalog, check the library on the assets step, and the like. Must be cheap. */
+  update(): void;
+  style: {
+    name(): string;
+    templateName(purpose: string): string;
+    refresh(): void;
+  };
+  /** The style step. `ratio` is the studio's ratio field, for its header. */
+  StylePanel: ComponentType<{ ratio: ComponentChildren }>;
+  /** The content of the fold "提取设置". `modelChoice` is the page's model field. */
+  ExtractionSettings: ComponentType<{ modelChoice: ComponentChildren }>;
+  /** True once the kind is in force, false when refused. */
+  selectKind(kind: AssetKind): Promise<boolean>;
+  /** Media bar, image progress and the manager's row. `filters` are the studio's category buttons. */
+  Tools: ComponentType<{ filters: ComponentChildren }>;
+  /** `appearances` is the line "出场：…", given in the view of the whole project only. */
+  AssetCard: ComponentType<{ asset: StudioAsset; appearances?: string }>;
+  /** True when the review dialog opened. */
+  openReview(episode: StudioEpisode, kind?: AssetKind): boolean;
+  openAsset(asset: StudioAsset): void;
+  openLibrary(): void;
+  /** The picker "选择分镜提示词". It shows what `apply` throws. */
+  openShotSkills(
+    current: { text: string; selected?: { id: string; name: string } },
+    apply: (text: string, selected: { id: string; name: string } | undefined) => Promise<void>,
+  ): void;
+  closeShotSkills(): void;
+}
+
+export interface AdaptationPanel extends Plugin {
+  recover(episode: StudioEpisode): Promise<void>;
+  resumePending(): Promise<void>;
+}
+
+export interface Workbench {
+  /** The open tab of the intake dialog; null while it is closed. */
+  intakeMode(): IntakeMode | null;
+  open(mode: IntakeMode): void;
+  /** Closes the intake dialog because the studio has moved on: no `exitImport` follows. */
+  closeIntake(): void;
+  revealScreenplay(): void;
+  /** Opens the dialog "提取资产 · 选择剧集". */
+  openExtraction(): void;
+  importBatch(payload: object): Promise<void>;
+  prepareRestart(options: { discardUnsaved?: boolean }): Promise<void>;
+  close(): void;
+}
+
+export interface StudioPlugins {
+  assets: AssetPanels;
+  adaptation: AdaptationPanel;
+  manual: Plugin;
+  template: Plugin & { open(): void };
+  /** "修复片段拆分"; draws nothing while there is nothing to repair. */
+  repair: { Button: ComponentType };
+  workbench: Workbench;
+}
+
+/** What the page calls. The object that `createScriptStudio` gives has these members beside the context's. */
+export interface StudioController {
+  /** Settles the view before a redraw: restores and remembers it, and updates the asset panels. Draws nothing itself. */
+  beforeRender(): void;
+  /** The page's status text, for the studio's activity box. */
+  showStatus(text: string, error: boolean): void;
+  /** What the studio's activity box shows now. */
+  activity(): Activity;
+  receiveTransfer(): void;
+  resumePending(): Promise<void>;
+  recoverEpisode(episode: StudioEpisode): Promise<unknown>;
+  recoverAdaptation(episode: StudioEpisode): Promise<void>;
+  prepareRestart(options: { discardUnsaved?: boolean }): Promise<void>;
+  requiresModel(): boolean;
+  step(): StudioStep;
+  task(): 'adapt' | 'extract' | 'split' | undefined;
+  purpose(): 'assets' | 'storyboard' | 'reasoning';
+  running(): boolean;
+  stop(): void;
+  /** Closes every plug-in too. */
+  close(): void;
+  /** Asks every plug-in too. */
+  unsaved(): boolean;
+}
