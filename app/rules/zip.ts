@@ -7,7 +7,7 @@ import { Failure } from './failure.ts';
  * repairs nothing.
  */
 
-const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
+export const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
 const UTF8_NAMES = 0x0800;
 const SLICE = 4 * 1024 * 1024;
 
@@ -148,10 +148,11 @@ async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
   return readBounded(unpacked as ReadableStream<Uint8Array>, size, () => refused('ZIP 解压长度异常'));
 }
 
-function findEnd(view: DataView): number {
+/** Where the record that ends the directory stands, or -1. */
+export function findEnd(view: DataView): number {
   for (let at = view.byteLength - 22; at >= Math.max(0, view.byteLength - 65_557); at--)
     if (view.getUint32(at, true) === SIGNATURES.end && at + 22 + view.getUint16(at + 20, true) === view.byteLength) return at;
-  throw refused('ZIP 目录损坏');
+  return -1;
 }
 
 function decodeName(data: Uint8Array, flags: number): string {
@@ -172,6 +173,7 @@ export async function readZip(
   const u16 = (at: number) => view.getUint16(at, true);
   const u32 = (at: number) => view.getUint32(at, true);
   const end = findEnd(view);
+  if (end < 0) throw refused('ZIP 目录损坏');
   const count = u16(end + 10);
   const start = u32(end + 16);
   if (u16(end + 4) || u16(end + 6) || u16(end + 8) !== count || count > limits.entries || start + u32(end + 12) !== end)
