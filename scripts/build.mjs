@@ -122,6 +122,7 @@ export async function buildPages() {
     // One after the other: both fill the same folders, and a copy fails when a folder appears that it was about to make.
     cp(join(ui, 'static'), target, { recursive: true }).then(() => pageMedia(target)),
     cutMediaEngine(join(target, 'media-runtime')),
+    copyFileReaders(target),
   ]);
 }
 
@@ -151,6 +152,18 @@ async function cutMediaEngine(target) {
   await Promise.all([
     cp(join(source, 'ffmpeg-core.js'), join(target, 'ffmpeg-core.js')),
     ...[0, 1, 2, 3].map(n => writeFile(join(target, `ffmpeg-core.${n}.bin`), program.subarray(n * size, (n + 1) * size))),
+  ]);
+}
+
+/** The readers of PDF and RAR files, which a page fetches when the first such file comes. */
+async function copyFileReaders(target) {
+  const pdf = join(root, 'node_modules/pdfjs-dist');
+  const vendor = join(target, 'chat-vendor');
+  await mkdir(vendor, { recursive: true });
+  await Promise.all([
+    ...['pdf', 'pdf.worker'].map(name => cp(join(pdf, `legacy/build/${name}.min.mjs`), join(vendor, `${name}.js`))),
+    ...['cmaps', 'standard_fonts', 'wasm', 'LICENSE'].map(name => cp(join(pdf, name), join(vendor, name), { recursive: true })),
+    cp(join(root, 'node_modules/node-unrar-js/esm/js/unrar.wasm'), join(target, 'prompt-import-rar.wasm')),
   ]);
 }
 

@@ -30,6 +30,8 @@ export const pageFiles = {
   mediaCore: 'media-runtime/ffmpeg-core.js',
   mediaCoreParts: [0, 1, 2, 3].map(part => `media-runtime/ffmpeg-core.${part}.bin`),
   pdfReaderFolder: 'chat-vendor/',
+  promptImportWorker: 'prompt-import-worker.js',
+  rarDecoder: 'prompt-import-rar.wasm',
   data: ['openapi.json', 'api-client-example.mjs', 'mobile-admin-launcher.js'],
   pictures: ['playful-davedu.svg', 'davedu-cutout.png', 'davedu-reference.png'],
   demoMedia: [
