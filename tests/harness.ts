@@ -4,7 +4,9 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync,
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Frame, type Page } from 'puppeteer-core';
+import type { Fetch } from '../app/road/fetch.ts';
 import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
@@ -27,6 +29,10 @@ export interface AppOptions {
   cloud?: Parameters<typeof createCloud>[0];
   /** Waits until the workspace stands; false for starts that are meant to fail. */
   open?: boolean;
+  /** Files that are loaded into the main process before its own code. */
+  preload?: string[];
+  /** Stands between the program and the cloud. */
+  between?(request: Request, cloud: Fetch): Promise<Response>;
 }
 
 export interface App {
@@ -97,11 +103,12 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   if (existsSync(preparedProfile)) cpSync(preparedProfile, join(userData, 'browser'), { recursive: true });
   const desktop = fakeDesktop(join(folder, 'desktop'));
   const cloud = createCloud(options.cloud);
-  const end: RemoteEnd = await serveCloud(cloud.fetch);
+  const end: RemoteEnd = await serveCloud(request => options.between?.(request, cloud.fetch) ?? cloud.fetch(request));
 
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     HOME: home,
+    USERPROFILE: home,
     XDG_CONFIG_HOME: '',
     XDG_DATA_HOME: '',
     DBUS_SESSION_BUS_ADDRESS: '',
@@ -118,7 +125,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   let output = '';
 
   const launch = () => {
-    const started = spawn(process.execPath, [join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
+    const preload = (options.preload ?? []).map(file => `--import=${pathToFileURL(file)}`);
+    const started = spawn(process.execPath, [...preload, join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
       env,
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });
@@ -261,9 +269,13 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     async kill() {
       child.kill('SIGKILL');
       // By itself the browser would still bring everything to the disk.
-      const lock = join(userData, 'browser/SingletonLock');
-      const id = Number(readlinkSync(lock, { encoding: 'utf8' }).split('-').at(-1));
-      process.kill(-id, 'SIGKILL');
+      try {
+        const lock = readlinkSync(join(userData, 'browser/SingletonLock'), { encoding: 'utf8' });
+        process.kill(-Number(lock.split('-').at(-1)), 'SIGKILL');
+      } catch (error) {
+        // Early in a start there is no browser yet.
+        if (!['ENOENT', 'ESRCH'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+      }
       await browser?.disconnect();
       await ended(child);
     },

@@ -1,126 +1,80 @@
 // The promise on which everything else rests: a click on "开始生成" makes one video and one payment, whatever dies on the way.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Frame } from 'puppeteer-core';
+import { databases } from '../../app/rules/databases.ts';
 import type { VideoPageState } from '../../app/ui/video/state.ts';
-import type { ScenarioName, ScenarioOptions } from '../../cloud/core/scenarios.ts';
+import type { Armed, ScenarioName, ScenarioOptions } from '../../cloud/core/scenarios.ts';
 import type { App } from '../harness.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { Journey } from '../journey.ts';
+import { atRequest, atStoreWrite, type Kills, type StoreMatch, startKills } from '../kills/index.ts';
 
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 const START = 500;
-const AWAY_MS = 150;
+const LOOKUP = { path: '/api/user/video-submission' };
 
-/** What else goes wrong while the program dies. */
-const TROUBLES: [name: string, scenario?: ScenarioName, options?: ScenarioOptions][] = [
-  ['nothing else'],
-  ['the answer lost', 'drop-after'],
-  ['the answer cut off', 'cut-body'],
-  ['the service full', 'video.capacity', { times: 2 }],
-  ['the outcome open', 'video.uncertain'],
-  ['the session expired', 'signed-out'],
-  ['the network cut'],
+/** The stored list while a task is prepared, and once it is about to be sent. */
+const PREPARING: StoreMatch = {
+  database: databases.taskRecords,
+  holds: ({ raw }) => raw.includes('"status":"queued"') || raw.includes('"submission_phase":"preparing"'),
+};
+const DISPATCHING: StoreMatch = {
+  database: databases.taskRecords,
+  holds: ({ raw }) => raw.includes('"status":"reconciliation_required"'),
+};
+
+const MOMENTS = {
+  'the task is stored, nothing is sent': atStoreWrite('after', PREPARING),
+  'the dispatch is being stored': atStoreWrite('before', DISPATCHING),
+  'the dispatch is stored': atStoreWrite('after', DISPATCHING),
+  'the order is on its way': atRequest('before', POST),
+  'the cloud has taken the order': atRequest('after', POST),
+  'the answer is half there': atRequest('during', POST),
+  'the order was taken, and then its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
+};
+
+/** What else goes wrong, one for each turn through the moments. */
+const TROUBLES: [scenario?: ScenarioName, options?: ScenarioOptions][] = [
+  [],
+  ['video.capacity', { times: 2 }],
+  ['video.uncertain'],
+  ['signed-out'],
 ];
 
 export default {
   title: 'Killed between the click and the answer, a video is made once, paid once and never lost',
-  rounds: 3,
-  async run({ start, tell, times }) {
-    const sides = Math.min(3, Math.ceil(times / 4));
-    // SEED=… plays the same troubles again.
-    const seed = Number(process.env['SEED'] ?? Date.now() % 1_000_000);
-    tell(`seeds from ${seed} on`);
-    const done = await Promise.all(
-      Array.from({ length: sides }, (_, side) => strike(start, seed + side * 1000, Math.ceil(times / sides))),
-    );
-    tell('a second page over the same list left alone what the first one was preparing');
-    const sum = (name: keyof Figures) => done.reduce((total, figures) => total + figures[name], 0);
-    tell(
-      `${sum('kills')} kills between click and answer, ${sum('open')} of them with an order at the cloud; ${sum('late')} after it`,
-    );
-    tell(`${sum('sent')} tasks sent, ${sum('made')} made, ${sum('paid')} paid; ${sum('again')} sent again after "full"`);
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    let page = await enter(app);
+    await twice(kills, page);
+    traveller.tell('a second page over the same list left alone what the first one was preparing');
+
+    let trouble: Armed | undefined;
+    await kills.run({
+      moments: MOMENTS,
+      async prepare({ number, moment, turn }) {
+        await compose(app, page, 1 + ((number + turn) % 3), number % 4 === 0);
+        const [scenario, options] = moment.includes('lookup') ? [] : TROUBLES[turn % TROUBLES.length]!;
+        trouble = scenario && app.cloud.arm(scenario, { match: POST, ...options });
+      },
+      work: () => page.click('#generateBtn'),
+      whileDead: () => trouble?.disarm(),
+      async resume() {
+        const { body } = await app.request('GET', '/auth/me');
+        if (!body.authenticated) await app.signIn('demo');
+        page = await enter(app);
+      },
+      async check({ moment }) {
+        await kills.until(() => isSettled(page));
+        await check(app, page, moment);
+      },
+    });
+    const { sent, made, paid, again } = await check(app, page, 'at the end');
+    traveller.tell(`${sent} tasks sent, ${made} made, ${paid} paid; ${again} sent again after "full"`);
   },
 } satisfies Journey;
-
-interface Figures {
-  kills: number;
-  /** Of these, with an order at the cloud whose answer hadn't arrived. */
-  open: number;
-  late: number;
-  sent: number;
-  made: number;
-  paid: number;
-  again: number;
-}
-
-/** The same numbers for the same seed. */
-function numbers(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
-
-async function strike(start: Traveller['start'], firstSeed: number, kills: number): Promise<Figures> {
-  const app = await start({ as: 'demo' });
-  await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
-  // A cloud that is some way off.
-  app.cloud.arm('hold', { match: POST, times: Number.POSITIVE_INFINITY, ms: AWAY_MS });
-  let page = await enter(app);
-  await order(app, page, 1, true);
-  const clicked = performance.now();
-  await page.waitForFunction(() => (window as unknown as Page).state.tasks[0]?.parentTaskId);
-  const usual = performance.now() - clicked;
-  await twice(app, page);
-
-  const figures = { kills: 0, open: 0, late: 0 };
-  for (let seed = firstSeed; figures.kills < kills; seed++) {
-    const next = numbers(seed);
-    const [name, scenario, options] = TROUBLES[Math.floor(next() * TROUBLES.length)]!;
-    const count = 1 + Math.floor(next() * 3);
-    const armed = scenario && app.cloud.arm(scenario, { match: POST, ...options });
-    const before = app.cloud.log.find(POST).length;
-    const sent = () => app.cloud.log.find(POST).slice(before);
-    await order(app, page, count, next() < 0.3);
-
-    let span = usual;
-    if (next() < 0.5) {
-      // Most is at stake from the moment when the cloud has the order until its answer has arrived.
-      for (const late = performance.now() + usual; !sent().length && performance.now() < late; ) await pause(5);
-      span = 2 * AWAY_MS;
-    }
-    const half = (next() * span) / 2;
-    await pause(half);
-    app.unreachable = name === 'the network cut';
-    await pause(half);
-    const open = sent().filter(entry => !entry.end || entry.broken);
-    const answered = sent().filter(entry => entry.status === 200 && !open.includes(entry));
-    await app.kill();
-    if (answered.length === count) figures.late++;
-    else figures.kills++;
-    if (open.length) figures.open++;
-
-    armed?.disarm();
-    app.unreachable = false;
-    await app.start();
-    // Sometimes it dies again while it takes up what was left.
-    if (next() < 0.15) {
-      await pause(next() * usual);
-      await app.kill();
-      await app.start();
-    }
-    const { body } = await app.request('GET', '/auth/me');
-    if (!body.authenticated) await app.signIn('demo');
-    page = await enter(app);
-    await settle(page);
-    await check(app, page, `seed ${seed}: ${count} tasks, with ${name}`);
-  }
-  return { ...figures, ...(await check(app, page, 'at the end')) };
-}
 
 interface Page {
   state: VideoPageState;
@@ -136,12 +90,7 @@ async function enter(app: App): Promise<Frame> {
   return page;
 }
 
-/** Fills the composer as a user does, and clicks. */
-async function order(app: App, page: Frame, count: number, withPicture: boolean): Promise<void> {
-  await compose(app, page, count, withPicture);
-  await page.click('#generateBtn');
-}
-
+/** Fills the composer as a user does. */
 async function compose(app: App, page: Frame, count: number, withPicture: boolean): Promise<void> {
   await page.click('#editor');
   await app.page.keyboard.type('雨夜长街，一盏灯亮起');
@@ -160,7 +109,7 @@ async function compose(app: App, page: Frame, count: number, withPicture: boolea
 }
 
 /** The page may live twice over one list. The second one doesn't touch what the first is still preparing. */
-async function twice(app: App, page: Frame): Promise<void> {
+async function twice({ app, until }: Kills, page: Frame): Promise<void> {
   await compose(app, page, 1, true);
   const reading = app.cloud.arm('hold', { match: { path: /^\/api\/uploaded-image\// }, times: Number.POSITIVE_INFINITY });
   const sent = app.cloud.log.find(POST).length;
@@ -174,17 +123,17 @@ async function twice(app: App, page: Frame): Promise<void> {
     return frame;
   });
   const second = await frame.contentFrame();
-  await second.waitForFunction(() => (window as unknown as Page).state?.tasks.length === 2);
-  const lookups = () => app.cloud.log.find({ path: '/api/user/video-submission' }).length;
+  await second.waitForFunction(() => (window as unknown as Page).state?.tasks.length === 1);
+  const lookups = () => app.cloud.log.find(LOOKUP).length;
   const before = lookups();
-  await ask(second);
+  await (await second.waitForSelector('#taskList button:enabled ::-p-text(重新查询)'))?.click();
   await app.until(() => lookups() > before);
   await second.waitForFunction(() => (window as unknown as Page).state.tasks[0]?.status === 'reconciliation_required');
   assert.equal(app.cloud.log.find(POST).length, sent);
   reading.disarm();
   reading.release();
   for (const one of [page, second]) {
-    await settle(one);
+    await until(() => isSettled(one));
     const [task] = await one.evaluate(() => (window as unknown as Page).state.tasks.map(({ parentTaskId }) => parentTaskId));
     assert.equal(task, [...app.cloud.inside.tasks.tasks.values()].at(-1)?.id);
   }
@@ -192,35 +141,17 @@ async function twice(app: App, page: Frame): Promise<void> {
   await frame.evaluate(element => element.remove());
 }
 
-/** Presses "重新查询" on every card that has it, a minute later for the page. */
-const ask = (page: Frame) =>
+/** No task's outcome is open any more. */
+const isSettled = (page: Frame) =>
   page.evaluate(() => {
-    Date.now = () => Math.floor(performance.timeOrigin + performance.now() + 60_000);
-    for (const button of document.querySelectorAll<HTMLButtonElement>('#taskList button:enabled')) {
-      if (button.textContent?.includes('重新查询')) button.click();
-    }
+    const open = ['queued', 'submitting', 'restoring', 'reconciliation_required'];
+    const { state } = window as unknown as Page;
+    const restored = state.storedTaskLoadedCount || !state.storedTaskEntries.length;
+    return restored && !state.tasks.some(task => open.includes(task.status));
   });
-
-/** Asks for every task whose outcome is open, until none is. */
-async function settle(page: Frame): Promise<void> {
-  const open = () =>
-    page.evaluate(() => {
-      const open = ['queued', 'submitting', 'restoring', 'reconciliation_required'];
-      const { state } = window as unknown as Page;
-      const restored = state.storedTaskLoadedCount || !state.storedTaskEntries.length;
-      return !restored || state.tasks.some(task => open.includes(task.status));
-    });
-  for (const late = Date.now() + 60_000; await open(); await pause(100)) {
-    assert(Date.now() < late, 'a task stays open');
-    await ask(page);
-  }
-  await page.evaluate(() => {
-    Date.now = () => Math.floor(performance.timeOrigin + performance.now());
-  });
-}
 
 /** One task and one payment for each key, nothing sent again whose outcome was open, and the user's own card for each. */
-async function check(app: App, page: Frame, when: string): Promise<Omit<Figures, 'kills' | 'open' | 'late'>> {
+async function check(app: App, page: Frame, when: string) {
   const cards = await page.evaluate(() => {
     const { state } = window as unknown as Page;
     const shown = new Set(state.tasks.map(task => task.idempotencyKey));

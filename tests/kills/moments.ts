@@ -1,0 +1,69 @@
+// The moments at which a kill can be aimed. At each, that one step stands still, everything else goes on for a little while, and
+// then the power is cut: whatever doesn't wait for the step as it should has had the time to overtake it.
+
+export type When = 'before' | 'after';
+
+export interface RequestMatch {
+  method?: string;
+  path: string | RegExp;
+  /** For what the path doesn't tell. `body` is the request's text. */
+  holds?(request: Request, body: string): boolean;
+}
+
+export interface StoreMatch {
+  /** One of `databases` in app/rules/databases.ts. */
+  database: { name: string };
+  store?: string;
+  /** Whether the value that is put is the one meant. It runs in the page, so it can use nothing from outside. */
+  // biome-ignore lint/suspicious/noExplicitAny: each store has its own values
+  holds?: (value: any) => boolean;
+  /** The write may be lost in a power cut. Otherwise the journey fails unless the page asked for strict durability. */
+  mayBeLost?: boolean;
+}
+
+/** `rename` and `link` are matched by their new path; `flush` is that of a file or a folder. */
+export type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir';
+
+interface Counted {
+  /** So many that fit pass first. */
+  skip?: number;
+}
+
+export type Moment = Counted &
+  (
+    | { kind: 'request'; when: When | 'during'; match: RequestMatch }
+    | { kind: 'store'; when: When; match: StoreMatch }
+    | { kind: 'disk'; when: When; step: DiskStep; path: RegExp }
+    | { kind: 'state'; holds(): boolean | Promise<boolean> }
+  );
+
+/**
+ * A request to the cloud. `before`: it has left the program and never arrives. `after`: the cloud has worked on it, and its
+ * reply never arrives. `during`: half of the first piece of the reply's body arrives.
+ */
+export const atRequest = (when: When | 'during', match: RequestMatch, counted?: Counted): Moment => ({
+  kind: 'request',
+  when,
+  match,
+  ...counted,
+});
+
+/** A `put` or `add` in an object database of any page. `before`: it never commits. `after`: it has, and the page doesn't know. */
+export const atStoreWrite = (when: When, match: StoreMatch, counted?: Counted): Moment => ({
+  kind: 'store',
+  when,
+  match,
+  ...counted,
+});
+
+/** A step of the main process on disk. Paths have `/` on every system. */
+export const atDisk = (when: When, step: DiskStep, path: RegExp, counted?: Counted): Moment => ({
+  kind: 'disk',
+  when,
+  step,
+  path,
+  ...counted,
+});
+
+/** As soon as something is true, for a state that lasts: a task that runs, a result that is shown. Nothing stands still. */
+export const atState = (holds: () => boolean | Promise<boolean>): Moment => ({ kind: 'state', holds });

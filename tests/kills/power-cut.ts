@@ -1,0 +1,21 @@
+import { existsSync, readdirSync, readFileSync, statSync, truncateSync } from 'node:fs';
+import { join, sep } from 'node:path';
+
+export const filesBelow = (folder: string): string[] =>
+  existsSync(folder)
+    ? readdirSync(folder, { recursive: true, withFileTypes: true })
+        .filter(entry => entry.isFile())
+        .map(entry => join(entry.parentPath, entry.name))
+    : [];
+
+/** The system keeps what a killed process wrote; a power cut doesn't. Cuts every file back to what had been flushed. */
+export function dropUnflushed(list: string, folders: string[]): void {
+  const lines = readFileSync(list, 'utf8').split('\n').slice(0, -1);
+  const safeSizes = new Map(lines.map(line => JSON.parse(line) as [id: string, safeSize: number | null]));
+  // The browser is the one who writes its profile.
+  for (const file of folders.flatMap(filesBelow).filter(file => !file.includes(`${sep}browser${sep}`))) {
+    const entry = statSync(file, { throwIfNoEntry: false });
+    const safeSize = entry && safeSizes.get(`${entry.ino}:${entry.birthtimeMs}`);
+    if (entry && typeof safeSize === 'number' && safeSize < entry.size) truncateSync(file, safeSize);
+  }
+}
