@@ -82,7 +82,7 @@ test('an upload lands in the project folder, and edits keep its file', async () 
 
 test('what cannot be saved is refused and leaves nothing', async () => {
   const cases: [AssetInput, number, string][] = [
-    [{ kind: 'video' }, 400, '素材类型无效'],
+    [{ kind: 'movie' }, 400, '素材类型无效'],
     [{ name: 'x'.repeat(161) }, 400, '素材名称或提示词长度无效'],
     [{ id: '../x' }, 400, '素材编号无效'],
     [{ projectId: 'a b' }, 400, '项目编号无效'],

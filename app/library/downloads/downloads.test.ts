@@ -99,7 +99,7 @@ test('a cut file is never reported as saved, and an earlier copy stays known', a
   // What the program believes outlives it, but the disk has the last word.
   await start();
   expect(await status()).toMatchObject({ state: 'completed' });
-  await writeFile(join(folder, 'here', 'clip.mp4'), 'other');
+  await writeFile(join(folder, 'here', 'clip.mp4'), 'another file');
   expect(await status()).toMatchObject({ state: 'missing', message: '本地文件已移动或删除，可重新下载。' });
   await expect(call('reveal', VIDEO)).rejects.toThrow('文件已移动、删除或尚未下载完成，请重新下载');
   owner = 'bob';

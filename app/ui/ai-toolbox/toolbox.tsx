@@ -9,6 +9,7 @@ import { Failure, messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import { isProjectId } from '../../rules/routes.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
+import { Button } from '../kit/design/button.tsx';
 import { Icon } from '../kit/design/icon.tsx';
 import { workspace } from '../kit/page/frame-client.ts';
 import { enterProject, readAccount } from '../kit/projects/project-page.ts';
@@ -70,9 +71,9 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
             <p class="muted">{[tool.author, tool.version && `v${tool.version}`].filter(Boolean).join(' · ')}</p>
             <p class="about">{tool.details || tool.description}</p>
             <div class="actions">
-              <button type="button" id="toolboxOpen" class="btn primary" onClick={() => open(tool)}>
+              <Button id="toolboxOpen" kind="primary" onClick={() => open(tool)}>
                 打开工具 ↗
-              </button>
+              </Button>
             </div>
           </>
         ),
@@ -165,9 +166,9 @@ export function startToolbox(catalog: unknown = toolboxCatalog): Promise<void> {
               ? '换个关键词或分类试试，后续接入的插件也会出现在这里。'
               : '这里将收纳实用的 AI 插件，更多创作帮手陆续加入。'}
           </p>
-          <button type="button" id="toolboxReset" class="btn" hidden={!filtered} onClick={reset}>
+          <Button id="toolboxReset" hidden={!filtered} onClick={reset}>
             查看全部工具
-          </button>
+          </Button>
           <small>慢慢添工具，好好做创作。</small>
         </div>
       </section>

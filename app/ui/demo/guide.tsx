@@ -2,7 +2,7 @@
 import { render, type VNode } from 'preact';
 import { notice } from '../../rules/notice.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../kit/design/dialog.tsx';
-import { Icon } from '../kit/design/icon.tsx';
+import { Button } from '../kit/design/button.tsx';
 import { bridgeMessage } from '../kit/desktop.ts';
 import { exportJianying, videoInfo } from '../kit/media/jianying-export.ts';
 import { request } from '../kit/request.ts';
@@ -96,21 +96,19 @@ export function startGuide(real: boolean): void {
         ))}
       </div>
       <div class="tools">
-        <button type="button" class="btn" disabled={running.has('jianying')} onClick={() => void exportSamples()}>
+        <Button disabled={running.has('jianying')} onClick={() => void exportSamples()}>
           {real ? '样片导出剪映（本地）' : '模拟样片导出剪映'}
-        </button>
-        <button type="button" class="btn" onClick={() => void failNext()}>
-          让下一条视频模拟失败
-        </button>
+        </Button>
+        <Button onClick={() => void failNext()}>让下一条视频模拟失败</Button>
         <a class="btn quiet" href="/demo-media/星光旅行.txt" download="星光旅行.txt">
           下载示例剧本
         </a>
         <a class="btn quiet" href="/demo-media/scene-1.webm" download="模拟样片.webm">
           下载示例视频
         </a>
-        <button type="button" class="btn quiet" onClick={() => location.assign('/payment-settings-preview.html')}>
+        <Button kind="quiet" onClick={() => location.assign('/payment-settings-preview.html')}>
           支付后台预览
-        </button>
+        </Button>
       </div>
       <p id="demoStatus" role="status">
         {status}
@@ -145,10 +143,9 @@ export function startGuide(real: boolean): void {
     <>
       <b>✦ 模拟体验</b>
       <span>独立示例数据 · 不扣费 · 不连接真实云端</span>
-      <button type="button" class="btn s" onClick={open}>
-        <Icon name="layout-dashboard" />
+      <Button size="s" icon="layout-dashboard" onClick={open}>
         全部功能 / 体验导航
-      </button>
+      </Button>
     </>,
     bar,
   );

@@ -5,6 +5,7 @@ import { publish } from './publish.ts';
 import { notice } from '../../rules/notice.ts';
 import type { ConfirmOptions, DialogVariant, SiteConfirm } from './contracts/page.ts';
 import { DialogClose, giveFocusBack, keepTabInside, leave, onBackdrop } from './design/dialog.tsx';
+import { Button } from './design/button.tsx';
 import { Icon, type IconName } from './design/icon.tsx';
 
 interface Variant {
@@ -110,16 +111,9 @@ function Ask({ options, variant, destination, closing, finish }: AskProps): VNod
         </div>
       </div>
       <div class="actions">
-        <button
-          type="button"
-          class="btn"
-          data-answer="cancel"
-          hidden={options.alertOnly}
-          disabled={closing}
-          onClick={() => finish(false)}
-        >
+        <Button data-answer="cancel" hidden={options.alertOnly} disabled={closing} onClick={() => finish(false)}>
           {options.cancelText ?? '取消'}
-        </button>
+        </Button>
         <button
           type="button"
           class={`btn ${variant === 'danger' ? 'danger' : 'primary'}`}

@@ -2,7 +2,7 @@
 // other features may add to it. A new view or dialog is a component of its own file, placed here.
 import './page.css';
 import { render, type VNode } from 'preact';
-import { Icon } from '../kit/design/icon.tsx';
+import { Button } from '../kit/design/button.tsx';
 import { openPage } from '../kit/page/frame-client.ts';
 import { drawSignIn, openConfigModal, SignInDialog } from './account/dialog.tsx';
 import { placeLibrary } from './assets/index.ts';
@@ -24,24 +24,28 @@ function AccountBar(): VNode {
         视频生成
       </h1>
       <AnnouncementButton />
-      <button type="button" class="btn quiet only-icon" id="customerServiceBtn" title="联系客服" aria-label="联系客服">
-        <Icon name="message-circle" />
-      </button>
+      <Button
+        kind="quiet"
+        class="only-icon"
+        icon="message-circle"
+        id="customerServiceBtn"
+        title="联系客服"
+        aria-label="联系客服"
+      />
       <span class="money number">
         余额 <span id="creditText">--</span>
       </span>
-      <button type="button" class="btn quiet" id="rechargeEntryBtn" hidden>
+      <Button kind="quiet" id="rechargeEntryBtn" hidden>
         充值
-      </button>
-      <button type="button" class="btn quiet" id="adminEntryBtn" hidden onClick={() => openPage('/admin')}>
+      </Button>
+      <Button kind="quiet" id="adminEntryBtn" hidden onClick={() => openPage('/admin')}>
         后台管理
-      </button>
-      <button type="button" class="btn quiet" id="configBtn" aria-label="登录账号" onClick={openConfigModal}>
-        <Icon name="circle-user-round" />
+      </Button>
+      <Button kind="quiet" icon="circle-user-round" id="configBtn" aria-label="登录账号" onClick={openConfigModal}>
         <span id="studioAccountName" class="one-line">
           登录账号
         </span>
-      </button>
+      </Button>
     </header>
   );
 }

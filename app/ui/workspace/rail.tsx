@@ -7,6 +7,7 @@ import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
 import { messageOf } from '../../rules/failure.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
+import { Button } from '../kit/design/button.tsx';
 import { Icon } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';
 import { plainClick } from '../kit/page/links.ts';
@@ -65,9 +66,8 @@ function CurrentProject({ context, choosing, opening, error, openFolder }: Curre
     <section id="creativeCurrentProject" aria-label="当前项目">
       <p class="label">当前项目</p>
       <div class="project">
-        <button
-          type="button"
-          class="btn switch"
+        <Button
+          class="switch"
           data-current-project-switch
           popovertarget="creativeProjectChooser"
           aria-controls="creativeProjectChooser"
@@ -79,19 +79,19 @@ function CurrentProject({ context, choosing, opening, error, openFolder }: Curre
             {name}
           </span>
           <Icon name="chevrons-up-down" />
-        </button>
+        </Button>
         {desktop.folders() && (
-          <button
-            type="button"
-            class="btn quiet only-icon s folder"
+          <Button
+            kind="quiet"
+            size="s"
+            class="only-icon folder"
+            icon="folder"
             data-current-project-folder
             disabled={opening}
             aria-label={`打开 ${name} 的文件夹`}
             title={localFolder || '打开项目文件夹'}
             onClick={openFolder}
-          >
-            <Icon name="folder" />
-          </button>
+          />
         )}
       </div>
       <p class="error" role="status" data-current-project-error hidden={!error}>

@@ -8,6 +8,7 @@ import { deadline } from '../../../rules/deadline.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../publish.ts';
 import { DialogClose, type OpenDialog, openDialog } from '../design/dialog.tsx';
+import { Button } from '../design/button.tsx';
 import { Icon } from '../design/icon.tsx';
 
 const READ_MS = 5000;
@@ -143,9 +144,7 @@ function startReading(registration: boolean): Reading {
           {failed ? (
             <div class="blank fail" role="alert">
               <p>使用说明加载失败，请检查网络后重试。</p>
-              <button type="button" class="btn" onClick={() => void load()}>
-                重新加载
-              </button>
+              <Button onClick={() => void load()}>重新加载</Button>
             </div>
           ) : text ? (
             <article id="disclaimerContent" class="disclaimer-text" data-version={text.version}>
@@ -162,13 +161,13 @@ function startReading(registration: boolean): Reading {
           <div class="row">
             <p role="status">{state}</p>
             {registration && (
-              <button type="button" class="btn" disabled={!leavable} onClick={() => leave(false)}>
+              <Button disabled={!leavable} onClick={() => leave(false)}>
                 暂不注册
-              </button>
+              </Button>
             )}
-            <button type="button" class="btn primary" disabled={!ready} onClick={() => leave(true)}>
+            <Button kind="primary" disabled={!ready} onClick={() => leave(true)}>
               {!text ? '请先阅读 5 秒' : !ready ? `请先阅读 ${seconds} 秒` : registration ? '已阅读，继续注册' : '已阅读，关闭'}
-            </button>
+            </Button>
           </div>
         </footer>
       </>

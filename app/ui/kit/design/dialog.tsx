@@ -1,7 +1,7 @@
 // The modal shell under every dialog: it opens over the page, keeps the keyboard inside, refuses to go while work is under
 // way, and gives the focus back to where it was.
 import { type ComponentChildren, render, type VNode } from 'preact';
-import { Icon } from './icon.tsx';
+import { Button } from './button.tsx';
 
 export interface DialogOptions {
   id?: string;
@@ -161,16 +161,16 @@ export function DialogClose({
   disabled?: boolean;
 }): VNode {
   return (
-    <button
+    <Button
       id={id}
-      type="button"
-      class="btn quiet only-icon s close"
+      kind="quiet"
+      size="s"
+      class="only-icon close"
+      icon="x"
       aria-label={label}
       title={label}
       disabled={disabled}
       onClick={onPress}
-    >
-      <Icon name="x" />
-    </button>
+    />
   );
 }

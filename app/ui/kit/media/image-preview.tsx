@@ -4,6 +4,7 @@ import './image-preview.css';
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../publish.ts';
 import { type OpenDialog, openDialog } from '../design/dialog.tsx';
+import { Button } from '../design/button.tsx';
 import { Icon } from '../design/icon.tsx';
 
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
@@ -46,10 +47,10 @@ function Preview({ picture, state }: { picture: Picture; state: State }) {
       <header>
         <h2>图片预览</h2>
         <small class="muted">按 Esc 返回工作台</small>
-        <button type="button" class="btn quiet close-preview" aria-label="关闭图片预览" onClick={close}>
+        <Button kind="quiet" class="close-preview" aria-label="关闭图片预览" onClick={close}>
           返回工作台
           <Icon name="x" />
-        </button>
+        </Button>
       </header>
       <div class="stage" onClick={outside}>
         <img

@@ -143,15 +143,14 @@ function Fields({ mode, signed }: { mode: AuthMode; signed: boolean }): VNode {
             disabled={!byMail}
             required={byMail}
           />
-          <button
-            type="button"
-            class="btn number"
+          <Button
+            class="number"
             id="authSendEmailCodeBtn"
             disabled={code.disabled}
             onClick={() => void requestRegistrationEmail()}
           >
             {code.text}
-          </button>
+          </Button>
         </div>
       </div>
       <label class="field" id="authCurrentPasswordField" hidden={!(signed && mode === 'reset')}>
@@ -222,27 +221,25 @@ function SignIn(): VNode {
           {SUBMITS[mode]}
         </Button>
         <div class="row">
-          <button
-            type="button"
-            class="btn quiet s"
+          <Button
+            kind="quiet"
+            size="s"
             id="authForgotPasswordBtn"
             hidden={signed || (mode !== 'login' && mode !== 'forgot')}
             onClick={() => void setAuthMode(mode === 'forgot' ? 'login' : 'forgot')}
           >
             {mode === 'forgot' ? '返回登录' : '忘记密码？'}
-          </button>
-          <button
-            type="button"
-            class="btn"
+          </Button>
+          <Button
             id="authEditPasswordBtn"
             hidden={!signed}
             onClick={() => void setAuthMode(mode === 'reset' ? 'login' : 'reset')}
           >
             {mode === 'reset' ? '取消修改' : '修改密码'}
-          </button>
-          <button type="button" class="btn" id="authLogoutBtn" hidden={!signed} onClick={() => void logoutAuth()}>
+          </Button>
+          <Button id="authLogoutBtn" hidden={!signed} onClick={() => void logoutAuth()}>
             退出登录
-          </button>
+          </Button>
         </div>
         <small class="muted" id="authDisclaimerNote" hidden={signed || mode !== 'register'}>
           注册前请阅读

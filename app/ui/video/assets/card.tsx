@@ -2,6 +2,7 @@
 // saved.
 import { Component, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { VideoThumbnails } from '../../kit/media/video-posters.ts';
 import { bindImageFallback } from '../display.ts';
@@ -176,44 +177,44 @@ function CardBody({ asset, reachable, renaming, busy, duplicating, actions }: Ca
           <b title={asset.name}>{asset.name}</b>
           <span class="acts">
             {type === 'image' && (
-              <button
-                type="button"
-                class="btn quiet s"
+              <Button
+                kind="quiet"
+                size="s"
                 title="复制图片并创建独立素材"
                 tabIndex={tabIndex}
                 disabled={busy || duplicating || asset.pendingUpload}
                 onClick={() => actions.copy(asset)}
               >
                 复制
-              </button>
+              </Button>
             )}
-            <button
-              type="button"
-              class="btn quiet only-icon s"
+            <Button
+              kind="quiet"
+              size="s"
+              class="only-icon"
+              icon="pencil"
               title="修改名称"
               aria-label={`修改名称 ${asset.name}`}
               tabIndex={tabIndex}
               disabled={busy}
               onClick={() => actions.rename(asset)}
-            >
-              <Icon name="pencil" />
-            </button>
+            />
           </span>
         </div>
       )}
       {uses && <small class="one-line">剧目：{uses}</small>}
       {asset.pendingUpload && (
-        <button
-          type="button"
-          class="btn s retry"
+        <Button
+          size="s"
+          class="retry"
+          icon="triangle-alert"
           title={asset.saveError}
           tabIndex={tabIndex}
           disabled={busy}
           onClick={() => actions.retry(asset)}
         >
-          <Icon name="triangle-alert" />
           重试保存
-        </button>
+        </Button>
       )}
     </>
   );

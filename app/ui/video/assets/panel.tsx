@@ -4,6 +4,7 @@ import './assets.css';
 import { render, type VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { DialogClose } from '../../kit/design/dialog.tsx';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { collectDataTransferFiles } from '../composer/dropped-files.ts';
@@ -193,26 +194,14 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
         </Skeletons>
       );
     if (reading === 'failed')
-      return (
-        <Blank
-          kind="fail"
-          title="资产库读取失败"
-          action={
-            <button type="button" class="btn" onClick={() => void load()}>
-              重新读取
-            </button>
-          }
-        />
-      );
+      return <Blank kind="fail" title="资产库读取失败" action={<Button onClick={() => void load()}>重新读取</Button>} />;
     return (
       <section class="blank">
         <Icon name={icon} />
         <h3>还没有{label}资产</h3>
         <p>点击这里选择{label}，也可以拖入文件或文件夹</p>
         <p>上传后可重命名、{look}，并在提示词中按名称引用</p>
-        <button type="button" class="btn" onClick={() => pick()}>
-          选择{label} ↗
-        </button>
+        <Button onClick={() => pick()}>选择{label} ↗</Button>
       </section>
     );
   }
@@ -221,9 +210,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     <section class="blank">
       <h3>没有找到匹配素材</h3>
       <p>试试其他名称、原始文件名，或清空筛选查看全部素材</p>
-      <button type="button" class="btn" onClick={viewActions.clear}>
-        清空筛选
-      </button>
+      <Button onClick={viewActions.clear}>清空筛选</Button>
     </section>
   );
 

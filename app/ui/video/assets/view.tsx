@@ -1,5 +1,6 @@
 // The asset library around its cards: heading, tabs, filters and the line below. It only draws; the panel knows what to do.
 import type { ComponentChildren, VNode } from 'preact';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon, type IconName } from '../../kit/design/icon.tsx';
 import { type Choice, Tabs } from '../../kit/design/tabs.tsx';
 import type { AssetMediaType, LibraryTab } from './helpers.ts';
@@ -106,9 +107,9 @@ function Filters({ tab, initial, isFiltered, isSearching, actions }: LibraryView
           </button>
         ))}
       </div>
-      <button type="button" class="btn quiet s" disabled={!isFiltered && !isSearching} onClick={actions.clear}>
+      <Button kind="quiet" size="s" disabled={!isFiltered && !isSearching} onClick={actions.clear}>
         清空筛选
-      </button>
+      </Button>
     </div>
   );
 }
@@ -144,13 +145,12 @@ function Toolbar({ tab, counts, busy, duplicating, actions }: LibraryViewProps):
       <div class="studio-assets-actions">
         {words && (
           <>
-            <button type="button" class="btn primary" id="uploadAssetsBtn" disabled={busy} onClick={() => actions.pick(false)}>
-              <Icon name={words.icon} />
+            <Button kind="primary" icon={words.icon} id="uploadAssetsBtn" disabled={busy} onClick={() => actions.pick(false)}>
               上传{words.label}
-            </button>
-            <button type="button" class="btn" id="uploadAssetFolderBtn" disabled={busy} onClick={() => actions.pick(true)}>
+            </Button>
+            <Button id="uploadAssetFolderBtn" disabled={busy} onClick={() => actions.pick(true)}>
               上传文件夹
-            </button>
+            </Button>
           </>
         )}
         <a class="btn quiet" id="studioAssetsReturn" href="#home" data-studio-view="home">
@@ -213,16 +213,16 @@ export function LibraryView(props: LibraryViewProps): VNode {
       <footer class="foot" hidden={!words}>
         <span class="number">{selected ? `已选择 ${selected} 个${words?.label}` : `未选择${words?.label}`}</span>
         <p id="assetMessage" class="one-line" role="status" />
-        <button
-          type="button"
-          class="btn quiet removes"
+        <Button
+          kind="quiet"
+          class="removes"
           id="deleteAssetsBtn"
           disabled={busy || !total || (isFiltered && !selected)}
           title={isLocal ? '从资产库移出；本地原文件仍可在“作品中心”中查看或移入回收站' : undefined}
           onClick={actions.remove}
         >
           {removal}
-        </button>
+        </Button>
       </footer>
       <section id="projectTextPanel" hidden={tab !== 'text'} />
       <section id="projectSkillPanel" hidden={tab !== 'skill'}>

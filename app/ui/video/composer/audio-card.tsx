@@ -1,6 +1,7 @@
 // A reference sound as a small player. The card lives as long as its item is in the list: when an upload ends or the list is drawn
 // again, what is playing goes on.
 import { render, type VNode } from 'preact';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { unload } from '../../kit/media/media.ts';
 import { referenceLibraryPreviewUrl } from '../display.ts';
@@ -119,9 +120,9 @@ function Card({ card }: { card: ReferenceAudioCard }): VNode {
       <span class="status one-line" role="status">
         {status}
       </span>
-      <button
-        type="button"
-        class="btn quiet s"
+      <Button
+        kind="quiet"
+        size="s"
         disabled={(item.status ?? 'ok') !== 'ok'}
         aria-label={`引用音频 ${name}`}
         onMouseDown={keepsCaret}
@@ -131,7 +132,7 @@ function Card({ card }: { card: ReferenceAudioCard }): VNode {
         }}
       >
         引用
-      </button>
+      </Button>
       <button
         type="button"
         class="remove"

@@ -22,7 +22,7 @@ export const UNNAMED = '参考素材';
 const NAME_IN_DRAG = 'application/x-davedu-ref-name';
 
 /** "♫" for sound, "▶" for everything that moves. */
-export const mediaIcon = (type: string): 'music' | 'video' => (type === 'audio' ? 'music' : 'video');
+export const mediaIcon = (type: string): 'music' | 'film' => (type === 'audio' ? 'music' : 'film');
 
 export const tagsIn = (root: ParentNode): HTMLElement[] => [...root.querySelectorAll<HTMLElement>('.ref-tag')];
 export const isTag = (node: Node | null | undefined): node is HTMLElement =>

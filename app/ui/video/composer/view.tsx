@@ -2,6 +2,7 @@
 // bound by the files that own them and find them by their ids, so nothing here is drawn a second time.
 import './composer.css';
 import type { VNode } from 'preact';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 
 const IMAGE_TYPES = 'image/*,text/plain,.txt,.md,.markdown,.csv,.json,.log,.srt,.vtt,.lrc';
@@ -10,25 +11,21 @@ const PLACEHOLDER = '描述画面、人物动作与镜头语言… 输入 @ 引�
 function Uploads(): VNode {
   return (
     <div class="uploads">
-      <button type="button" class="btn quiet s" id="uploadBtn">
-        <Icon name="image" />
+      <Button kind="quiet" size="s" icon="image" id="uploadBtn">
         参考图片
-      </button>
+      </Button>
       <input type="file" id="fileInput" accept={IMAGE_TYPES} multiple hidden />
-      <button type="button" class="btn quiet s" id="uploadAudioBtn" disabled title="请选择支持参考音频的模型后上传">
-        <Icon name="music" />
+      <Button kind="quiet" size="s" icon="music" id="uploadAudioBtn" disabled title="请选择支持参考音频的模型后上传">
         参考音频
-      </button>
+      </Button>
       <input type="file" id="audioFileInput" accept="audio/*,.mp3,.wav,.m4a,.aac,.ogg,.flac" multiple hidden />
-      <button type="button" class="btn quiet s" id="uploadVideoBtn" disabled title="请选择支持参考视频的模型后上传">
-        <Icon name="film" />
+      <Button kind="quiet" size="s" icon="film" id="uploadVideoBtn" disabled title="请选择支持参考视频的模型后上传">
         参考视频
-      </button>
+      </Button>
       <input type="file" id="videoFileInput" accept="video/*,.mp4,.webm,.mov,.m4v" multiple hidden />
-      <button type="button" class="btn quiet s" id="batchRunnerBtn" hidden>
-        <Icon name="layers" />
+      <Button kind="quiet" size="s" icon="layers" id="batchRunnerBtn" hidden>
         批量挂机
-      </button>
+      </Button>
     </div>
   );
 }
@@ -67,9 +64,9 @@ function Prompt(): VNode {
         <span class="label" id="studioPromptLabel">
           提示词
         </span>
-        <button type="button" class="btn quiet s removes end" id="clearAllBtn">
+        <Button kind="quiet" size="s" class="removes end" id="clearAllBtn">
           清空内容
-        </button>
+        </Button>
       </div>
       <div class="input prompt">
         <div
@@ -114,9 +111,7 @@ function Payment(): VNode {
             <option value="">暂无可用模型</option>
           </select>
         </div>
-        <button type="button" class="btn only-icon" id="refreshDerodoModelsBtn" title="刷新模型列表" aria-label="刷新">
-          <Icon name="refresh-cw" />
-        </button>
+        <Button class="only-icon" icon="refresh-cw" id="refreshDerodoModelsBtn" title="刷新模型列表" aria-label="刷新" />
       </div>
       <div class="four">
         <label class="field">
@@ -149,9 +144,9 @@ function Payment(): VNode {
         <p id="statusLine" class="muted" role="status">
           准备就绪
         </p>
-        <button type="button" class="btn primary l" id="generateBtn">
+        <Button kind="primary" size="l" id="generateBtn">
           开始生成
-        </button>
+        </Button>
       </div>
     </section>
   );

@@ -2,6 +2,7 @@
 import type { ComponentChildren, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { customerErrorMessage } from '../../../rules/notice.ts';
+import { Button } from '../../kit/design/button.tsx';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import { Badge } from '../../kit/design/marks.tsx';
@@ -177,9 +178,9 @@ const isUnread = (task: VideoTaskRecord, { services }: Around): boolean =>
 
 function Action({ children, ...button }: { children: ComponentChildren; onClick(): void; disabled?: boolean; title?: string }) {
   return (
-    <button type="button" class="btn quiet s" {...button}>
+    <Button kind="quiet" size="s" {...button}>
       {children}
-    </button>
+    </Button>
   );
 }
 
@@ -227,15 +228,16 @@ function Actions(props: CardBodyProps): VNode {
         </Action>
       )}
       {ENDED.has(task.status) && (
-        <button
-          type="button"
-          class="btn quiet s task-regenerate"
+        <Button
+          kind="quiet"
+          size="s"
+          class="task-regenerate"
           disabled={resubmitted}
           title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
           onClick={() => regenerateTask(task)}
         >
           {again}
-        </button>
+        </Button>
       )}
     </div>
   );

@@ -3,6 +3,7 @@
 import './list.css';
 import { render, type VNode } from 'preact';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
+import { Button } from '../../kit/design/button.tsx';
 import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { syncManualDownloadStates } from '../downloads/single.ts';
@@ -51,18 +52,18 @@ export function TaskPanel(): VNode {
             </button>
           ))}
         </fieldset>
-        <button type="button" class="btn quiet s" id="selectAllTasksBtn">
+        <Button kind="quiet" size="s" id="selectAllTasksBtn">
           全选
-        </button>
-        <button type="button" class="btn quiet s removes" id="clearSelectedTasksBtn" hidden>
+        </Button>
+        <Button kind="quiet" size="s" class="removes" id="clearSelectedTasksBtn" hidden>
           清除选中
-        </button>
-        <button type="button" class="btn quiet s wide" id="refreshTaskHistoryBtn" title="同步本账号通过客户端和 API 创建的任务">
+        </Button>
+        <Button kind="quiet" size="s" class="wide" id="refreshTaskHistoryBtn" title="同步本账号通过客户端和 API 创建的任务">
           同步记录
-        </button>
-        <button type="button" class="btn quiet s removes wide" id="clearTasksBtn" title="清空整个任务队列，包括其他分类">
+        </Button>
+        <Button kind="quiet" size="s" class="removes wide" id="clearTasksBtn" title="清空整个任务队列，包括其他分类">
           清空全部
-        </button>
+        </Button>
       </div>
       <p class="keep one-line" data-result-retention-note>
         云端结果有保存期限，请及时下载；任务与账务记录继续保留。

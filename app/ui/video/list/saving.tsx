@@ -2,6 +2,7 @@
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../rules/failure.ts';
+import { Button } from '../../kit/design/button.tsx';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
@@ -67,8 +68,8 @@ export function SavingButton({ task, control }: { task: VideoTaskRecord; control
     setBusy(false);
   };
   return (
-    <button type="button" class="btn quiet s task-saving" disabled={busy || !act} title={title} onClick={() => void press()}>
+    <Button kind="quiet" size="s" class="task-saving" disabled={busy || !act} title={title} onClick={() => void press()}>
       {text}
-    </button>
+    </Button>
   );
 }

@@ -4,6 +4,7 @@ import { render, type VNode } from 'preact';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { DialogClose } from '../../kit/design/dialog.tsx';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { installPreviewGuard } from '../../kit/page/page-chrome.tsx';
@@ -36,9 +37,7 @@ export function PreviewDialog(): VNode {
       </div>
       <DialogClose id="closeVideoModal" label="关闭视频预览" onPress={closeVideoPreview} />
       <footer>
-        <button type="button" class="btn" id="downloadPreviewBtn">
-          下载视频
-        </button>
+        <Button id="downloadPreviewBtn">下载视频</Button>
       </footer>
     </dialog>
   );
@@ -59,11 +58,7 @@ export function setVideoPreviewNotice(text = '', kind: NoticeKind = '', retry?: 
       <>
         {kind === 'loading' ? <span class="turning" /> : <Icon name="triangle-alert" />}
         <span>{customerErrorMessage(text)}</span>
-        {retry && (
-          <button type="button" class="btn" onClick={retry}>
-            重试预览
-          </button>
-        )}
+        {retry && <Button onClick={retry}>重试预览</Button>}
       </>
     ),
     notice,

@@ -27,6 +27,7 @@ import {
 } from '../composer/media.tsx';
 import type { AudioCards } from '../composer/audio-card.tsx';
 import type { Referable } from '../composer/tags.ts';
+import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { element } from '../elements.ts';
 import { closeModal, openModal, whenModalCloses } from '../services/page-hooks.ts';
@@ -57,10 +58,9 @@ export function EditPromptDialog(): VNode {
           <span class="number" id="editImageCount">
             0 张
           </span>
-          <button type="button" class="btn quiet s end" id="editUploadBtn">
-            <Icon name="image" />
+          <Button kind="quiet" size="s" class="end" icon="image" id="editUploadBtn">
             上传图片
-          </button>
+          </Button>
         </p>
         <input type="file" id="editFileInput" accept="image/*" multiple hidden />
         <div class="shelf" id="editImageList" />
@@ -86,9 +86,9 @@ export function EditPromptDialog(): VNode {
       </div>
       <div class="actions">
         <p id="editRefusal" role="alert" />
-        <button type="button" class="btn primary" id="sendEditedPromptBtn" title="按修改后的提示词重新生成">
+        <Button kind="primary" id="sendEditedPromptBtn" title="按修改后的提示词重新生成">
           重新生成 ➤
-        </button>
+        </Button>
       </div>
     </dialog>
   );
@@ -181,18 +181,12 @@ function Clip({ item }: { item: ReferenceMediaItem }): VNode {
     <div class="clip" title={item.error || name}>
       <Icon name="film" />
       <span class="name one-line">{name}</span>
-      <button type="button" class="btn quiet s" disabled={!address} onClick={() => openVideoPreview(address, name)}>
+      <Button kind="quiet" size="s" disabled={!address} onClick={() => openVideoPreview(address, name)}>
         预览
-      </button>
-      <button
-        type="button"
-        class="btn quiet s"
-        disabled={item.status !== 'ok'}
-        onMouseDown={keepsCaret}
-        onClick={() => insert(item)}
-      >
+      </Button>
+      <Button kind="quiet" size="s" disabled={item.status !== 'ok'} onMouseDown={keepsCaret} onClick={() => insert(item)}>
         引用
-      </button>
+      </Button>
       <button
         type="button"
         class="remove"
