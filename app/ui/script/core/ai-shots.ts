@@ -1,0 +1,88 @@
+// A model's shots are accepted only as verbatim slices that cover their piece in order, with nothing but white space between.
+import { Failure } from '../../../rules/failure.ts';
+import { validatePromptPolicy } from '../../../rules/prompt-policy.ts';
+import { objectOf, stringOf } from '../../../rules/records.ts';
+import { cut, isFilled, isText, skipSpace } from '../../../rules/text.ts';
+import { PASSAGE_TOO_LONG, scriptCutPoints } from './chunks.ts';
+import { joinExplicitSegments } from './segments.ts';
+import { SHOT_TEXT_LIMIT, validateShotFields } from './shot-fields.ts';
+import type { PartialCoverage, ShotSlice } from './types.ts';
+
+export const ANSWER_SHOT_LIMIT = 100;
+const NOT_COVERED = 'AI 分镜未覆盖全部原文，请重试';
+
+/** The shots are sound as far as they go, but stop before the piece ends. */
+export class CoverageFailure extends Failure {
+  readonly details: PartialCoverage;
+
+  constructor(details: PartialCoverage) {
+    super(NOT_COVERED);
+    this.details = details;
+  }
+}
+
+export interface ShotCheck {
+  /** The answer's own unless given. */
+  promptPolicyVersion?: 1;
+  requirePrompt?: boolean;
+  /** Join the numbered sub-shots of a video segment, and refuse a segment that isn't whole. */
+  segmentIntegrity?: boolean;
+}
+
+/** The offset after `text`, which must be the next thing in the piece but for white space. */
+function pass(piece: string, cursor: number, text: string): number {
+  const start = skipSpace(piece, cursor);
+  if (!piece.startsWith(text, start)) throw new Failure('AI 分镜遗漏、重复或改写了原文，请调整分镜提示词后重试');
+  return start + text.length;
+}
+
+export function validateAiShots(answer: unknown, piece: string, options: ShotCheck = {}): ShotSlice[] {
+  const { shots: given, promptPolicyVersion: ownPolicy } = objectOf(answer);
+  const { promptPolicyVersion: policy = ownPolicy, requirePrompt = true, segmentIntegrity = false } = options;
+  validatePromptPolicy(policy);
+  if (!Array.isArray(given) || !given.length || given.length > ANSWER_SHOT_LIMIT) throw new Failure('AI 未返回有效分镜列表');
+
+  const designed = policy === 1;
+  let covered = 0;
+  let shots = given.map(objectOf).map(({ title, text, prompt, fields }, index): ShotSlice => {
+    if (!isFilled(text, SHOT_TEXT_LIMIT)) throw new Failure('AI 分镜正文缺失或过长');
+    covered = pass(piece, covered, text.trim());
+    if (designed && requirePrompt && !isFilled(prompt, SHOT_TEXT_LIMIT))
+      throw new Failure('AI 未返回完整镜头设计，请核对所选提示词');
+    validateShotFields(fields);
+    return {
+      ...(fields && { fields: { ...fields } }),
+      title: cut(stringOf(title) || `分镜 ${index + 1}`, 120),
+      text: text.trim(),
+      ...(designed && { prompt: isText(prompt) ? prompt.trim() : '' }),
+    };
+  });
+  if (designed && segmentIntegrity) shots = joinExplicitSegments(shots, piece.slice(0, covered)).shots;
+  if (skipSpace(piece, covered) < piece.length)
+    throw new CoverageFailure({
+      type: 'split_coverage_incomplete',
+      coveredCharacters: covered,
+      totalCharacters: piece.length,
+      ...(designed && { shots }),
+    });
+  return designed ? shots : joinIncompleteShots(shots, piece);
+}
+
+/** Shots of older answers that end inside a sentence or a quotation are joined with those that follow. */
+export function joinIncompleteShots(shots: readonly { title?: string; text: string }[], piece: string): ShotSlice[] {
+  const safeEnds = new Set(scriptCutPoints(piece).map(point => point.end));
+  const joined: ShotSlice[] = [];
+  let open: { start: number; title: string } | undefined;
+  let cursor = 0;
+  for (const [index, shot] of shots.entries()) {
+    open ??= { start: cursor, title: shot.title || `分镜 ${joined.length + 1}` };
+    cursor = pass(piece, cursor, shot.text.trim());
+    if (!safeEnds.has(skipSpace(piece, cursor)) && index < shots.length - 1) continue;
+    const text = piece.slice(open.start, cursor).trim();
+    if (text.length > SHOT_TEXT_LIMIT) throw new Failure(PASSAGE_TOO_LONG);
+    joined.push({ title: open.title, text });
+    open = undefined;
+  }
+  if (skipSpace(piece, cursor) < piece.length) throw new Failure(NOT_COVERED);
+  return joined;
+}

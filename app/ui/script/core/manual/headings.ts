@@ -1,0 +1,132 @@
+// Headings that say what they are: 镜头1, 【视频 3】, 第二集, Shot no. 4.
+import {
+  type HeadingType,
+  hasRows,
+  linesOf,
+  type ManualCandidate,
+  type ManualLine,
+  type ManualRow,
+  type Rows,
+  rowTitle,
+  unwrap,
+} from './lines.ts';
+import { increasing, NUMBER, ordinal } from './numbers.ts';
+
+/** A video segment, which may hold several shots. */
+export const OUTER_TYPES: readonly HeadingType[] = ['视频', '片段', '分段'];
+export const SHOT_TYPES: readonly HeadingType[] = ['分镜', '镜头'];
+export const EPISODE_TYPES: readonly HeadingType[] = ['分集', '章节', '幕'];
+const PRIORITY: readonly HeadingType[] = [...OUTER_TYPES, '分镜', '段落', '段', '镜头', '场景', ...EPISODE_TYPES];
+
+/** Words before a number. */
+const LABELS: Record<string, HeadingType> = {
+  视频: '视频',
+  video: '视频',
+  片段: '片段',
+  clip: '片段',
+  分段: '分段',
+  segment: '分段',
+  sequence: '分段',
+  分镜: '分镜',
+  分镜头: '分镜',
+  storyboard: '分镜',
+  镜头: '镜头',
+  镜号: '镜头',
+  镜次: '镜头',
+  shot: '镜头',
+  sh: '镜头',
+  画面: '镜头',
+  场景: '场景',
+  场次: '场景',
+  scene: '场景',
+  段落: '段落',
+  段: '段',
+};
+
+/** Words after 第 and a number, in the order in which they are tried. */
+const COUNTED: Record<string, HeadingType> = {
+  视频: '视频',
+  片段: '片段',
+  分段: '分段',
+  分镜: '分镜',
+  镜头: '镜头',
+  集: '分集',
+  章: '章节',
+  幕: '幕',
+  场: '场景',
+  镜: '镜头',
+  段: '段落',
+};
+
+/** A pattern for any label, the longer ones first. */
+export const LABEL = Object.keys(LABELS)
+  .sort((a, b) => b.length - a.length)
+  .join('|');
+
+// No two optional runs of spaces stand side by side: a padded line is then matched in one way only.
+const LABEL_FIRST = new RegExp(`^(${LABEL})[ \\t]*(?:(?:no\\.?|number|#|编号)[ \\t]*)?(?:[：:][ \\t]*)?(${NUMBER})`, 'i');
+const NUMBER_FIRST = new RegExp(`^第[ \\t]*(${NUMBER})[ \\t]*(${Object.keys(COUNTED).join('|')})`);
+const AFTER_HEADING = /^(?:$|[\t ：:；;、.．—–|｜（(-]|\*\*|__)/;
+
+export const isOfType = (row: { type?: HeadingType }, types: readonly HeadingType[]): boolean =>
+  row.type !== undefined && types.includes(row.type);
+
+function headingOf(body: string): { type: HeadingType; number: string; length: number } | null {
+  const labelled = LABEL_FIRST.exec(body);
+  if (labelled) return { type: LABELS[labelled[1]!.toLowerCase()]!, number: labelled[2]!, length: labelled[0].length };
+  const counted = NUMBER_FIRST.exec(body);
+  return counted && { type: COUNTED[counted[2]!]!, number: counted[1]!, length: counted[0].length };
+}
+
+export function scanExplicit(lines: readonly ManualLine[]): ManualRow[] {
+  const rows: ManualRow[] = [];
+  for (const line of lines) {
+    const words = unwrap(line);
+    const heading = words && headingOf(words.body);
+    if (!words || !heading) continue;
+    // An episode's name may follow its number at once: 第3集重逢.
+    if (!isOfType(heading, EPISODE_TYPES) && !AFTER_HEADING.test(words.body.slice(heading.length))) continue;
+    const headingEnd = line.raw.length - line.content.length + heading.length;
+    const title = words.bracketed ? words.title : rowTitle(line.raw.slice(0, headingEnd));
+    rows.push({ ...line, kind: 'explicit', title, type: heading.type, bracketed: words.bracketed, n: ordinal(heading.number) });
+  }
+  return rows;
+}
+
+/** Every explicit heading of the text, of any type. */
+export const scanManualHeadings = (text: string): ManualRow[] => scanExplicit(linesOf(text));
+
+/** The outermost Markdown headings, where deeper ones stand below them. */
+function markdownLayer(rows: readonly ManualRow[]): Rows | null {
+  const shots = rows.filter(row => row.type !== '场景' && !isOfType(row, EPISODE_TYPES));
+  const depth = shots[0]?.depth;
+  if (!depth || shots.some(row => row.depth < depth)) return null;
+  const outer = shots.filter(row => row.depth === depth);
+  return hasRows(outer) && outer.length < shots.length ? outer : null;
+}
+
+/** Equivalent labels that are numbered through, as one layer. */
+function mixedLayer(rows: readonly ManualRow[]): ManualRow[] {
+  const outer = rows.filter(row => isOfType(row, OUTER_TYPES));
+  const layer = outer.length ? outer : rows.filter(row => isOfType(row, SHOT_TYPES));
+  const depth = layer[0]?.depth ?? 0;
+  const nested = depth > 0 && layer.some(row => row.depth > depth);
+  return increasing(layer) && !nested ? layer : [];
+}
+
+export function explicitCandidate(headings: readonly ManualRow[]): ManualCandidate | null {
+  const ofType = PRIORITY.map(type => headings.filter(row => row.type === type)).find(hasRows);
+  if (!ofType) return null;
+  const layer = markdownLayer(headings);
+  if (layer) return { rows: layer, kind: 'explicit', label: 'Markdown 外层分镜标题', confidence: '明确标题层级，保留内部镜头' };
+
+  const mixed = mixedLayer(headings);
+  const rows = hasRows(mixed) && mixed.length > ofType.length ? mixed : ofType;
+  const label = [
+    rows === mixed ? '混合分镜标题' : ofType[0].type,
+    '编号',
+    rows.some(row => row.bracketed) ? '（含括号标记）' : '',
+    rows.some(row => row.depth > 0) ? ' · 支持 Markdown 标题' : '',
+  ].join('');
+  return { rows, kind: 'explicit', label, confidence: '明确分镜编号与外层结构' };
+}
