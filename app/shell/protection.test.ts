@@ -4,6 +4,16 @@ import { join } from 'node:path';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { openProtection } from './protection.ts';
 
+const system = vi.hoisted(() => ({ works: false }));
+vi.mock('./programs.ts', () => ({
+  onPath: () => false,
+  runProgram: async () => ({ code: 1, output: '' }),
+  powerShell: async (script: string, { data }: { data: string }) =>
+    system.works || script.includes('::Protect(') ? { code: 0, output: data } : { code: 1, output: '' },
+}));
+
+/** Windows has no such rights on files. */
+const OTHERS = process.platform === 'win32' ? 0 : 0o077;
 const folder = mkdtempSync(join(tmpdir(), 'protection-'));
 beforeAll(() => void vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', ''));
 
@@ -12,7 +22,7 @@ it('keeps texts for this user alone, each under its own name', async () => {
   expect(texts.keptBy).toBe('file');
   expect(await texts.write('first', '{"key":"价值"}')).toBe(true);
   expect(await texts.write('second', 'other')).toBe(true);
-  expect(statSync(join(folder, 'protection.key')).mode & 0o077).toBe(0);
+  expect(statSync(join(folder, 'protection.key')).mode & OTHERS).toBe(0);
 
   const again = await openProtection('Test', folder);
   expect(await again.read('first')).toBe('{"key":"价值"}');
@@ -20,7 +30,7 @@ it('keeps texts for this user alone, each under its own name', async () => {
 
   const files = readdirSync(join(folder, 'protected')).map(name => join(folder, 'protected', name));
   for (const file of files) {
-    expect(statSync(file).mode & 0o077).toBe(0);
+    expect(statSync(file).mode & OTHERS).toBe(0);
     expect(readFileSync(file, 'utf8')).not.toMatch(/first|key|other/);
   }
   // One entry's file in the place of another's is no answer.
@@ -38,4 +48,16 @@ it('refuses what was changed or sealed with another key', async () => {
   rmSync(join(folder, 'protection.key'));
   const other = await openProtection('Test', folder);
   expect(() => other.unseal(sealed)).toThrow();
+});
+
+it('on Windows, a key that the system once refuses to open is there again at the next start', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'protection-'));
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  system.works = true;
+  await (await openProtection('Test', own)).write('keys', 'kept');
+  system.works = false;
+  expect((await openProtection('Test', own)).keptBy).toBe('file');
+  system.works = true;
+  expect(await (await openProtection('Test', own)).read('keys')).toBe('kept');
+  platform.mockRestore();
 });

@@ -1,11 +1,13 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isMissing, writeBytes } from '../disk/record-file.ts';
 import { onPath, powerShell, runProgram } from './programs.ts';
 import type { TextProtection } from './types.ts';
 
-/** Where the system keeps secrets for its current user. Both give null when there is no such place, or it refuses. */
+/** Where the system keeps secrets for its current user. */
 interface KeyStore {
+  /** Null when there is no key. Fails when there may be one that can't be read now: that one must never be replaced. */
   read(): Promise<Buffer | null>;
   write(key: Buffer): Promise<boolean>;
 }
@@ -15,12 +17,18 @@ const keyOf = (text: string): Buffer | null => {
   return key.length === 32 ? key : null;
 };
 
+const MAC_NOT_FOUND = 44;
+
+const readIfThere = (file: string): Promise<string> =>
+  readFile(file, 'utf8').catch(error => (isMissing(error) ? '' : Promise.reject(error)));
+
 function keyStore(name: string, folder: string): KeyStore | null {
   if (process.platform === 'darwin') {
     const security = '/usr/bin/security';
     return {
       read: async () => {
         const { code, output } = await runProgram(security, ['find-generic-password', '-s', name, '-a', 'texts', '-w']);
+        if (code !== 0 && code !== MAC_NOT_FOUND) throw new Error('The key chain refused');
         return code === 0 ? keyOf(output) : null;
       },
       // Over standard input: arguments can be read by every program on the machine.
@@ -40,12 +48,15 @@ function keyStore(name: string, folder: string): KeyStore | null {
     };
     return {
       read: async () => {
-        const data = await readFile(file, 'utf8').catch(() => '');
-        return data ? keyOf(await protect('Unprotect', data)) : null;
+        const data = await readIfThere(file);
+        if (!data) return null;
+        const key = keyOf(await protect('Unprotect', data)) ?? keyOf(await protect('Unprotect', data));
+        if (!key) throw new Error('The system did not open the key');
+        return key;
       },
       write: async key => {
         const data = await protect('Protect', key.toString('base64'));
-        if (data) await writeFile(file, data, { mode: 0o600 });
+        if (data) await writeBytes(file, data, { mode: 0o600 });
         return data !== '';
       },
     };
@@ -65,11 +76,13 @@ function keyStore(name: string, folder: string): KeyStore | null {
 /** A key that only the file's rights protect: for systems without a key store. */
 async function fileKey(folder: string): Promise<Buffer> {
   const file = join(folder, 'protection.key');
-  const kept = keyOf(await readFile(file, 'utf8').catch(() => ''));
-  if (kept) return kept;
   const key = randomBytes(32);
-  await writeFile(`${file}.tmp`, key.toString('base64'), { mode: 0o600 });
-  await rename(`${file}.tmp`, file);
+  const text = await readIfThere(file).catch(() => null);
+  // A file that can't be read today stays as it is, and this run has a key of its own.
+  if (text === null) return key;
+  const kept = keyOf(text);
+  if (kept) return kept;
+  await writeBytes(file, key.toString('base64'), { mode: 0o600 });
   return key;
 }
 
@@ -131,9 +144,7 @@ export async function openProtection(name: string, userData: string): Promise<Pr
       const file = fileOf(entry);
       try {
         await mkdir(folder, { recursive: true, mode: 0o700 });
-        const temporary = `${file}.${randomBytes(4).toString('hex')}.tmp`;
-        await writeFile(temporary, seal(JSON.stringify([entry, text])), { mode: 0o600, flush: true });
-        await rename(temporary, file);
+        await writeBytes(file, seal(JSON.stringify([entry, text])), { mode: 0o600 });
         return true;
       } catch {
         return false;
