@@ -27,6 +27,8 @@ export interface ShotCheck {
   requirePrompt?: boolean;
   /** Join the numbered sub-shots of a video segment, and refuse a segment that isn't whole. */
   segmentIntegrity?: boolean;
+  /** For a whole storyboard, which holds the shots of many answers. */
+  maxShots?: number;
 }
 
 /** The offset after `text`, which must be the next thing in the piece but for white space. */
@@ -40,7 +42,8 @@ export function validateAiShots(answer: unknown, piece: string, options: ShotChe
   const { shots: given, promptPolicyVersion: ownPolicy } = objectOf(answer);
   const { promptPolicyVersion: policy = ownPolicy, requirePrompt = true, segmentIntegrity = false } = options;
   validatePromptPolicy(policy);
-  if (!Array.isArray(given) || !given.length || given.length > ANSWER_SHOT_LIMIT) throw new Failure('AI 未返回有效分镜列表');
+  if (!Array.isArray(given) || !given.length || given.length > (options.maxShots ?? ANSWER_SHOT_LIMIT))
+    throw new Failure('AI 未返回有效分镜列表');
 
   const designed = policy === 1;
   let covered = 0;

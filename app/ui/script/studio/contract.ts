@@ -182,6 +182,8 @@ export interface AssetPanels extends Plugin {
   Tools: ComponentType<{ filters: ComponentChildren }>;
   /** `appearances` is the line "出场：…", given in the view of the whole project only. */
   AssetCard: ComponentType<{ asset: StudioAsset; appearances?: string }>;
+  /** An asset's small picture, or an empty frame. */
+  AssetPicture: ComponentType<{ asset: StudioAsset }>;
   /** True when the review dialog opened. */
   openReview(episode: StudioEpisode, kind?: AssetKind): boolean;
   openAsset(asset: StudioAsset): void;
@@ -216,7 +218,7 @@ export interface Workbench {
 export interface StudioPlugins {
   assets: AssetPanels;
   adaptation: AdaptationPanel;
-  manual: Plugin;
+  manual: Plugin & { open(): void };
   template: Plugin & { open(): void };
   /** "修复片段拆分"; draws nothing while there is nothing to repair. */
   repair: { Button: ComponentType };

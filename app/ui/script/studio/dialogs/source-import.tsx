@@ -1,0 +1,148 @@
+// "追加网文原文": a text from another page, or from an older draft, is looked over and appended as a new episode.
+import type { VNode } from 'preact';
+import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { storedKeys } from '../../../../rules/stored-keys.ts';
+import { cut, isText } from '../../../../rules/text.ts';
+import { Button } from '../../../kit/design/button.tsx';
+import { DialogClose, type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';
+import { Field } from '../../../kit/design/field.tsx';
+import { stored } from '../../../kit/stored.ts';
+import { importStudioSource } from '../../core/episodes.ts';
+import type { StudioSession } from '../session.ts';
+import './dialogs.css';
+
+const MAX_TRANSFER = 1_000_000;
+const MAX_TITLE = 80;
+
+interface Entry {
+  title: string;
+  text: string;
+  note: string;
+  failed?: boolean;
+}
+
+function readTransfer(json: string, owner: string, projectId: string): Pick<Entry, 'title' | 'text'> {
+  let record: Record<string, unknown> = {};
+  try {
+    record = { ...JSON.parse(json) };
+  } catch {
+    // Refused below, like any other record that is not ours.
+  }
+  const { text, name } = record;
+  if (record.owner !== owner || record.projectId !== projectId || !isText(text, MAX_TRANSFER))
+    throw new Failure('剧本来源或所属项目无效');
+  return { title: cut(String(name || '导入剧本'), MAX_TITLE), text };
+}
+
+export type SourceImport = ReturnType<typeof createSourceImport>;
+
+export function createSourceImport(session: StudioSession) {
+  const { host } = session;
+  let dialog: OpenDialog | undefined;
+  let entry: Entry = { title: '', text: '', note: '' };
+
+  const close = () => dialog?.close();
+  const unsaved = () => dialog?.open === true && entry.text.trim() !== '';
+
+  function append(): void {
+    if (session.locked()) return;
+    try {
+      host.guard();
+      const episodes = importStudioSource(entry.text, entry.title.trim());
+      session.change(draft => {
+        draft.selected = draft.episodes.length;
+        draft.episodes.push(...episodes);
+        draft.mode = 'script';
+        delete draft.scriptBatch;
+        close();
+        session.message('已追加网文，请划分并确认每集原文范围。');
+      });
+    } catch (error) {
+      Object.assign(entry, { note: messageOf(error), failed: true });
+      dialog?.update(body());
+    }
+  }
+
+  function body(): VNode {
+    const typed = (key: 'title' | 'text') => (event: { currentTarget: { value: string } }) => {
+      entry[key] = event.currentTarget.value;
+    };
+    return (
+      <>
+        <header>
+          <h2>追加网文原文</h2>
+          <p class="hint">追加后确认原文范围，再按改编提示词生成剧本。</p>
+          <DialogClose id="studioImportClose" onPress={close} />
+        </header>
+        <div class="content">
+          <Field label="集名">
+            <input
+              id="studioImportTitle"
+              class="input"
+              maxLength={MAX_TITLE}
+              placeholder="例如：第1集 · 重逢"
+              value={entry.title}
+              onInput={typed('title')}
+            />
+          </Field>
+          <Field label="网文原文">
+            <textarea
+              id="studioImportText"
+              class="input"
+              rows={14}
+              placeholder="粘贴网文，追加后划分并确认每集原文范围。"
+              value={entry.text}
+              onInput={typed('text')}
+            />
+          </Field>
+        </div>
+        <footer>
+          <p id="studioImportNote" class={entry.failed ? 'hint is-error' : 'hint'} role="status">
+            {entry.note}
+          </p>
+          <Button id="studioImportCancel" onClick={close}>
+            取消
+          </Button>
+          <Button id="studioImportSave" kind="primary" onClick={append}>
+            追加到当前项目
+          </Button>
+        </footer>
+      </>
+    );
+  }
+
+  function open(filled: Entry): void {
+    entry = filled;
+    dialog = openDialog({ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body(), unsaved });
+  }
+
+  return {
+    close,
+    unsaved,
+
+    receiveTransfer(): void {
+      const address = new URL(location.href);
+      const id = address.searchParams.get('extract');
+      if (!session.draft() || session.locked() || session.view.stylePending || id === null || dialog?.open) return;
+      host.guard();
+      const record = stored(storedKeys.projectExtract(host.owner(), host.projectId, id));
+      open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
+      address.searchParams.delete('extract');
+      history.replaceState(history.state, '', address.pathname + address.search);
+      // The store is small, and every page keeps its drafts in it.
+      record.remove();
+    },
+
+    /** True when an older draft's single text is in none of the episodes. */
+    preservedSource(): boolean {
+      const draft = session.draft();
+      return draft !== undefined && /\S/.test(draft.source) && !draft.episodes.some(episode => episode.script === draft.source);
+    },
+
+    openPreservedSource(): void {
+      if (session.locked() || dialog?.open) return;
+      const note = '这份旧导入原文与当前分集不同，已保留。确认后可作为新集追加。';
+      open({ title: '旧导入原文', text: session.openDraft().source, note });
+    },
+  };
+}

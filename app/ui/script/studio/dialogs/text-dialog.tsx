@@ -1,0 +1,34 @@
+import { DialogClose, type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';
+import './dialogs.css';
+
+interface TextDialog {
+  id: string;
+  title: string;
+  titleId?: string;
+  /** One line below the title. */
+  name?: string;
+  closeLabel: string;
+  text: string;
+}
+
+/** A long text to read, whole. */
+export function openTextDialog({ id, title, titleId, name, closeLabel, text }: TextDialog): OpenDialog {
+  const dialog = openDialog({
+    id,
+    class: 'wide studio-dialog',
+    label: title,
+    body: (
+      <>
+        <header>
+          <h2 id={titleId}>{title}</h2>
+          {name && <p class="hint">{name}</p>}
+          <DialogClose label={closeLabel} onPress={() => dialog.close()} />
+        </header>
+        <div class="content">
+          <pre>{text}</pre>
+        </div>
+      </>
+    ),
+  });
+  return dialog;
+}

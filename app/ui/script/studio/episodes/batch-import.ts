@@ -1,0 +1,78 @@
+// Hands finished episodes to the batch runner. Nothing is generated, and the draft stays as it is.
+import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { siteAlert, siteConfirm } from '../../../kit/site-dialogs.tsx';
+import { studioBatchPayload } from '../../assets/handoff/payload.ts';
+import type { StudioEpisode } from '../../core/types.ts';
+import { startTask } from '../runner/tasks.ts';
+import type { StudioSession } from '../session.ts';
+
+const NAMED_MISSING = 12;
+
+export type BatchScope = 'current' | 'all';
+
+function confirmMissingImages(shots: number, missing: { episode: string; name: string }[]): Promise<boolean> {
+  const names = missing.slice(0, NAMED_MISSING).map(({ episode, name }) => `${episode} · ${name}`);
+  const listed = `${names.join('、')}${missing.length > NAMED_MISSING ? '等' : ''}`;
+  return siteConfirm({
+    variant: 'notice',
+    title: '部分参考图片尚未准备',
+    description: `本次 ${shots} 镜涉及 ${missing.length} 项缺图资产：${listed}。可以先导入完整分镜与现有素材，缺图项本次不会作为参考图片传入；补好图片后请重新导入，或在批量工作区手动关联。`,
+    note: '仅导入，不会启动视频生成。',
+    confirmText: '先导入分镜与现有素材',
+    cancelText: '返回补充图片',
+  });
+}
+
+export class BatchImport {
+  scope: BatchScope = 'current';
+  readonly status = { text: '导入后核对素材、选择视频模型，再点击批量运行。', error: false };
+
+  constructor(private readonly session: StudioSession) {}
+
+  episodes(): StudioEpisode[] {
+    const draft = this.session.draft();
+    return (
+      draft?.episodes.filter((episode, index) => (this.scope === 'all' ? episode.shots?.length : index === draft.selected)) ?? []
+    );
+  }
+
+  chooseScope(scope: BatchScope): void {
+    this.scope = scope;
+    this.session.render();
+  }
+
+  async run(): Promise<void> {
+    const work = async () => {
+      try {
+        Object.assign(this.status, { text: await this.handOver(), error: false });
+      } catch (error) {
+        Object.assign(this.status, { text: `导入未完成：${messageOf(error)}`, error: true });
+        if (!this.session.closed) void siteAlert(this.status.text);
+        throw error;
+      }
+    };
+    await startTask(this.session, work, 'batch');
+  }
+
+  private async handOver(): Promise<string> {
+    const { session } = this;
+    const { host } = session;
+    const { projectId } = host;
+    const draft = session.openDraft();
+    const episodes = this.episodes();
+    const library = (await window.rozudovuLibrary?.list({ projectId })) ?? [];
+    host.guard();
+    const payload = studioBatchPayload(draft, episodes, library, { owner: host.owner(), projectId, allowMissingImages: true });
+    const missing = payload.missingImages ?? [];
+    if (missing.length > 0 && !(await confirmMissingImages(payload.shots.length, missing))) {
+      return '尚未导入，原批量内容保留。请在资产页补充图片并入库后重试。';
+    }
+    host.guard();
+    if (!session.holds(draft)) throw new Failure('项目已变化，请重新导入');
+    await host.flush();
+    host.guard();
+    await session.plugins.workbench.importBatch(payload);
+    const toAdd = missing.length > 0 ? `，${missing.length} 项参考图片待补充` : '';
+    return `已在当前项目工作台接收分镜与资产，共 ${payload.shots.length} 镜${toAdd}；核对后点击运行。`;
+  }
+}

@@ -1,0 +1,33 @@
+// The state of a batch's jobs, as the runner and the buttons read it.
+import type { StudioBatch, StudioEpisode, StudioJob, StudioShot } from '../core/types.ts';
+
+const unsent = (job: StudioJob) => !job.result && !job.request;
+
+/** Sent, or about to be, and not yet answered. */
+export const pendingJob = (batch: StudioBatch | undefined): StudioJob | undefined =>
+  batch?.jobs.find(job => job.request && !job.result);
+
+export const failedJob = (batch: StudioBatch | undefined): StudioJob | undefined =>
+  batch?.jobs.find(job => unsent(job) && job.failedRequest);
+
+/** Its answer broke off; the shots that arrived wait for the user's review. */
+export const jobUnderReview = (batch: StudioBatch | undefined): StudioJob | undefined =>
+  batch?.jobs.find(job => unsent(job) && job.streamRecovery);
+
+/** Holds the text that an earlier answer left uncovered. */
+export const remainderJob = (batch: StudioBatch | undefined): StudioJob | undefined =>
+  batch?.jobs.find(job => unsent(job) && job.continuationOf);
+
+export const awaitsReview = (batch: StudioBatch | undefined): boolean =>
+  batch?.complete === true && batch.assetReview?.confirmed === false;
+
+export const pendingShots = (episode: StudioEpisode): StudioShot[] => (episode.shots ?? []).filter(shot => shot.request);
+
+/**
+ * The storyboard that the answered jobs make. A shot that the episode has already stays as it is: the user may have edited
+ * it, or paid for its description, before the rest of the text was split.
+ */
+export function answeredShots(episode: StudioEpisode, batch: StudioBatch): StudioShot[] {
+  const present = new Map(episode.shots?.map(shot => [shot.id, shot]));
+  return batch.jobs.flatMap(job => job.result?.shots ?? []).map(shot => present.get(shot.id) ?? structuredClone(shot));
+}

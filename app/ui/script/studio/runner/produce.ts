@@ -1,0 +1,137 @@
+// Brings one episode's extraction or split to its end. What was sent before is always fetched first, and a batch whose
+// script or settings have changed sends nothing new.
+import { Failure } from '../../../../rules/failure.ts';
+import { cut } from '../../../../rules/text.ts';
+import { changeDraft, remember } from '../../../kit/draft-change.ts';
+import { siteConfirm } from '../../../kit/site-dialogs.tsx';
+import { assetBatchFor, extractionLabel, storeAssetBatch } from '../../assets/extraction/core.ts';
+import { initializeAssetReview } from '../../assets/review/rules.ts';
+import { needsScriptPreparation } from '../../core/adaptation.ts';
+import { makeStudioBatch, studioStale } from '../../core/batches.ts';
+import type { AssetKind, BatchKind, NovelScriptDraft, StudioBatch, StudioEpisode, StudioSettings } from '../../core/types.ts';
+import type { StudioTask } from '../contract.ts';
+import { answeredShots, awaitsReview, pendingJob, pendingShots } from '../job-states.ts';
+import type { StudioSession } from '../session.ts';
+import { retryIsTheUsers } from './call.ts';
+import { extractJob, splitJob } from './jobs.ts';
+
+const MAX_DESIGN_STYLE = 2000;
+const DESCRIPTION_PENDING = '有待确认的分镜描述，请先点击对应镜头的“查询原描述请求”';
+
+export interface Production {
+  task: StudioTask;
+  draft: NovelScriptDraft;
+  kind: BatchKind;
+  /** The extraction settings as they were when the run began. */
+  settings: StudioSettings;
+  /** The user has agreed to a run over every episode. */
+  confirmedAll: boolean;
+  resuming: boolean;
+  resubmit: boolean;
+}
+
+/** Without a kind, an extraction is the combined one of older drafts. */
+export function batchOf(episode: StudioEpisode, kind: BatchKind, assetKind?: AssetKind): StudioBatch | undefined {
+  if (kind === 'shots') return episode.shotBatch;
+  return assetKind ? assetBatchFor(episode, assetKind) : episode.assetBatch;
+}
+
+async function newBatch(
+  session: StudioSession,
+  { task, draft, kind, settings }: Production,
+  episode: StudioEpisode,
+): Promise<StudioBatch> {
+  const save = () => session.host.save();
+  if (kind === 'shots') {
+    const shotBatch = makeStudioBatch(kind, episode, draft);
+    await changeDraft([remember(episode, 'shotBatch')], () => Object.assign(episode, { shotBatch }), save);
+    return shotBatch;
+  }
+  const batch = makeStudioBatch(kind, episode, { ...draft, studio: settings });
+  const customPrompt = settings.styleChoice?.type === 'custom' ? settings.styleChoice.prompts.base : '';
+  batch.designStyle = cut([session.plugins.assets.style.name(), customPrompt].filter(Boolean).join('；'), MAX_DESIGN_STYLE);
+  return changeDraft([storeAssetBatch(episode, task.assetKind, batch)], () => batch, save);
+}
+
+/** The batch to work on: the episode's own where it still serves, else a new one. Nothing when the user declines. */
+async function chooseBatch(
+  session: StudioSession,
+  production: Production,
+  episode: StudioEpisode,
+): Promise<StudioBatch | undefined> {
+  const { task, draft, kind, confirmedAll, resuming } = production;
+  const batch = batchOf(episode, kind, task.assetKind);
+  if (!batch) return newBatch(session, production, episode);
+
+  if (kind === 'assets' && batch.complete && !awaitsReview(batch)) {
+    const rerun = !confirmedAll && !resuming;
+    if (rerun && pendingJob(batch)) throw new Failure('有待确认请求，请先查询原请求');
+    if (rerun || (task.assetKind && batch.assetKind !== task.assetKind)) return newBatch(session, production, episode);
+  }
+  if (batch.method !== 'manual' && !studioStale(batch, episode, draft)) return batch;
+
+  if (resuming && !pendingJob(batch)) throw new Failure('制作内容已变化，已保留旧结果；请核对后再继续。');
+  if (kind === 'shots' && pendingShots(episode).length > 0) throw new Failure(DESCRIPTION_PENDING);
+  if (pendingJob(batch)) {
+    task.message('正在查询修改前的原请求；取回后仍需按新剧本重新处理。');
+    return batch;
+  }
+  if (!confirmedAll && !(await siteConfirm('剧本或设置已变化，按当前内容重新处理？'))) return undefined;
+  session.host.guard();
+  return newBatch(session, production, episode);
+}
+
+/** True to go on with the next episode, false to end the run. */
+export async function produce(session: StudioSession, production: Production, episode: StudioEpisode): Promise<boolean> {
+  const { host } = session;
+  const { task, draft, kind, resuming, resubmit } = production;
+  const before = batchOf(episode, kind, task.assetKind);
+  if (awaitsReview(before) && !studioStale(before, episode, draft)) {
+    task.message('资产已提取，请先确认当前结果。');
+    return true;
+  }
+  const batch = await chooseBatch(session, production, episode);
+  if (!batch) return false;
+  if (batch.complete) {
+    task.message(
+      awaitsReview(batch) ? '资产已提取，请确认要添加的结果。' : '本集已经处理完成；可修改剧本或制作设置后生成新版本。',
+    );
+    return true;
+  }
+  if (kind === 'assets' && !batch.assetReview) {
+    batch.assetReview = { confirmed: false, selectedIds: [] };
+    await host.save();
+  }
+
+  const stale = () => studioStale(batch, episode, draft);
+  const name = extractionLabel(batch.assetKind);
+  for (const [index, job] of batch.jobs.entries()) {
+    if (task.stop) return false;
+    if (job.result) continue;
+    if (!job.request) {
+      if (needsScriptPreparation(episode)) throw new Failure('请先确认本集剧本，再继续生成');
+      if (stale()) throw new Failure('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
+      if (resuming && job.failedRequest) throw retryIsTheUsers(job);
+      // The answer replaces the shots of an earlier split, and with them the only record of their requests.
+      const kept = kind === 'shots' && new Set(answeredShots(episode, batch));
+      if (kept && pendingShots(episode).some(shot => !kept.has(shot))) throw new Failure(DESCRIPTION_PENDING);
+    }
+    task.progress('Davedu创作 · 智能拆镜', batch.jobs.filter(each => each.result).length, batch.jobs.length);
+    const doing = kind === 'assets' ? `正在提取${name} · ` : '正在拆分镜头';
+    if (!stale()) task.message(`${episode.title} · ${doing}第 ${index + 1} / ${batch.jobs.length} 批`);
+    await (kind === 'assets' ? extractJob : splitJob)({ host, task, draft, episode, batch, job, resubmit });
+    session.render();
+  }
+
+  const outdated = stale();
+  const complete = () => {
+    if (kind === 'assets' && !outdated) initializeAssetReview(episode, batch, draft);
+    // Answers that were fetched while the text differed belong to the episode again once it is as it was.
+    if (kind === 'shots' && !outdated) episode.shots = answeredShots(episode, batch);
+    batch.complete = true;
+  };
+  await changeDraft([remember(batch, 'complete', 'assetReview'), remember(episode, 'shots')], complete, () => host.save());
+  if (outdated) task.message('修改前的原请求已全部取回，旧结果保留；请再次点击按当前剧本重新处理。');
+  else task.message(kind === 'assets' ? `本集${name}已完成提取，请选择需要制作的结果。` : '本集分镜已完成，请核对结果。');
+  return !outdated;
+}

@@ -1,0 +1,35 @@
+import { stopError } from '../../../kit/durable-request.ts';
+import type { StudioTask } from '../contract.ts';
+
+export const STUDIO_DESCRIPTION_CONCURRENCY = 3;
+
+/** Ends the waiting only. What was sent stays on its holder, to be read again. */
+export const abortStudioRequests = (task: Pick<StudioTask, 'aborter'>): void => task.aborter.abort(stopError());
+
+/**
+ * Works through the items, a few at once. Nothing starts after a stop or the first failure, and the call ends only when every
+ * worker has: the task's lock must outlast its last write.
+ */
+export async function studioWorkQueue<Item>(
+  items: readonly Item[],
+  task: Pick<StudioTask, 'stop' | 'halt' | 'aborter'>,
+  worker: (item: Item, index: number) => Promise<void>,
+  limit = STUDIO_DESCRIPTION_CONCURRENCY,
+): Promise<void> {
+  const unclaimed = items.entries();
+  const failures: unknown[] = [];
+  async function work(): Promise<void> {
+    for (const [index, item] of unclaimed) {
+      if (task.stop || task.halt) return;
+      try {
+        await worker(item, index);
+      } catch (error) {
+        failures.push(error);
+        task.halt = true;
+        abortStudioRequests(task);
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: limit }, work));
+  if (failures.length > 0) throw failures[0];
+}

@@ -1,0 +1,10 @@
+// What the page mounts of the studio.
+export { AssetsStep } from './assets-step.tsx';
+export { BatchPreview, BatchTools } from './batch-step.tsx';
+export { Choice } from './choice.tsx';
+export { RatioField, SplitControls } from './controls.tsx';
+export { AiStoryboard, EpisodeChoice, ProcessingRoute, SourceActions } from './intake.tsx';
+export { MoreMenu } from './more-menu.tsx';
+export { PartitionSection } from './partition-section.tsx';
+export { ShotsStep } from './shots-step.tsx';
+export { projectOverviewText, sourceTexts } from './texts.ts';
