@@ -104,7 +104,7 @@ export const tours: readonly Tour[] = [
     start: async () =>
       fill(
         await openTour(`/image.html?project=${PROJECT}`),
-        '#imagePrompt',
+        '[data-has-draft] #imagePrompt',
         'Davedu抱着星星灯，走进薄荷色森林。圆润可爱的三维动画，梦幻星光。',
       ),
   },

@@ -4,12 +4,6 @@
 const HOME = { href: '/#projects', text: '返回创作项目' };
 
 const PAGES = {
-  image: {
-    title: 'AI 图片生成 - DaveduAI平台',
-    name: 'AI 生图',
-    about: '写下画面，选好尺寸，生成图片并存入项目。',
-    project: true,
-  },
   chat: { title: 'AI 对话 · Rezove DA', name: 'AI 对话', about: '和助手讨论故事、修改提示词。', project: true },
   canvas: { title: '画布 · Rezove DA', name: '画布', about: '把文字、图片和视频放在一张画布上相互连接。', project: true },
   'novel-script': {

@@ -1,0 +1,67 @@
+// The place of one reference image, in the composer or in a row of a batch. An upload that ends after its image was removed or
+// replaced changes nothing.
+import { messageOf } from '../../../rules/failure.ts';
+import type { ImageReference } from '../../kit/contracts/image.ts';
+import { isReferenceFile, uploadReferenceImage } from '../../kit/media/reference-image.ts';
+import { latest } from '../../kit/scope.ts';
+
+export interface SlotTexts {
+  timedOut: string;
+  failed: string;
+}
+
+export class ReferenceSlot {
+  reference: ImageReference | null = null;
+  busy = false;
+  error = '';
+  /** A local address of the chosen file. */
+  private preview = '';
+  private readonly uploads = latest();
+
+  constructor(
+    private readonly texts: SlotTexts,
+    private readonly onChange: () => void,
+  ) {}
+
+  get picture(): string {
+    return this.preview || (this.reference?.url ?? '');
+  }
+
+  get isEmpty(): boolean {
+    return !this.picture && !this.busy && !this.error;
+  }
+
+  /** Tells nobody: whoever empties the slot knows. */
+  empty(): void {
+    this.uploads.end();
+    if (this.preview) URL.revokeObjectURL(this.preview);
+    this.preview = '';
+    this.reference = null;
+    this.busy = false;
+    this.error = '';
+  }
+
+  refuse(error: string): void {
+    this.empty();
+    this.error = error;
+    this.onChange();
+  }
+
+  async upload(file: File): Promise<void> {
+    if (!isReferenceFile(file)) return this.refuse('请选择 PNG、JPG 或 WebP 图片，图片内容不能为空');
+    this.empty();
+    const { current, signal } = this.uploads.begin();
+    this.busy = true;
+    this.preview = URL.createObjectURL(file);
+    this.onChange();
+    try {
+      const reference = await uploadReferenceImage(file, { signal, timeoutText: this.texts.timedOut });
+      if (current()) this.reference = reference;
+    } catch (error) {
+      if (current()) this.error = messageOf(error, this.texts.failed);
+    }
+    if (!current()) return;
+    this.busy = false;
+    this.onChange();
+  }
+}

@@ -1,0 +1,119 @@
+// What the image service offers, and what the user has chosen of it.
+import { own } from '../../../rules/records.ts';
+import { type ImageGenerationConfig, type ImageTier, readImageConfig } from '../../kit/image-job.ts';
+import { READY, type Session } from '../session.ts';
+
+const CONFIG_MS = 15_000;
+
+/** The values of the four lists. */
+export interface ImageChoices {
+  resolution: string;
+  ratio: string;
+  count: string;
+  steps: string;
+}
+
+function aspectOf(ratio: string): number {
+  const [width = 0, height = 0] = ratio.split(':').map(Number);
+  return width > 0 && height > 0 ? width / height : Number.NaN;
+}
+
+/** Twice as wide is as far away as half as wide. The earlier ratio wins a tie. */
+export function nearestRatio(wanted: string, offered: readonly string[]): string {
+  if (offered.includes(wanted)) return wanted;
+  let best = { ratio: offered[0] ?? '', distance: Infinity };
+  for (const ratio of offered) {
+    const distance = Math.abs(Math.log(aspectOf(ratio) / aspectOf(wanted)));
+    if (distance < best.distance) best = { ratio, distance };
+  }
+  return best.ratio;
+}
+
+export class ImageSettings {
+  config: ImageGenerationConfig | null = null;
+  choices: ImageChoices = { resolution: '1k', ratio: '1:1', count: '1', steps: '6' };
+  /** Fixed by the script studio for the page's life. */
+  studioRatio = '';
+  private loading: { version: number; done: Promise<void> } | null = null;
+  /** What the status line said about the configuration; taken back once that no longer holds. */
+  private complaint: Session['status'] | null = null;
+
+  constructor(
+    private readonly session: Session,
+    private readonly onConfig: () => void,
+  ) {}
+
+  get tiers(): Record<string, ImageTier> {
+    return this.config?.resolutions ?? { '1k': { label: '标准（默认）', sizes: this.config?.sizes ?? {} } };
+  }
+
+  get tier(): ImageTier | undefined {
+    return own(this.tiers, this.choices.resolution);
+  }
+
+  /** Empty when the tier lacks the ratio. */
+  get size(): string {
+    return own(this.tier?.sizes ?? {}, this.choices.ratio) ?? '';
+  }
+
+  get referencesAllowed(): boolean {
+    return this.config?.referenceEnabled !== false;
+  }
+
+  priceOf(tier: ImageTier | undefined): number {
+    return Number(tier?.price ?? this.config?.price) || 0;
+  }
+
+  /** Choices wait as they are until a configuration says what is offered. */
+  choose(change: Partial<ImageChoices> = {}): void {
+    const choices = { ...this.choices, ...change };
+    if (this.config) {
+      if (!own(this.tiers, choices.resolution)) choices.resolution = Object.keys(this.tiers)[0] ?? '';
+      choices.ratio = nearestRatio(choices.ratio, Object.keys(own(this.tiers, choices.resolution)?.sizes ?? {}));
+    }
+    choices.ratio = this.studioRatio || choices.ratio;
+    if (JSON.stringify(choices) === JSON.stringify(this.choices)) return;
+    this.choices = choices;
+    this.session.redraw('composer');
+  }
+
+  fixRatio(ratio: string): void {
+    if (ratio === this.studioRatio) return;
+    this.studioRatio = ratio;
+    this.choose();
+    this.session.redraw('composer');
+  }
+
+  loadImageConfig(): Promise<void> {
+    const { owner, version } = this.session;
+    if (!owner) return Promise.resolve();
+    if (this.loading?.version === version) return this.loading.done;
+    const done = this.read().finally(() => {
+      if (this.loading?.done === done) this.loading = null;
+    });
+    this.loading = { version, done };
+    return done;
+  }
+
+  private async read(): Promise<void> {
+    const { session } = this;
+    const scope = session.capture();
+    try {
+      const config = (await readImageConfig({ timeoutMs: CONFIG_MS })) ?? {};
+      if (!scope.current() || JSON.stringify(config) === JSON.stringify(this.config)) return;
+      this.config = config;
+      this.choose();
+      this.onConfig();
+      if (config.configured) {
+        if (session.status === this.complaint) session.setStatus(READY);
+        return session.redraw('composer');
+      }
+      session.setStatus('图片生成尚未配置或已停用，请联系管理员在后台配置生图 API。', 'error');
+    } catch (error) {
+      if (!scope.current()) return;
+      this.config = null;
+      session.report(error, '无法加载生图配置，请刷新重试');
+    }
+    this.complaint = session.status;
+  }
+}

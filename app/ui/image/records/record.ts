@@ -1,0 +1,100 @@
+// One record for every image that a job is to produce. Records are never changed in place: a change makes a new object, and so
+// the store and the gallery see what has changed without comparing fields.
+import { fileName, freeNameAmong, nameRules } from '../../../rules/file-names.ts';
+import type { ImageReference, LocalSaveState } from '../../kit/contracts/image.ts';
+import type { ImageAssetKind, ImageBilling, ImageStyleRef } from '../../kit/image-job.ts';
+
+export interface SourceAsset {
+  kind: ImageAssetKind;
+  name: string;
+  studioDocument?: string;
+  studioKey?: string;
+  styleRef?: ImageStyleRef;
+}
+
+interface ImageResultFields {
+  /** The job's id, "-" and the index. */
+  id: string;
+  jobId: string;
+  /** Absent on records of older versions, whose jobs can't be asked for. */
+  jobProtocol?: 1;
+  index: number;
+  owner: string;
+  projectId: string;
+  prompt: string;
+  ratio: string;
+  count: number;
+  steps: number;
+  resolution: string;
+  referenceImage?: ImageReference;
+  sourceAsset?: SourceAsset;
+  createdAt: number;
+  name: string;
+
+  pending?: boolean;
+  /** The cloud has acknowledged the job. */
+  accepted?: boolean;
+  progressStatus?: string;
+  interrupted?: boolean;
+  legacyInterrupted?: boolean;
+  error?: string;
+  /** The id of the failed record that this one replaces. */
+  retryOf?: string;
+  /** On a failed record: the job of its latest retry. */
+  retryJobId?: string;
+
+  /** Where the image is read: the job's image, and after the local save the library's copy. */
+  dataUrl?: string;
+  /** The job's image, once `dataUrl` may point elsewhere. */
+  remoteDataUrl?: string;
+  mimeType?: string;
+  width?: number;
+  height?: number;
+  billing?: ImageBilling;
+  expiresAt?: number | string;
+
+  /** Kept in the asset library. */
+  saved?: boolean;
+  assetId?: string;
+  assetStorage?: string;
+  /** The copy in the project's folder is confirmed. */
+  localSaved?: boolean;
+  localSaveState?: LocalSaveState;
+  localSaveError?: string;
+  /** Until then the automatic save leaves the record alone. */
+  localRetryAt?: number;
+  localAutoSaveNeeded?: boolean;
+}
+
+export type ImageResultRecord = Readonly<ImageResultFields>;
+
+export const isReady = (record: ImageResultRecord): boolean => !record.pending && !record.error && Boolean(record.dataUrl);
+export const isMissing = (record: ImageResultRecord): boolean => record.localSaveState === 'missing';
+export const isInline = (address: string | undefined): address is `data:image/${string}` =>
+  address?.startsWith('data:image/') === true;
+
+export const MISSING_FILE = '本地文件已移除，请恢复原文件或在作品中心重新导入';
+
+// ---- Names
+
+export const safeFileStem = (text: string | undefined): string => fileName(text ?? '', 'image');
+
+/** The same, but nothing left stays nothing. */
+export const cleanImageName = (text: string): string => fileName(text, { ...nameRules.image, empty: '' });
+
+export function imageBaseName(index: number, prompt: string | undefined, at = new Date()): string {
+  const two = (...numbers: number[]) => numbers.map(number => String(number).padStart(2, '0')).join('');
+  const time = `${at.getFullYear()}${two(at.getMonth() + 1, at.getDate())}-${two(at.getHours(), at.getMinutes(), at.getSeconds())}`;
+  return `${safeFileStem(prompt)}_${time}_${index + 1}`;
+}
+
+export const nameOf = (record: ImageResultRecord): string => record.name || imageBaseName(record.index || 0, record.prompt);
+
+export function makeUniqueName(base: string, used: Set<string>): string {
+  const name = freeNameAmong(base, used, 'a_2');
+  used.add(name);
+  return name;
+}
+
+export const imageExtension = ({ mimeType }: ImageResultRecord): string =>
+  mimeType === 'image/jpeg' ? '.jpg' : mimeType === 'image/webp' ? '.webp' : '.png';

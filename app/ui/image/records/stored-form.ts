@@ -1,0 +1,64 @@
+// How a record is written, and how it is laid over what another window may have written meanwhile.
+import { jobImagePath } from '../../kit/image-job.ts';
+import { type ImageResultRecord, isInline, isMissing } from './record.ts';
+
+type Fields = Record<string, unknown>;
+
+/** Addresses of bytes in memory mean nothing after a reload; the job's image takes their place. */
+export function storageCopy(record: ImageResultRecord): ImageResultRecord {
+  const copy: Fields = { ...record };
+  const hasPath = record.jobId && Number.isInteger(record.index) && record.index >= 0 && record.index <= 3;
+  for (const field of ['dataUrl', 'remoteDataUrl'] as const) {
+    if (!/^(?:data|blob):/.test(record[field] ?? '')) continue;
+    if (hasPath) copy[field] = jobImagePath(record.jobId, record.index);
+    else delete copy[field];
+  }
+  delete copy.blob;
+  delete copy.previewUrl;
+  return copy as ImageResultRecord;
+}
+
+/** An image that is not yet on the disk is written as a job to be asked for again: the cloud then hands its address back. */
+export function journalEntry(copy: ImageResultRecord): ImageResultRecord | null {
+  if (copy.jobProtocol !== 1 && !copy.pending && !copy.error) return null;
+  if (copy.localSaved || isMissing(copy)) return copy;
+  const { dataUrl: _, ...entry } = copy;
+  return copy.jobProtocol === 1 && !copy.error ? { ...entry, pending: true } : entry;
+}
+
+/** Nothing is left to recover: the image is a file in the project's folder. */
+export const isSettled = (record: ImageResultRecord | undefined): boolean =>
+  record?.localSaved === true && !record.pending && !record.error;
+
+const LOCAL_SAVE_FIELDS = [
+  'localSaved',
+  'localSaveState',
+  'localSaveError',
+  'localAutoSaveNeeded',
+  'dataUrl',
+  'assetId',
+  'assetStorage',
+  'mimeType',
+  'remoteDataUrl',
+] as const;
+
+/** Only the fields that this page has changed since `baseline` replace the stored ones. */
+export function mergeRecord(
+  next: ImageResultRecord,
+  stored: ImageResultRecord | undefined,
+  baseline: ImageResultRecord | undefined,
+): ImageResultRecord {
+  if (stored?.owner !== next.owner) return next;
+  const merged: Fields = { ...stored };
+  const [now, before]: [Fields, Fields | undefined] = [next, baseline];
+  for (const field of Object.keys({ ...before, ...now })) {
+    if (before && JSON.stringify(before[field]) === JSON.stringify(now[field])) continue;
+    if (now[field] === undefined) delete merged[field];
+    else merged[field] = now[field];
+  }
+  // A local save of another window is undone only by finding the file gone, never by a stale copy.
+  if (stored.localSaved && !next.localSaved && !isMissing(next))
+    for (const field of LOCAL_SAVE_FIELDS) if (field in stored) merged[field] = stored[field];
+  if (!next.localSaved && isInline(stored.dataUrl)) merged.dataUrl = stored.dataUrl;
+  return merged as ImageResultRecord;
+}

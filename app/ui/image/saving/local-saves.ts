@@ -1,0 +1,171 @@
+// Every finished image is copied into its project's folder without being asked for, since the cloud keeps it only for a while.
+// The copy's id follows from the record alone: a save that is repeated after a lost answer reaches the same file.
+import { sha256 } from '../../../rules/bytes.ts';
+import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
+import { Failure } from '../../../rules/failure.ts';
+import type { StudioImageScope } from '../../kit/contracts/image.ts';
+import type { LibraryAsset } from '../../kit/contracts/projects.ts';
+import { type ImageResultRecord, isInline, isMissing, isReady, MISSING_FILE } from '../records/record.ts';
+import type { ImageResults } from '../records/results.ts';
+import type { Session } from '../session.ts';
+
+const AT_ONCE = 2;
+const SAVE_MS = 180_000;
+const PROBE_MS = 15_000;
+const RETRY_AFTER_MS = 60_000;
+
+export const localAssetId = async ({ owner, projectId, id }: Pick<ImageResultRecord, 'owner' | 'projectId' | 'id'>) =>
+  `image-${(await sha256(JSON.stringify([owner, projectId, id]))).slice(0, 40)}`;
+
+/** The status with which the library answers for a file, without reading it; 0 when it doesn't answer. */
+export const probeFile = (address: string, owner: string): Promise<number> =>
+  fetch(address, {
+    method: 'HEAD',
+    credentials: 'same-origin',
+    cache: 'no-store',
+    headers: { [HEADER_NAMES.owner]: encodeURIComponent(owner) },
+    signal: AbortSignal.timeout(PROBE_MS),
+  }).then(
+    ({ status }) => status,
+    () => 0,
+  );
+
+export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
+
+/** Where the library fetches the image. */
+function sourceOf(address = ''): string {
+  if (isInline(address)) return address;
+  const url = URL.canParse(address, location.href) ? new URL(address, location.href) : null;
+  if (url?.origin !== location.origin) throw new Failure('图片来源无效，无法保存到本地');
+  return url.pathname + url.search;
+}
+
+interface LocalSavesOptions {
+  session: Session;
+  results: ImageResults;
+  onSaved(id: string): void;
+}
+
+export class LocalSaves {
+  /** The script studio's document, whose images are saved although the gallery doesn't show them. */
+  studioScope: StudioImageScope | null = null;
+  private readonly running = new Map<string, Promise<ImageResultRecord>>();
+
+  constructor(private readonly options: LocalSavesOptions) {}
+
+  get busy(): boolean {
+    return this.running.size > 0;
+  }
+
+  localImageEligible(record: ImageResultRecord): boolean {
+    return this.options.session.isLocal && Boolean(record.projectId) && isReady(record);
+  }
+
+  private keyOf({ id }: ImageResultRecord): string {
+    return `${this.options.session.version}:${id}`;
+  }
+
+  /** The record once its copy is confirmed; as it is when there is nothing to save. */
+  async ensureLocalImage(given: ImageResultRecord): Promise<ImageResultRecord> {
+    const record = this.options.results.get(given.id) ?? given;
+    if (isMissing(record)) throw new Failure(MISSING_FILE);
+    if (record.localSaved || !this.localImageEligible(record)) return record;
+    const key = this.keyOf(record);
+    const save = this.running.get(key) ?? this.save(record).finally(() => this.running.delete(key));
+    this.running.set(key, save);
+    return save;
+  }
+
+  private async save({ id, owner }: ImageResultRecord): Promise<ImageResultRecord> {
+    const { session, results } = this.options;
+    const scope = session.capture();
+    const current = () => {
+      const record = scope.current() && session.owner === owner && results.get(id);
+      if (!record) throw new Failure('图片所属账号或记录已变化');
+      return record;
+    };
+    try {
+      const computedId = localAssetId(current());
+      results.update(id, { localSaveState: 'saving', localSaveError: '' });
+      const newId = await computedId;
+      const { assetId, remoteDataUrl, dataUrl } = current();
+      results.update(id, { assetId: assetId || newId, remoteDataUrl: remoteDataUrl || dataUrl });
+      await results.persistResults();
+      const asset = await this.copy(current());
+      current();
+      if (!isSuccess(await probeFile(asset.dataUrl ?? '', owner))) throw new Failure('本地图片文件无法读取，请检查项目目录');
+      current();
+      results.update(id, {
+        localSaved: true,
+        localSaveState: 'saved',
+        localSaveError: '',
+        localAutoSaveNeeded: false,
+        dataUrl: asset.dataUrl,
+        mimeType: asset.mimeType,
+        assetStorage: 'local',
+        saved: asset.inLibrary === true,
+      });
+    } catch (error) {
+      if (!scope.current() || !results.get(id)) throw error;
+      const localRetryAt = Date.now() + RETRY_AFTER_MS;
+      results.update(id, { localSaveState: 'error', localSaveError: '本地保存未完成，请重试保存', localRetryAt });
+      await results.persistResults().catch(() => undefined);
+      throw error;
+    }
+    // The file is there, whatever becomes of this write.
+    await results.persistResults().catch(() => {
+      if (scope.current()) results.resultPersistencePending = true;
+    });
+    this.options.onSaved(id);
+    return current();
+  }
+
+  /** The library fetches the bytes itself. The copy waits for review: it is not yet kept in the asset library. */
+  private async copy(record: ImageResultRecord): Promise<LibraryAsset> {
+    const body = {
+      id: record.assetId,
+      name: record.name || '生成图片',
+      kind: record.sourceAsset?.kind ?? 'reference',
+      projectId: record.projectId,
+      dataUrl: sourceOf(record.remoteDataUrl),
+      prompt: record.prompt ?? '',
+      sourceImageId: record.id,
+      sourceImageOwner: record.owner,
+      inLibrary: false,
+      reviewState: 'pending',
+    };
+    const reply = await this.options.session.library?.request<{ asset?: LibraryAsset }>('/assets', {
+      method: 'POST',
+      body: JSON.stringify(body),
+      headers: { [HEADER_NAMES.owner]: encodeURIComponent(record.owner) },
+      signal: AbortSignal.timeout(SAVE_MS),
+    });
+    const asset = reply?.asset;
+    if (asset?.localSaved !== true || asset.id !== record.assetId || asset.projectId !== record.projectId)
+      throw new Failure('本地保存尚未确认，请重试');
+    return asset;
+  }
+
+  private isOfStudio(record: ImageResultRecord): boolean {
+    const scope = this.studioScope;
+    const { owner, projectId, sourceAsset } = record;
+    return scope?.owner === owner && scope.projectId === projectId && scope.documentId === sourceAsset?.studioDocument;
+  }
+
+  /** Starts what there is room for; each save that ends makes room for the next. */
+  saveReadyImagesLocally(): void {
+    const { session, results } = this.options;
+    if (!session.isLocal || this.running.size >= AT_ONCE) return;
+    const now = Date.now();
+    const isDue = (record: ImageResultRecord) =>
+      !record.localSaved &&
+      !isMissing(record) &&
+      (record.localRetryAt ?? 0) <= now &&
+      this.localImageEligible(record) &&
+      !this.running.has(this.keyOf(record)) &&
+      (session.galleryImage(record) || (session.canManageImage(record) && this.isOfStudio(record)));
+    const next = () => this.saveReadyImagesLocally();
+    for (const record of results.all.filter(isDue).slice(0, AT_ONCE - this.running.size))
+      this.ensureLocalImage(record).then(next, next);
+  }
+}

@@ -1,0 +1,91 @@
+// What every feature of the image page stands on: who is signed in, in which project, the status line, and the way to redraw.
+import { messageOf } from '../../rules/failure.ts';
+import { notice } from '../../rules/notice.ts';
+import type { ImagePageAccount } from '../kit/contracts/image.ts';
+import type { DaveduProjects, RozudovuLibrary } from '../kit/contracts/projects.ts';
+import { withUserMessage } from '../kit/request.ts';
+import { capture, type Scope } from '../kit/scope.ts';
+import type { ImageResultRecord } from './records/record.ts';
+
+export type StatusType = 'error' | 'success' | '';
+export type Panel = 'composer' | 'gallery';
+
+export const READY = '准备就绪';
+
+export interface SessionOptions {
+  projects?: Pick<DaveduProjects, 'enabled' | 'id' | 'ready' | 'requireCurrent'>;
+  library?: RozudovuLibrary;
+  draw?(panel: Panel): void;
+}
+
+export class Session {
+  user: ImagePageAccount | null = null;
+  /** Raised by every change of the account's name and by the session's end. */
+  version = 0;
+  /** False until the first account load has answered. */
+  checked = false;
+  status: { text: string; type: StatusType } = { text: READY, type: '' };
+  readonly projects: SessionOptions['projects'];
+  readonly library: SessionOptions['library'];
+  private readonly stale = new Set<Panel>();
+
+  constructor(private readonly options: SessionOptions) {
+    this.projects = options.projects;
+    this.library = options.library;
+  }
+
+  get owner(): string {
+    return this.user?.username ?? '';
+  }
+
+  get projectId(): string {
+    return this.projects?.id() ?? '';
+  }
+
+  /** The media library keeps this account's files on the disk. */
+  get isLocal(): boolean {
+    return this.library?.isLocal() === true;
+  }
+
+  /** To be asked after every wait: is this still the same account's session? */
+  capture(): Scope {
+    return capture(() => this.version);
+  }
+
+  canManageImage(record: ImageResultRecord | undefined): record is ImageResultRecord {
+    if (!record || !this.owner || record.owner !== this.owner) return false;
+    return !this.projects?.enabled || (this.projectId !== '' && record.projectId === this.projectId);
+  }
+
+  /** Images of the script studio are shown there, not here. */
+  galleryImage(record: ImageResultRecord): boolean {
+    return this.canManageImage(record) && !record.sourceAsset?.studioDocument;
+  }
+
+  setStatus(message: string, type: StatusType = ''): void {
+    this.status = { text: notice.text(message), type };
+    this.redraw('composer');
+  }
+
+  report(error: unknown, fallback: string): void {
+    this.setStatus(messageOf(withUserMessage(error), fallback), 'error');
+  }
+
+  setCredits(credits: number): void {
+    if (this.user) this.user = { ...this.user, credits };
+    this.redraw();
+  }
+
+  /** Several changes in one step are drawn once. */
+  redraw(only?: Panel): void {
+    if (!this.stale.size) queueMicrotask(() => this.drawNow());
+    for (const panel of only ? [only] : (['composer', 'gallery'] as const)) this.stale.add(panel);
+  }
+
+  /** For whoever needs the elements of a change at once. */
+  drawNow(): void {
+    const panels = [...this.stale];
+    this.stale.clear();
+    for (const panel of panels) this.options.draw?.(panel);
+  }
+}

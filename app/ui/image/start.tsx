@@ -1,0 +1,81 @@
+// Puts the image page into its document and ties it to the window's events and to the clock.
+import './image.css';
+import { render } from 'preact';
+import { onPageEvent } from '../../rules/events.ts';
+import { storedKeys } from '../../rules/stored-keys.ts';
+import { installSecondaryChrome } from '../kit/page/page-chrome.tsx';
+import { isDiscarding, onPageUpdate, onRestart } from '../kit/page/restart.ts';
+import { onView, poll } from '../kit/page/visible.ts';
+import { installProjects } from '../kit/projects/index.ts';
+import { publish } from '../kit/publish.ts';
+import { stored } from '../kit/stored.ts';
+import { ComposerView, EmbeddedView } from './composer/view.tsx';
+import { IDS } from './gallery/elements.ts';
+import { galleryView } from './gallery/view.tsx';
+import { createImagePage, type ImagePage } from './page.ts';
+import { createStudioBridge } from './studio-bridge.ts';
+
+const EVERY = { expiryMs: 60_000, savesMs: 10_000, configMs: 30_000 };
+
+function element(id: string): HTMLElement {
+  const found = document.getElementById(id);
+  if (!found) throw new Error(`The page has no element ${id}.`);
+  return found;
+}
+
+function listen(page: ImagePage): void {
+  const { session, results, account, savedAssets, settings, composer } = page;
+  const load = () => void account.loadAccount();
+  window.addEventListener('online', load);
+  window.addEventListener('focus', load);
+  onView(shown => shown && load());
+  window.addEventListener('pagehide', () => isDiscarding() || composer.saveImageProjectDraft());
+  onPageEvent(window, 'workspace:session-end', () => account.endSession());
+  onPageEvent(window, 'davedu:project-change', ({ owner }) => owner === session.owner && page.projectChanged());
+  onPageEvent(window, 'workflow:image-api-settings', ({ owner }) => owner === session.owner && void settings.loadImageConfig());
+  for (const key of [storedKeys.libraryChanged, storedKeys.assetLibraryFallback])
+    stored(key).onChange(() => void savedAssets.syncSavedAssets());
+  window.addEventListener('storage', ({ key }) => key === storedKeys.deletedImages(session.owner) && results.dropDeleted());
+}
+
+function startTimers({ session, results, localSaves, settings }: ImagePage): void {
+  setInterval(() => session.redraw('gallery'), EVERY.expiryMs);
+  setInterval(async () => {
+    localSaves.saveReadyImagesLocally();
+    if (await results.retryResultPersistence()) localSaves.saveReadyImagesLocally();
+  }, EVERY.savesMs);
+  poll(() => settings.loadImageConfig(), { everyMs: EVERY.configMs });
+}
+
+export function startImagePage({ embedded }: { embedded: boolean }): ImagePage {
+  const root = document.documentElement;
+  root.toggleAttribute('data-studio-embed', embedded);
+  root.toggleAttribute('data-framed', window.parent !== window);
+  installSecondaryChrome();
+  installProjects();
+
+  const panel = element('imageComposer');
+  const grid = element(IDS.grid);
+  const View = embedded ? EmbeddedView : ComposerView;
+  const page: ImagePage = createImagePage({
+    projects: window.DaveduProjects,
+    library: window.rozudovuLibrary,
+    grid,
+    embedded,
+    draw(what) {
+      if (what === 'gallery') return embedded || drawGallery();
+      panel.toggleAttribute('data-has-draft', page.composer.hasDraftScope);
+      render(<View {...page} />, panel);
+    },
+  });
+  const drawGallery = galleryView(page.gallery, element('imageGalleryTop'), grid);
+
+  listen(page);
+  publish('DaveduImageComposer', createStudioBridge(page));
+  page.session.redraw();
+  void page.account.loadAccount();
+  startTimers(page);
+  onPageUpdate(page.isIdle);
+  onRestart(page.prepareRestart);
+  return page;
+}
