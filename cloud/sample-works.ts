@@ -1,6 +1,8 @@
+import { API_KEY_PREFIX } from '../app/rules/brand.ts';
 import { money } from '../app/rules/prices.ts';
 import type { Account } from './account/accounts.ts';
 import { story } from './demo.ts';
+import type { ApiKey } from './account/api-keys.ts';
 import type { Cloud } from './index.ts';
 import type { CloudAsset, CloudProject } from './library/library.ts';
 import { DAY } from './video/tasks.ts';
@@ -87,6 +89,18 @@ export function addSampleWorks(cloud: Cloud) {
     ];
     for (const asset of people)
       assets.set(asset.id, { ...asset, username: 'demo', projectId: PROJECT, version: 1, createdAt: times.createdAt });
+
+    // Made on another computer: nobody here knows their values.
+    const keys = state.table<ApiKey>('api-keys');
+    const key = { username: 'demo', hash: '', quotaRevision: 1 };
+    keys.set('sample-server', {
+      ...{ ...key, id: 'sample-server', name: '生产服务器', enabled: true, prefix: `${API_KEY_PREFIX}7kQ2mX…` },
+      ...{ createdAt: now - 12 * DAY, lastUsedAt: now - 12 * HOUR, quotaLimit: 200, quotaUsed: 36.5 },
+    });
+    keys.set('sample-trial', {
+      ...{ ...key, id: 'sample-trial', name: '联调测试', enabled: false, prefix: `${API_KEY_PREFIX}Ba91Ls…` },
+      ...{ createdAt: now - 18 * DAY, quotaLimit: null, quotaUsed: 0 },
+    });
 
     for (const [n, name] of ['studio01', 'studio02', 'studio'].entries())
       addWork(cloud, accounts.accounts.get(name)!, { ...WORKS[n]!, age: 2 + n }, 1, `web:sample:${name}`);

@@ -68,8 +68,11 @@ export function registerRelease(options: ReleaseOptions): void {
 
   channels.handle('desktop:protected-text', REFUSAL, async (action: unknown, name: unknown, text: unknown): Promise<unknown> => {
     if (typeof name !== 'string' || !name || name.length > 1000) throw new Failure('不支持的操作');
-    if (action === 'read') return protectedTexts.read(name);
-    if (action === 'write' && typeof text === 'string') return protectedTexts.write(name, text);
+    if (action === 'read')
+      return protectedTexts.read(name).catch(() => Promise.reject(new Failure('本设备保存的内容暂时无法读取')));
+    // A key that lies in a file beside the texts protects no secret: pages are told that nothing was kept.
+    if (action === 'write' && typeof text === 'string')
+      return protectedTexts.keptBy === 'system' && protectedTexts.write(name, text);
     throw new Failure('不支持的操作');
   });
 

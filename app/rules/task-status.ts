@@ -33,9 +33,9 @@ export type HistoryStatus = 'queued' | 'processing' | 'succeeded' | 'failed' | '
 
 /** The state of a history row in the five words of the history's own labels. */
 export function historyStatus(word: string): HistoryStatus {
-  const status = word.trim().toLowerCase();
-  if (words.success.has(status)) return 'succeeded';
-  if (words.rowFailed.has(status) || isFailureWord(status)) return 'failed';
+  const status = statusWord(word).replace(/[\s-]+/g, '_');
   if (status === 'reconciliation_required') return status;
-  return ['queued', 'queueing', 'pending'].includes(status) ? 'queued' : 'processing';
+  if (words.success.has(status) || /^(?:succeed|success|complete|done|finished)[:_]/.test(status)) return 'succeeded';
+  if (words.rowFailed.has(status) || /^(?:fail|error|cancel)(?:$|[:_])/.test(status)) return 'failed';
+  return ['', 'queued', 'pending', 'waiting', 'created', 'submitting'].includes(status) ? 'queued' : 'processing';
 }

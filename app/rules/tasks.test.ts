@@ -60,7 +60,7 @@ it('tells failure words from words that only begin like them', () => {
   const failed = ['FAILED', 'Failed_timeout', 'error:3', '失败：内容违规', '失败 12 · x', 'expired'];
   const other = ['failedx', 'errors', '失败的任务', '', 'succeeded'];
   expect([failed.filter(isFailureWord), other.filter(isFailureWord)]).toEqual([failed, []]);
-  expect(['Succeed', 'submit_failed', 'queueing', 'running', 'reconciliation_required'].map(historyStatus)).toEqual([
+  expect(['Succeed', 'submit_failed', 'waiting', 'running', 'reconciliation_required'].map(historyStatus)).toEqual([
     'succeeded',
     'failed',
     'queued',

@@ -36,7 +36,8 @@ it('keeps texts for this user alone, each under its own name', async () => {
   // One entry's file in the place of another's is no answer.
   const [one = '', two = ''] = files;
   renameSync(one, two);
-  expect([await again.read('first'), await again.read('second')]).toEqual(['', '']);
+  const reads = await Promise.all(['first', 'second'].map(name => again.read(name).catch(() => 'refused')));
+  expect(reads.sort()).toEqual(['', 'refused']);
 });
 
 it('refuses what was changed or sealed with another key', async () => {

@@ -101,7 +101,7 @@ async function findKey(name: string, folder: string): Promise<[Buffer, TextProte
 }
 
 export interface ProtectedTexts extends TextProtection {
-  /** An empty text when nothing is kept under the name, or it can't be read on this machine. */
+  /** An empty text only when nothing is kept under the name. What is kept and can't be read fails: nobody may write over it. */
   read(name: string): Promise<string>;
   /** False when it could not be kept. */
   write(name: string, text: string): Promise<boolean>;
@@ -132,13 +132,15 @@ export async function openProtection(name: string, userData: string): Promise<Pr
     seal,
     unseal,
     async read(entry) {
-      try {
-        // The name is sealed with the text, so that one entry's file can't stand in for another's.
-        const [kept, text] = JSON.parse(unseal(await readFile(fileOf(entry), 'utf8'))) as [string, string];
-        return kept === entry ? text : '';
-      } catch {
-        return '';
-      }
+      const sealed = await readFile(fileOf(entry), 'utf8').catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'ENOENT') return null;
+        throw error;
+      });
+      if (sealed === null) return '';
+      // The name is sealed with the text, so that one entry's file can't stand in for another's.
+      const [kept, text] = JSON.parse(unseal(sealed)) as [string, string];
+      if (kept !== entry) throw new Error('The file belongs to another entry');
+      return text;
     },
     async write(entry, text) {
       const file = fileOf(entry);

@@ -104,7 +104,8 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
         else if (quotaLimit !== undefined) {
           if (quotaRevision !== key.quotaRevision)
             throw new Refusal(409, '额度已在其他页面更新，请刷新后重试', { code: 'revision_conflict' });
-          const limit = quotaLimit === null ? null : parseMoney(String(quotaLimit), { max: 1_000_000_000 });
+          const limit =
+            quotaLimit === null || quotaLimit === 0 ? quotaLimit : parseMoney(String(quotaLimit), { max: 1_000_000_000 });
           if (quotaLimit !== null && limit === null) throw new Refusal(400, '额度格式错误', { code: 'invalid_quota' });
           keys.patch(key.id, { quotaLimit: limit, quotaRevision: key.quotaRevision + 1 });
         } else throw new Refusal(400, '没有可保存的修改', { code: 'invalid_input' });

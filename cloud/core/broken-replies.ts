@@ -2,6 +2,8 @@ import { WholeResponse } from '../../app/road/whole-response.ts';
 import type { LogEntry } from './log.ts';
 import type { Armed, ScenarioName } from './scenarios.ts';
 
+const CATCH_UP_MS = 20;
+
 /** What happens to requests and replies on their way: breaks, waits and trickles, as scenarios ask for them. */
 
 type Take = (name: ScenarioName) => Armed | undefined;
@@ -57,6 +59,7 @@ export async function sendReply(
   const rate = slow ? Number(slow.options.rate ?? 1000) : 0;
   const source = reply.body!.getReader();
   let rest: Uint8Array | undefined;
+  let dueAt = performance.now();
 
   const next = async (): Promise<Uint8Array | undefined> => {
     if (silent) await new Promise(() => {});
@@ -67,7 +70,11 @@ export async function sendReply(
     }
     const piece = rest!.subarray(0, rate ? Math.max(1, Math.round(rate / 10)) : undefined);
     rest = rest!.subarray(piece.length);
-    if (rate) await new Promise(done => setTimeout(done, 100));
+    if (!rate) return piece;
+    // Timers are too coarse for the pieces of a fast line: what they come late by is made up for with the next ones.
+    dueAt = Math.max(dueAt, performance.now() - CATCH_UP_MS) + (piece.length / rate) * 1000;
+    const early = dueAt - performance.now();
+    if (early > 0) await new Promise(done => setTimeout(done, early));
     return piece;
   };
 

@@ -109,7 +109,7 @@ async function content(cloud: Cloud, call: Call, id: string, road = 'user'): Pro
     });
   }
   return serveFile(call.request, made, {
-    name: call.query.get('filename') || `${id}.mp4`,
+    name: `${(call.query.get('filename') || id).replace(/\.mp4$/i, '')}.mp4`,
     attachment: call.query.get('download') === '1' || call.query.get('inline') === '0',
   });
 }
@@ -171,7 +171,10 @@ export const deliveryRoutes = (cloud: Cloud): Route[] => {
           if (task?.fault?.unsettled) continue;
           // An id in neither list means "not decided yet", and its video would never be saved.
           if (!task?.upscale || !status) inactiveIds.push(id);
-          else jobs.push({ taskId: id, status, attempt: task.upscale.attempt, resolution: task.upscale.resolution });
+          else {
+            const { attempt, resolution } = task.upscale;
+            jobs.push({ taskId: id, status, attempt, resolution, ...(status === 'uncertain' && { retryMode: 'resume' }) });
+          }
         }
         return { jobs, inactiveIds, optionalJobs: [] };
       },
@@ -255,7 +258,7 @@ async function relay(cloud: Cloud, call: Call): Promise<Response> {
     throw new Refusal(415, '素材类型不符', { code: 'source_type_mismatch' });
   }
   const result = new Headers(reply.headers);
-  const place = call.query.get('inline') === '0' ? 'attachment' : 'inline';
+  const place = call.query.get('inline') === '1' ? 'inline' : 'attachment';
   const name = call.query.get('filename') || url.pathname.split('/').at(-1) || kind;
   result.set('Content-Disposition', `${place}; filename*=UTF-8''${encodeURIComponent(name)}`);
   return new Response(reply.body, { status: reply.status, headers: result });

@@ -3,11 +3,10 @@
 // way to the next, and a card whose last picture failed says so.
 import { resourceOf } from '../../rules/cloud-paths.ts';
 import { messageOf } from '../../rules/failure.ts';
-import { publicNoticeText } from '../../rules/notice.ts';
 import { isObject } from '../../rules/records.ts';
 import { copyText } from '../kit/copy.ts';
 import { assetMediaType } from './assets/helpers.ts';
-import { authState, isPlainObject, page, state } from './state.ts';
+import { authState, isPlainObject, state } from './state.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { toast } from './status-line.ts';
 
@@ -168,7 +167,7 @@ export function bindCoverImageFallback(element: HTMLElement | null | undefined, 
   attempt(0);
 }
 
-// ---- Wheel, notice, clipboard
+// ---- Wheel and clipboard
 
 const boosted = new WeakSet<Element>();
 const handledWheels = new WeakSet<Event>();
@@ -192,29 +191,6 @@ export function bindWheelBoost(element: Element | null | undefined, factor = 1.6
     handledWheels.add(event);
   };
   element.addEventListener('wheel', onWheel as EventListener, { passive: false });
-}
-
-const NOTICE_MS = 1_000;
-
-export function showDownloadNotice(text: unknown, error = false): void {
-  let notice = document.getElementById('downloadNotice');
-  if (!notice) {
-    notice = document.createElement('div');
-    notice.id = 'downloadNotice';
-    notice.role = 'status';
-    notice.popover = 'manual';
-    document.body.append(notice);
-  }
-  const shown = notice;
-  shown.textContent = publicNoticeText(text);
-  shown.className = `download-notice toast ${error ? 'download-notice-fail fail' : 'download-notice-ok ok'}`;
-  // In the top layer, or an open dialog would cover it.
-  shown.showPopover?.();
-  clearTimeout(page.downloadNoticeTimer ?? undefined);
-  page.downloadNoticeTimer = setTimeout(() => {
-    shown.classList.add('hidden');
-    shown.hidePopover?.();
-  }, NOTICE_MS);
 }
 
 export async function writeClipboard(text: unknown, successText = '复制成功', failText = '复制失败'): Promise<boolean> {

@@ -62,7 +62,9 @@ export const elementTypes = {
   selectAllTasksBtn: HTMLButtonElement,
   clearSelectedTasksBtn: HTMLButtonElement,
   refreshTaskHistoryBtn: HTMLButtonElement,
+  userVideoHistoryBtn: HTMLButtonElement,
   clearTasksBtn: HTMLButtonElement,
+  videoExpiryNotice: HTMLElement,
   taskList: HTMLElement,
   studioTaskFilterEmpty: HTMLElement,
 
@@ -116,11 +118,12 @@ export const elementTypes = {
   authForgotPasswordBtn: HTMLButtonElement,
   authEditPasswordBtn: HTMLButtonElement,
   authLogoutBtn: HTMLButtonElement,
-  apiKeyPanel: HTMLElement,
 
   // Dialogs
   customerServiceDialog: HTMLDialogElement,
   announcementDialog: HTMLDialogElement,
+  downloadModal: HTMLDialogElement,
+  userVideoHistoryModal: HTMLDialogElement,
   previewModal: HTMLDialogElement,
   previewImage: HTMLImageElement,
   videoModal: HTMLDialogElement,

@@ -9,12 +9,14 @@ import { placeLibrary } from './assets/index.ts';
 import { AssetPreviewDialog } from './assets/panel.tsx';
 import { ImagePreviewDialog } from './composer/image-preview.tsx';
 import { Composer } from './composer/view.tsx';
+import { DownloadDialog } from './downloads/dialog.tsx';
+import { HistoryDialog } from './history/dialog.tsx';
 import { TaskPanel } from './list/list.tsx';
 import { PreviewDialog } from './player/player.tsx';
 import { EditPromptDialog } from './player/regenerate.tsx';
 import { AnnouncementButton, AnnouncementDialog } from './services/announcement.tsx';
 import { ContactDialog } from './services/contact.tsx';
-import { ClosedView, HomeView, ServicesView } from './services/entries.tsx';
+import { HomeView, ServicesView } from './services/entries.tsx';
 
 /** Balance and account lie over the right end of each view's first line. */
 function AccountBar(): VNode {
@@ -60,17 +62,15 @@ function Page(): VNode {
         <Composer />
         <TaskPanel />
       </main>
-      <ClosedView id="studioModelsView" title="模型/价格">
-        当前账号可用的模型和价格，在“生成视频”的模型列表里。
-      </ClosedView>
-      <ClosedView id="studioApiView" title="API 管理">
-        API 管理暂未开放。
-      </ClosedView>
+      <section id="studioModelsView" class="studio-view" aria-label="模型/价格" hidden />
+      <section id="studioApiView" class="studio-view" aria-label="API 管理" hidden />
       <section id="studioAssetsView" class="studio-view" aria-label="资产库" hidden ref={placeLibrary} />
       <SignInDialog />
       <ImagePreviewDialog />
       <AssetPreviewDialog />
       <EditPromptDialog />
+      <DownloadDialog />
+      <HistoryDialog />
       <PreviewDialog />
       <ContactDialog />
       <AnnouncementDialog />

@@ -13,8 +13,7 @@ import { bindVideoChannel, renderDurations, renderRatios, setAdvancedOptions, sy
 import { bindWheelBoost } from './display.ts';
 import { loadAssets, renderImages, renderTasks } from './drawing.ts';
 import { element } from './elements.ts';
-import { bindDownloadUi } from './downloads/single.ts';
-import { bindUserVideoHistoryUi } from './history/dialog.ts';
+import { bindDownloadUi } from './downloads/dialog.tsx';
 import { bindTaskListUi } from './list/list.tsx';
 import { selectedDerodoModel } from './models/catalog.ts';
 import { bindEditPromptUi } from './player/regenerate.tsx';
@@ -65,7 +64,6 @@ export async function init(): Promise<void> {
   await initAuth();
   // The library and the projects learn here whose they are.
   window.rozudovuLibrary?.setOwner(authState.user?.username ?? '');
-  bindUserVideoHistoryUi();
   bindVideoChannel();
   renderRatios();
   renderDurations();

@@ -336,7 +336,6 @@ export const page: {
   assetMemoryFallback: PageAsset[];
   derodoModelsRequest: DerodoModelsRequest | null;
   creditsRequest: Promise<number | undefined> | null;
-  downloadNoticeTimer: Timer | null;
 } = {
   videoPreviewOpenedFromHistory: false,
   assetStorageMode: '',
@@ -344,7 +343,6 @@ export const page: {
   assetMemoryFallback: [],
   derodoModelsRequest: null,
   creditsRequest: null,
-  downloadNoticeTimer: null,
 };
 
 /** Keys of the tasks whose poll loop runs. */

@@ -77,7 +77,10 @@ export interface DesktopBridges {
   DaveduPaymentCheckout: DaveduPaymentCheckout;
   RozudovuJianyingDesktop: RozudovuJianyingDesktop;
   DaveduSystemSpeech: { voices(): Promise<unknown>; synthesize(data: unknown): Promise<unknown> };
-  /** Texts that only this user of the computer can read again: an empty one when nothing is kept, false when it wasn't kept. */
+  /**
+   * Texts that only this user of the computer can read again. `read` gives an empty one when nothing is kept, and fails when
+   * what is kept can't be read. `write` gives false when it wasn't kept, as on every computer without a key store.
+   */
   DaveduProtectedText: { read(name: string): Promise<string>; write(name: string, text: string): Promise<boolean> };
 }
 

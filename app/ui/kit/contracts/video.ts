@@ -1,61 +1,40 @@
 // What the video page offers the canvas, the script workbench and its own project features.
+import type {
+  ReferenceKind,
+  SavedVideo,
+  ShotReference,
+  VideoReference,
+  VideoServiceModel,
+  VideoSubmitRequest,
+  WorkflowVideoJob,
+  WorkflowVideoRun,
+} from '../../../rules/video-run.ts';
 
-export interface VideoVariant {
-  resolution: string;
-  label?: string;
-  price: number;
-}
-
-export interface VideoServiceModel {
-  id: string;
-  name: string;
-  catalogStatus?: string;
-  durations: number[];
-  ratios: string[];
-  maxImages: number | null;
-  requiresMedia: boolean;
-  supportsAudio: boolean;
-  maxAudios: number | null;
-  supportsFirstFrame: boolean;
-  supportsLastFrame: boolean;
-  supportsImages?: boolean;
-  referenceLimitPolicy: Record<string, string>;
-  supportsVideo: boolean;
-  maxVideos: number | null;
-  variants: VideoVariant[];
-  billingMode: 'per_second' | 'per_task';
-  [field: string]: unknown;
-}
-
-export type ReferenceKind = 'image' | 'video' | 'audio';
-
-/** A reference that is already uploaded and may be sent as it is. */
-export interface VideoReference {
-  id: string;
-  name: string;
-  type: ReferenceKind;
-  url: string;
-  status: 'ok';
-  contentType: string;
-  audioNormalization?: string;
-  imageNormalization?: string;
-  [field: string]: unknown;
-}
-
-export interface VideoSubmitRequest {
-  /** The idempotency key of one paid attempt. The caller has stored it before it calls, and never makes it anew. */
-  key: string;
-  prompt: string;
-  settings: { model: string; duration: number; ratio: string; resolution: string; [field: string]: unknown };
-  images: VideoReference[];
-  media?: VideoReference[];
-}
+export type {
+  ReferenceKind,
+  VideoReference,
+  VideoServiceModel,
+  VideoSubmitRequest,
+  VideoVariant,
+} from '../../../rules/video-run.ts';
 
 /** Whoever asks: the account it works for, and the project that a submission belongs to. */
 export interface VideoRun {
   owner: string;
   projectId?: string;
-  [field: string]: unknown;
+}
+
+export interface VideoCatalog {
+  models: VideoServiceModel[];
+  /** The account pays nothing. */
+  billingExempt: boolean;
+}
+
+/** What became of a key. Only after "not_found", and only for a job that was never sent, may the caller submit. */
+export interface VideoSubmissionLookup {
+  state: 'found' | 'not_found' | 'not_submitted' | 'deleted' | 'expired';
+  taskId?: string;
+  message?: string;
 }
 
 export type VideoPoll =
@@ -63,17 +42,73 @@ export type VideoPoll =
   | { state: 'succeeded'; videoUrl: string }
   | { state: 'failed'; error: string };
 
+export interface ProjectVideo {
+  /** The task's id. */
+  id: string;
+  name: string;
+  taskNo: string;
+  projectId: string;
+  /** Empty unless the video is saved on this computer. */
+  localVideoUrl: string;
+}
+
+export interface PreparedReferences {
+  images: VideoReference[];
+  media: VideoReference[];
+}
+
+/**
+ * What the service rejects with. It comes from another frame, so `instanceof` knows nothing of it: read its fields. Nothing was
+ * paid when `videoSubmitted` is false, `preSubmitValidation` or `generationFailed` is true, or the status is 400, 402 or 422
+ * without `submissionOutcomeUnknown`. After any other failure of `submit`, 401 included, only a lookup of the key tells.
+ */
+export interface VideoServiceError {
+  message: string;
+  status?: number;
+  code?: string;
+  videoSubmitted?: boolean;
+  preSubmitValidation?: boolean;
+  submissionOutcomeUnknown?: boolean;
+  generationFailed?: boolean;
+  taskId?: string;
+  retryAfterMs?: number;
+}
+
+/**
+ * The video page's way to pay, for other pages. It keeps no record: the caller stores its job with its key before it submits.
+ * Every operation fails with status 401 when, at its start or after any wait, the page isn't signed in as the caller's owner.
+ */
 export interface WorkflowVideoService {
-  catalog(owner: string): Promise<{ models: VideoServiceModel[]; billingExempt: boolean }>;
+  /** Reads the catalog anew. Fails with 503 only when no model is ready. */
+  catalog(owner: string): Promise<VideoCatalog>;
+  /** Checks every job of the run that is still to be sent against a fresh catalog, and gives that catalog. */
+  verify(run: WorkflowVideoRun): Promise<VideoCatalog>;
+  /** The project's finished videos among the page's own tasks. */
+  projectVideos(owner: string, projectId: string): Promise<ProjectVideo[]>;
+  /** Uploads the files one after another; each list keeps their order. */
   prepareCanvas(
-    refs: { id: string; name: string; type: ReferenceKind; blob: Blob }[],
+    refs: readonly { id: string; name: string; type: ReferenceKind; blob: Blob }[],
     run: VideoRun,
-  ): Promise<{ images: VideoReference[]; media: VideoReference[] }>;
-  lookupCanvas(key: string, run: VideoRun): Promise<{ state: string; taskId?: string; message?: string }>;
-  /** Without `isActive` nothing is ever sent. */
+  ): Promise<PreparedReferences>;
+  lookupCanvas(key: string, run: VideoRun): Promise<VideoSubmissionLookup>;
+  downloadCanvas(taskId: string, run: VideoRun): Promise<Blob>;
+  /** Refuses a request that has left the run's confirmed route, or whose price has risen. */
+  validateRoute(request: VideoSubmitRequest, run: WorkflowVideoRun, job: WorkflowVideoJob): Promise<void>;
+  /** Uploads library images in the versions that are named; 409 when one of them has changed. */
+  prepare(refs: readonly ShotReference[], run: Required<VideoRun>): Promise<VideoReference[]>;
+  /** Uploads a shot's voices, and the last frame of the shot that it goes on from. */
+  prepareContinuity(
+    job: WorkflowVideoJob,
+    run: WorkflowVideoRun,
+  ): Promise<PreparedReferences & { relay: { shotId: string; assetId: string; version: number; time: number } | null }>;
+  /**
+   * Sends one creation request under the request's key. `isActive` is asked right before; without it nothing is ever sent. An
+   * empty id says that the cloud is still settling the outcome: look the key up, never send again.
+   */
   submit(request: VideoSubmitRequest, run: VideoRun, options?: { isActive?: () => boolean }): Promise<{ taskId: string }>;
   poll(taskId: string, run: VideoRun): Promise<VideoPoll>;
-  [operation: string]: unknown;
+  /** The job's video as an asset of the project. 503 with `retryAfterMs` while it is still being saved. */
+  archive(job: WorkflowVideoJob, run: WorkflowVideoRun): Promise<SavedVideo>;
 }
 
 /** Status line of a task, as its card, the works center and the console show it. */

@@ -6,6 +6,8 @@ export interface ToastOptions {
   kind?: 'ok' | 'fail' | 'info';
   ms?: number;
   action?: { label: string; press(): void };
+  /** Shows it in a corner of this element, which must be positioned, instead of at the foot of the page. */
+  within?: HTMLElement;
 }
 
 const PICTURES: Record<NonNullable<ToastOptions['kind']>, IconName> = {
@@ -28,16 +30,16 @@ function place(): HTMLElement {
   return list;
 }
 
-export function toast(text: string, { kind = 'info', ms = 2400, action }: ToastOptions = {}): () => void {
+export function toast(text: string, { kind = 'info', ms = 2400, action, within }: ToastOptions = {}): () => void {
   const element = document.createElement('div');
-  const list = place();
+  const list = within ?? place();
   const close = () => {
     clearTimeout(timer);
     element.remove();
-    if (!list.childElementCount && list.matches(':popover-open')) list.hidePopover();
+    if (!within && !list.childElementCount && list.matches(':popover-open')) list.hidePopover();
   };
   const timer = setTimeout(close, ms);
-  element.className = `toast ${kind}`;
+  element.className = `toast ${kind}${within ? ' within' : ''}`;
   element.setAttribute('role', kind === 'fail' ? 'alert' : 'status');
   render(
     <>

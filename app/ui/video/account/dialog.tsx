@@ -9,7 +9,6 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { renderLoginStatus } from '../credits.ts';
 import { drawWith } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { loadApiKeyStatus, syncUserApiKeyOwner } from '../api-keys/panel.ts';
 import { syncAnnouncementAccount } from '../services/announcement.tsx';
 import { closeModal, openModal } from '../services/page-hooks.ts';
 import { authState } from '../state.ts';
@@ -38,7 +37,6 @@ export function SignInDialog(): VNode {
     <dialog id="configModal" class="dialog sign-in hidden" aria-labelledby="authHeading">
       <DialogClose label="关闭账户窗口" onPress={() => closeModal('configModal')} />
       <div class="account-view" />
-      <section id="apiKeyPanel" hidden aria-label="API Key" />
     </dialog>
   );
 }
@@ -271,15 +269,12 @@ export function showConfigMsg(text: string, error = false): void {
 
 /** The account as the dialog shows it, for everybody who shows it elsewhere too. */
 function updateAuthUserInfo(): void {
-  const keys = element('apiKeyPanel');
-  if (keys) keys.hidden = !authState.authenticated;
   drawSignIn();
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
 }
 drawWith({ updateAuthUserInfo });
 
 export function updateAuthUi(): void {
-  syncUserApiKeyOwner();
   const { authenticated: signed, user } = authState;
   const asked = currentMode();
   const mode = signed && asked !== 'reset' ? 'login' : asked;
@@ -314,7 +309,6 @@ export function openConfigModal(): void {
   showConfigMsg('');
   openModal('configModal');
   if (!signed) element(typed('authUsernameInput') ? 'authPasswordInput' : 'authUsernameInput')?.focus();
-  if (signed) void loadApiKeyStatus();
 }
 
 const MISSING_DISCLAIMER = '使用说明暂未载入，请刷新后重试。';

@@ -1,13 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { state } from '../state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import {
-  formatDownloadBytes,
-  manualDownloadKey,
-  normalizeVideoDownloadName,
-  safeDownloadErrorText,
-  videoDownloadUrl,
-} from './addresses.ts';
+import { manualDownloadKey, normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
+import { safeDownloadErrorText } from './errors.ts';
+import { formatDownloadBytes } from './package.ts';
 
 const HERE = 'https://cloud.test';
 const task = {

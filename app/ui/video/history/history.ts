@@ -1,31 +1,60 @@
-// The account's videos as the cloud lists them: how a row is found and told in words.
-import { type HistoryTask, userVideoHistoryState } from '../state.ts';
+// The rows of the account's video history that the page holds, and which of them are on show.
+import { customerErrorMessage } from '../../../rules/notice.ts';
+import { renderUserVideoHistory } from '../drawing.ts';
+import { type HistoryTask, type TaskListFilter, userVideoHistoryState as history } from '../state.ts';
+import { taskInCurrentProject } from '../tasks/project-scope.ts';
 
-export const USER_VIDEO_HISTORY_LIMIT = 24;
-/** Unfinished rows whose state one refresh asks for, and how many of them at a time. */
-export const USER_VIDEO_HISTORY_MAX_REFRESH = 8;
-export const USER_VIDEO_HISTORY_REFRESH_CONCURRENCY = 3;
+export const historyTaskById = (id: unknown): HistoryTask | null => history.tasks.find(row => row.taskId === String(id)) ?? null;
 
-export const historyTaskById = (id: unknown): HistoryTask | null =>
-  userVideoHistoryState.tasks.find(row => String(row.taskId) === String(id)) ?? null;
+const FILTERED: Record<Exclude<TaskListFilter, 'all'>, readonly HistoryTask['status'][]> = {
+  active: ['queued', 'processing'],
+  succeeded: ['succeeded'],
+  failed: ['failed', 'reconciliation_required'],
+};
 
-const LONGEST_PROMPT = 160;
+export const statusFits = (status: HistoryTask['status'], filter: TaskListFilter): boolean =>
+  filter === 'all' || FILTERED[filter].includes(status);
 
-export function historyTaskPrompt(row: Pick<HistoryTask, 'prompt'>): string {
-  const prompt = String(row.prompt ?? '')
-    .replace(/\s+/g, ' ')
-    .trim();
-  if (!prompt) return '未记录提示词';
-  return prompt.length > LONGEST_PROMPT ? `${prompt.slice(0, LONGEST_PROMPT)}…` : prompt;
+export const historyFilterMatches = (row: HistoryTask): boolean =>
+  taskInCurrentProject(row) && statusFits(row.status, history.filter);
+
+export function setUserVideoHistoryNotice(text: string, error = false): void {
+  history.notice = error ? customerErrorMessage(text) : text;
+  history.noticeIsError = error;
+  renderUserVideoHistory();
 }
 
-export function historySourceLabel(source: unknown): string {
-  const text = String(source ?? '').trim();
-  if (/api|external/i.test(text)) return 'API 接口';
-  return !text || /web|front|site|browser|网页|前台/i.test(text) ? '网页前台' : text;
+/** Rows are about to go: no read or query that is under way may bring them back. */
+export function dropRunningHistoryWork(): void {
+  history.generation += 1;
+  history.requestId += 1;
+  history.loading = false;
+  history.refreshingIds?.clear();
 }
 
-export function historyTaskExpired(row: Pick<HistoryTask, 'expiresAt'>): boolean {
-  const end = new Date(row.expiresAt || Number.NaN).getTime();
-  return end > 0 && end <= Date.now();
+export function removeHistoryRows(taskIds: Iterable<string>): void {
+  const gone = new Set(taskIds);
+  history.tasks = history.tasks.filter(row => !gone.has(row.taskId));
+  for (const id of gone) history.selectedTaskIds.delete(id);
+}
+
+export function clearUserVideoHistoryState(): void {
+  dropRunningHistoryWork();
+  history.selectedTaskIds.clear();
+  Object.assign(history, { tasks: [], nextCursor: '', loaded: false, deleting: false, loadError: '' });
+  setUserVideoHistoryNotice('');
+}
+
+export function setHistoryFilter(filter: TaskListFilter): void {
+  history.filter = filter;
+  renderUserVideoHistory();
+}
+
+export function chooseHistoryRows(rows: readonly HistoryTask[], chosen: boolean): void {
+  if (history.deleting) return;
+  for (const { taskId } of rows) {
+    if (chosen) history.selectedTaskIds.add(taskId);
+    else history.selectedTaskIds.delete(taskId);
+  }
+  renderUserVideoHistory();
 }

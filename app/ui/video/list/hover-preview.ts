@@ -5,7 +5,7 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import { unload } from '../../kit/media/media.ts';
-import { taskManualDownloadRecord } from '../downloads/single.ts';
+import { taskManualDownloadRecord } from '../downloads/records.ts';
 import { authState } from '../state.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';

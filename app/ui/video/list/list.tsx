@@ -6,7 +6,7 @@ import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { syncManualDownloadStates } from '../downloads/single.ts';
+import { syncManualDownloadStates } from '../downloads/records.ts';
 import { authState, state } from '../state.ts';
 import { taskStorageKey, taskSelectionKey } from '../tasks/keys.ts';
 import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
@@ -52,6 +52,9 @@ export function TaskPanel(): VNode {
             </button>
           ))}
         </fieldset>
+        <Button kind="quiet" size="s" id="userVideoHistoryBtn" aria-haspopup="dialog">
+          我的视频
+        </Button>
         <Button kind="quiet" size="s" id="selectAllTasksBtn">
           全选
         </Button>
@@ -68,6 +71,7 @@ export function TaskPanel(): VNode {
       <p class="keep one-line" data-result-retention-note>
         云端结果有保存期限，请及时下载；任务与账务记录继续保留。
       </p>
+      <div id="videoExpiryNotice" hidden />
       <div id="taskList" />
       <p class="muted none" id="studioTaskFilterEmpty" hidden>
         当前分类暂无任务

@@ -4,7 +4,7 @@
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
-import { downloadErrorNotice, isPendingVideo } from '../downloads/single.ts';
+import { downloadErrorNotice, isPendingVideo } from '../downloads/errors.ts';
 import { state } from '../state.ts';
 import { setStatus } from '../status-line.ts';
 import type { NoticeKind } from './player.tsx';

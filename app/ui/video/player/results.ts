@@ -1,12 +1,12 @@
 // What the player learns about a task while it tries to show its video: that the video isn't there yet, or that it is gone for good.
 import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
-import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
+import { renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
 import { downloadVideo } from '../downloads/single.ts';
-import { setUserVideoHistoryNotice } from '../history/dialog.ts';
+import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from '../history/history.ts';
 import { removeTaskRecordsFromClient } from '../list/deletion.ts';
-import { type HistoryTask, state, userVideoHistoryState } from '../state.ts';
+import { type HistoryTask, state } from '../state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import { setStatus } from '../status-line.ts';
 import { pollTaskUntilDone } from '../tasks/polling.ts';
@@ -65,21 +65,15 @@ export function removeUnavailableVideoTask(taskId: string): boolean {
     // It has left the list; only the stored copy may bring it back after a restart.
     unsaved = error;
   }
-  const history = userVideoHistoryState;
-  history.generation += 1;
-  history.requestId += 1;
-  history.loading = false;
-  history.tasks = history.tasks.filter(row => row.taskId !== id);
-  history.selectedTaskIds.delete(id);
-  history.refreshingIds?.clear();
+  dropRunningHistoryWork();
+  removeHistoryRows([id]);
   setUserVideoHistoryNotice(GONE_TEXT);
-  renderUserVideoHistory();
   setStatus(unsaved ? messageOf(unsaved) : GONE_TEXT, true);
   return true;
 }
 
-export async function downloadUserHistoryVideo(row: HistoryTask): Promise<void> {
+export async function downloadUserHistoryVideo(row: HistoryTask, notify = setUserVideoHistoryNotice): Promise<void> {
   const address = safePlaybackVideoUrl(row.videoUrl);
-  if (!address) return setUserVideoHistoryNotice('视频地址已失效，请刷新状态后重试', true);
-  await downloadVideo(address, row.taskId, setUserVideoHistoryNotice);
+  if (!address) return notify('视频地址已失效，请刷新状态后重试', true);
+  await downloadVideo(address, row.taskId, notify);
 }

@@ -64,6 +64,8 @@ let epoch = 0;
 let failed = false;
 /** Codes whose picture could not be decoded. */
 const broken = new Set<string>();
+/** Codes whose picture is ready to be shown. */
+const decoded = new Set<string>();
 
 async function read(): Promise<Cache> {
   const answer = await request(address(), { timeoutMs: LIMIT_MS });
@@ -106,26 +108,31 @@ function Contact({ card }: { card: (typeof CARDS)[number] }): VNode {
     if (!cache) return failed ? `${card.name}加载失败，请重试。` : `正在读取${card.name}…`;
     if (!code) return card.unset;
     if (unreadable) return `${card.name}加载失败，请重试。`;
+    if (!decoded.has(code)) return `正在打开${card.name}…`;
     return failed ? '暂时无法更新，当前显示已保存二维码' : card.shown;
   };
   return (
     <section class="contact">
       <h3>{card.title}</h3>
       <p class="muted">{card.about}</p>
-      {code && !unreadable ? (
+      {code && !unreadable && (
         <img
           key={code}
           class="code"
           src={code}
           alt={card.picture}
+          hidden={!decoded.has(code)}
+          onLoad={() => {
+            decoded.add(code);
+            renderCustomerService();
+          }}
           onError={() => {
             broken.add(code);
             renderCustomerService();
           }}
         />
-      ) : (
-        <img key="none" src="/playful-davedu.svg" alt="" />
       )}
+      {!decoded.has(code) && <img key="none" src="/playful-davedu.svg" alt="" />}
       <p role="status">{status()}</p>
       <button
         type="button"

@@ -1,7 +1,6 @@
 // The two views that only lead on: what can be done in a project, and what concerns the account.
-import type { ComponentChildren, VNode } from 'preact';
+import type { VNode } from 'preact';
 import { Icon, type IconName } from '../../kit/design/icon.tsx';
-import { Blank } from '../../kit/design/marks.tsx';
 
 interface Entry {
   icon: IconName;
@@ -83,19 +82,3 @@ export function ServicesView(): VNode {
     </section>
   );
 }
-
-/** A view whose feature isn't open yet says where to find what it is for. */
-export const ClosedView = ({ id, title, children }: { id: string; title: string; children: ComponentChildren }): VNode => (
-  <section id={id} class="studio-view closed" hidden>
-    <Blank
-      title={title}
-      action={
-        <a class="btn" href="#generate" data-studio-view="generate">
-          去生成视频
-        </a>
-      }
-    >
-      {children}
-    </Blank>
-  </section>
-);

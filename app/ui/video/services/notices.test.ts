@@ -46,6 +46,8 @@ test('contact codes stay on show through an outage, and change when the operator
   installCustomerService();
   await refreshCustomerService();
   const unset = [undefined, '群二维码暂未设置，可联系左侧客服咨询。'];
+  expect(contacts()[0]).toEqual([code('a'), '正在打开客服二维码…']);
+  document.querySelector('.contact .code')?.dispatchEvent(new Event('load'));
   expect(contacts()).toEqual([[code('a'), '使用微信扫描二维码添加客服'], unset]);
 
   const reads = () => cloud.log.find({ method: 'GET', path: '/api/customer-service' }).length;

@@ -1,8 +1,13 @@
 // Which of the page's views is on show. The address names it; what the user may see decides.
+import { onPageEvent } from '../../../rules/events.ts';
 import { plainClick } from '../../kit/page/links.ts';
+import { poll } from '../../kit/page/visible.ts';
+import { request } from '../../kit/request.ts';
+import { apiAccessAllowed, signedInName } from '../account/name.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { authState } from '../state.ts';
+import { currentView } from './current-view.ts';
 
 const VIEWS = {
   projects: ['studioProjectsView', '我的项目'],
@@ -16,13 +21,21 @@ const VIEWS = {
 type View = keyof typeof VIEWS;
 
 const isView = (name: string): name is View => Object.hasOwn(VIEWS, name);
-const apiAllowed = (): boolean =>
-  authState.authenticated && (authState.user?.role === 'admin' || authState.user?.apiAccessEnabled === true);
+
+/** A view that draws itself. */
+export interface ViewFeature {
+  /** `entered`: another view was on show before. */
+  show(entered: boolean): void;
+  /** Something about the account has changed; `isAnother`: who is signed in. */
+  syncAccount(isAnother: boolean): void;
+}
+
+let features: Partial<Record<View, ViewFeature>> = {};
 
 /** Without a fitting project, a view that works in one gives way to the choice of projects. */
 function allowed(wanted: string): View {
   const view = isView(wanted) ? wanted : 'home';
-  if (view === 'api' && !apiAllowed()) return 'services';
+  if (view === 'api' && !apiAccessAllowed()) return 'services';
   const projects = window.DaveduProjects;
   if (!projects?.enabled) return view === 'projects' ? 'generate' : view;
   if (view !== 'home' && view !== 'generate' && view !== 'assets') return view;
@@ -58,6 +71,7 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
   document.title = `${words} - Rezove DA`;
   if (updateHash && location.hash !== `#${view}`) history.pushState(history.state, '', `#${view}`);
   if (view === 'assets' && authState.authenticated && (changed || updateHash)) void loadAssets();
+  features[view]?.show(changed);
   if (focus) {
     title?.focus({ preventScroll: true });
     window.scrollTo({ top: 0, behavior: 'instant' });
@@ -80,7 +94,55 @@ function openComposer(): void {
 
 const showNamed = (): void => showView(location.hash.slice(1));
 
-export function installViews(): void {
+/** A model that was chosen in the gallery still needs a project to work in. */
+export function openComposerWithModel(): void {
+  if (window.DaveduProjects?.enabled) window.DaveduProjects.open('generate');
+  else showView('generate', { updateHash: true, focus: true });
+}
+
+// ---- The account
+
+const ACCESS_MS = 30_000;
+const ACCESS_LIMIT_MS = 10_000;
+let lastAccount = '';
+
+function syncAccount(): void {
+  const mayUseApi = apiAccessAllowed();
+  for (const entry of document.querySelectorAll<HTMLElement>('[data-api-access-entry]')) entry.hidden = !mayUseApi;
+  const isAnother = signedInName() !== lastAccount;
+  lastAccount = signedInName();
+  for (const feature of Object.values(features)) feature.syncAccount(isAnother);
+  if (!mayUseApi && currentView() === 'api') showView('services', { updateHash: true });
+  else if (mayUseApi && location.hash === '#api' && currentView() !== 'api') showView('api');
+}
+
+/** Operators grant and withdraw access while the page is open. Without an answer the last known one holds. */
+async function refreshApiAccess(): Promise<void> {
+  const asked = signedInName();
+  const { enabled } = await request('/api/user/api-access', { timeoutMs: ACCESS_LIMIT_MS });
+  if (typeof enabled !== 'boolean' || !authState.user || signedInName() !== asked) return;
+  authState.user.apiAccessEnabled = enabled;
+  syncAccount();
+}
+
+function followAccount(): void {
+  let due = false;
+  // One change of the account is announced several times, and before all of the page shows it.
+  onPageEvent(window, 'rozudovu:account-updated', () => {
+    if (due) return;
+    due = true;
+    queueMicrotask(() => {
+      due = false;
+      syncAccount();
+    });
+  });
+  poll(refreshApiAccess, { everyMs: ACCESS_MS, when: () => signedInName() !== '', on: ['focus'] });
+  syncAccount();
+}
+
+export function installViews(drawn: typeof features): void {
+  features = drawn;
+  followAccount();
   for (const name of ['hashchange', 'popstate', 'davedu:project-change']) window.addEventListener(name, showNamed);
   document.addEventListener('click', event => {
     const target = event.target instanceof Element ? event.target : null;

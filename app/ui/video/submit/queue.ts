@@ -10,7 +10,7 @@ import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } 
 import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia } from '../batch/hooks.ts';
-import { historyFindImageUrl } from '../history/covers.ts';
+import { historyFindImageUrl } from '../history/addresses.ts';
 import {
   generationPriceFor,
   modelDurationSecondsFor,

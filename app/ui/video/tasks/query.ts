@@ -6,7 +6,7 @@ import { fieldOf, taskReply } from '../../../rules/task-reply.ts';
 import { isFailureWord, statusWord, words } from '../../../rules/task-status.ts';
 import { authRequest } from '../account/request.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
-import { historyFindImageUrl } from '../history/covers.ts';
+import { historyFindImageUrl } from '../history/addresses.ts';
 import { derodoRequest } from '../request.ts';
 import { state } from '../state.ts';
 import { derodoReconciliationMessage } from '../submit/submission.ts';

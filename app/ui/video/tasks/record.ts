@@ -115,6 +115,18 @@ export interface LocalResult {
   [field: string]: unknown;
 }
 
+/** The cloud's upscaling of a task's video. */
+export interface VideoUpscaleJob {
+  taskId: string;
+  /** "waiting_source", "queued", "submitting", "processing", then "succeeded", "failed" or "uncertain". */
+  status: string;
+  /** From 1. */
+  attempt: number;
+  /** "resume": a retry only asks again what became of this attempt. */
+  retryMode?: string;
+  resolution?: string;
+}
+
 export interface VideoTaskRecord {
   /** Empty for a task that came from the cloud's history. */
   localId: string;
@@ -175,6 +187,8 @@ export interface VideoTaskRecord {
   billing?: Record<string, unknown> | null;
   localVideoUrl?: string;
   localResult?: LocalResult | null;
+  /** In memory only. `inactive`: the cloud delivers the video as the model made it. */
+  upscaleDelivery?: { owner: string; job?: VideoUpscaleJob; inactive?: true };
 
   localOnly?: boolean;
   cancelled?: boolean;

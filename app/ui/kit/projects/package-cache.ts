@@ -1,0 +1,85 @@
+// The media of a restored project package stand in for library assets that this installation doesn't have.
+import { databases, recordKeys } from '../../../rules/databases.ts';
+import { Failure } from '../../../rules/failure.ts';
+import type { LibraryAsset } from '../contracts/projects.ts';
+import { database } from '../database.ts';
+
+export interface PackageMediaRecord {
+  key: string;
+  metadata: { assets: { name?: string; asset: LibraryAsset }[]; audio: { name: string; id: string }[] };
+  /** By entry name. */
+  files: Record<string, Blob>;
+}
+
+const ASSETS = '/api/library/assets';
+
+export const readPackageCache = (owner: string, project: string): Promise<PackageMediaRecord | undefined> =>
+  database<{ packages: PackageMediaRecord }>(databases.projectPackages).run(['packages'], 'readonly', tx =>
+    tx.get('packages', recordKeys.projectPackage(owner, project)),
+  );
+
+/** The library's reply, with what only the package still has. */
+async function completed(reply: Response, url: URL, project: string, assets: readonly LibraryAsset[]): Promise<Response> {
+  if (reply.status === 404 || reply.status === 410) {
+    const versions = assets.filter(({ id }) => url.pathname === `${ASSETS}/${id}`);
+    const [asset] = versions.sort((a, b) => (b.version ?? 0) - (a.version ?? 0));
+    return asset ? Response.json({ ok: true, asset }) : reply;
+  }
+  const isListing = url.pathname === ASSETS && url.searchParams.get('projectId') === project;
+  if (!reply.ok || !isListing || Number(url.searchParams.get('offset')) > 0) return reply;
+  const listing: { assets: LibraryAsset[] } = await reply.json();
+  for (const asset of assets) if (!listing.assets.some(({ id }) => id === asset.id)) listing.assets.push(asset);
+  return Response.json(listing);
+}
+
+/** Points every media element, now and later, at the address that `replacements` has for its own. */
+function redirectMedia(replacements: ReadonlyMap<string, string>): MutationObserver {
+  const redirect = () => {
+    for (const element of document.querySelectorAll<HTMLImageElement>(':is(img, video, source, audio)[src]')) {
+      const address = replacements.get(element.src);
+      if (address) element.src = address;
+    }
+  };
+  const observer = new MutationObserver(redirect);
+  observer.observe(document, { childList: true, subtree: true, attributeFilter: ['src'] });
+  redirect();
+  return observer;
+}
+
+/** Gives the way to end it; the end of the session or of the page does so too. */
+export async function installPackageCache(owner: string, project: string): Promise<() => void> {
+  const cache = await readPackageCache(owner, project);
+  const items = cache?.metadata.assets.filter(({ asset }) => asset.projectId === project) ?? [];
+  if (!cache || !items.length) return () => {};
+  const assets = items.map(({ asset }) => asset);
+  const files = new Map<string, Blob>();
+  for (const { name = '', asset } of items) {
+    const file = cache.files[name];
+    if (file && asset.dataUrl) files.set(new URL(asset.dataUrl, location.origin).href, file);
+  }
+  const addresses = new Map([...files].map(([address, file]) => [address, URL.createObjectURL(file)]));
+  const observer = redirectMedia(addresses);
+  const ended = new AbortController();
+
+  const send = window.fetch.bind(window);
+  window.fetch = async (input, init) => {
+    const request = input instanceof Request ? input : null;
+    const url = new URL(request?.url ?? String(input), location.href);
+    const method = (init?.method ?? request?.method ?? 'GET').toUpperCase();
+    if (ended.signal.aborted || method !== 'GET' || url.origin !== location.origin) return send(input, init);
+    const named = new Headers(init?.headers ?? request?.headers).get('X-Workspace-Owner');
+    if (named && decodeURIComponent(named) !== owner) throw new Failure('项目包账号不一致');
+    url.searchParams.delete('download');
+    const file = files.get(url.href);
+    if (file) return new Response(file, { headers: { 'Content-Type': file.type } });
+    return completed(await send(input, init), url, project, assets);
+  };
+
+  const end = () => {
+    ended.abort();
+    observer.disconnect();
+    for (const address of addresses.values()) URL.revokeObjectURL(address);
+  };
+  for (const name of ['workspace:session-end', 'pagehide']) window.addEventListener(name, end, { signal: ended.signal });
+  return end;
+}

@@ -1,0 +1,76 @@
+// The full values of the keys that one account made on this device. The cloud gives a value once, so this copy is the only one:
+// it lies in the system's protected store, never in the page's own, and is never written over before it has been read.
+import { serial } from '../../../rules/queue.ts';
+import { objectOf } from '../../../rules/records.ts';
+import { desktop } from '../../kit/desktop.ts';
+import { stored } from '../../kit/stored.ts';
+
+function valuesIn(text: string): [id: string, value: string][] {
+  try {
+    const entries = Object.entries(objectOf(JSON.parse(text || '{}')));
+    return entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string' && entry[1] !== '');
+  } catch {
+    return [];
+  }
+}
+
+export class KeptKeyValues {
+  private readonly values = new Map<string, string>();
+  /** Deleted keys, which a read that succeeds late must not bring back. */
+  private readonly deleted = new Set<string>();
+  private readonly inTurn = serial();
+  private isRead = false;
+
+  /** `name` is that of the account's entry in the store. */
+  constructor(readonly name: string) {}
+
+  get(id: string): string {
+    return this.values.get(id) ?? '';
+  }
+
+  set(id: string, value: string): void {
+    if (id && value) this.values.set(id, value);
+  }
+
+  delete(id: string): void {
+    this.values.delete(id);
+    this.deleted.add(id);
+  }
+
+  private take(text: string): void {
+    for (const [id, value] of valuesIn(text)) if (!this.values.has(id) && !this.deleted.has(id)) this.values.set(id, value);
+  }
+
+  /** True once the store has answered, be it that it holds nothing. */
+  private async readOnce(): Promise<boolean> {
+    if (this.isRead) return true;
+    const text = await desktop
+      .protectedText()
+      ?.read(this.name)
+      .catch(() => undefined);
+    this.isRead = text !== undefined;
+    this.take(text ?? '');
+    // Older versions kept the values in the open.
+    this.take(stored(this.name).get());
+    return this.isRead;
+  }
+
+  async load(): Promise<void> {
+    await this.inTurn(() => this.readOnce());
+    if (stored(this.name).get()) await this.save();
+  }
+
+  /** False when the values could not be kept: they then last as long as the page. */
+  save(): Promise<boolean> {
+    return this.inTurn(async () => {
+      if (!(await this.readOnce())) return false;
+      const text = JSON.stringify(Object.fromEntries(this.values));
+      const kept = await desktop
+        .protectedText()
+        ?.write(this.name, text)
+        .catch(() => false);
+      if (kept) stored(this.name).remove();
+      return kept === true;
+    });
+  }
+}

@@ -1,0 +1,84 @@
+// The videos that a folder download or a package takes, and how one of them is fetched into the page.
+import { Failure } from '../../../rules/failure.ts';
+import { taskPlaybackUrl } from '../../../rules/playback.ts';
+import { withUserMessage } from '../../kit/request.ts';
+import { state } from '../state.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
+import { displayTaskNo } from '../tasks/numbers.ts';
+import { currentProjectTasks } from '../tasks/project-scope.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
+import { requireVideoReply } from './errors.ts';
+
+export interface DownloadItem {
+  taskNo: string;
+  taskId: string;
+  url: string;
+  filename: string;
+}
+
+export const selectedDownloadableTasks = (): VideoTaskRecord[] =>
+  currentProjectTasks().filter(
+    task => state.selectedTaskKeys.has(taskSelectionKey(task)) && task.status === 'succeed' && taskPlaybackUrl(task),
+  );
+
+export const selectedVideosForDownload = (): DownloadItem[] =>
+  selectedDownloadableTasks().map(task => {
+    const taskNo = displayTaskNo(task);
+    return {
+      taskNo,
+      taskId: (task.parentTaskId || task.id).trim(),
+      // The address that the card's own button takes: the card knows its download by it.
+      url: videoDownloadUrl(taskPlaybackUrl(task), taskNo, task),
+      filename: `${normalizeVideoDownloadName(taskNo, task)}.mp4`,
+    };
+  });
+
+export interface FetchProgress {
+  loaded: number;
+  /** Absent while the size isn't known. */
+  total?: number;
+}
+
+const REPORT_MS = 100;
+
+async function readBody(reply: Response, onProgress: (progress: FetchProgress) => void): Promise<Blob> {
+  const length = reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length'));
+  const total = length > 0 ? length : undefined;
+  const reader = reply.body?.getReader();
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  let loaded = 0;
+  let reportedAt = performance.now();
+  try {
+    onProgress({ loaded, total });
+    for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
+      chunks.push(part.value);
+      loaded += part.value.length;
+      if (performance.now() - reportedAt < REPORT_MS) continue;
+      reportedAt = performance.now();
+      onProgress({ loaded, total });
+    }
+  } catch (error) {
+    reader?.cancel().catch(() => undefined);
+    throw error;
+  }
+  if (total && loaded < total) throw new Failure('视频未完整接收，请重试');
+  onProgress({ loaded, total: loaded });
+  return new Blob(chunks, { type: reply.headers.get('content-type') || 'video/mp4' });
+}
+
+/** A failure thrown by `onProgress` ends the reading. */
+export async function fetchDownloadBlob(
+  address: string,
+  onProgress: (progress: FetchProgress) => void = () => {},
+): Promise<Blob> {
+  try {
+    const reply = await fetch(address, { credentials: 'include', cache: 'no-store' });
+    await requireVideoReply(reply);
+    const video = await readBody(reply, onProgress);
+    if (!video.size) throw new Failure('服务器返回了空文件');
+    return video;
+  } catch (error) {
+    throw withUserMessage(error);
+  }
+}

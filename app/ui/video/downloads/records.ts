@@ -1,0 +1,173 @@
+// What is known of the downloads that the desktop carried out. The desktop is their keeper; the page remembers its answers, so
+// that every card can say whether its video is on its way, saved, failed or gone.
+import { onPageEvent } from '../../../rules/events.ts';
+import type { DownloadNotice, DownloadStatus } from '../../../rules/manual-downloads.ts';
+import { objectOf, stringOf } from '../../../rules/records.ts';
+import { pageTaskServices, savedVideoUrl } from '../../../rules/task-presentation.ts';
+import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
+import { bridgeMessage, localMode } from '../../kit/desktop.ts';
+import { ownWords, request } from '../../kit/request.ts';
+import { signedInName } from '../account/name.ts';
+import { renderTasks } from '../drawing.ts';
+import { taskListInView } from '../services/current-view.ts';
+import { state } from '../state.ts';
+import { setStatus } from '../status-line.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { manualDownloadBridge, manualDownloadKey, taskManualDownloadUrl } from './addresses.ts';
+import { setPreviewDownloadNotice } from './notices.ts';
+
+export interface DownloadRecord extends Partial<DownloadStatus> {
+  state: DownloadStatus['state'];
+  /** The video lies in the media library, as the asset of this id. */
+  legacyId?: string;
+}
+
+export const manualDownloadState = {
+  owner: '',
+  /** By download key. */
+  items: new Map<string, DownloadRecord>(),
+  /** Videos in the media library, by task id. */
+  legacy: new Map<string, DownloadRecord>(),
+  pending: null as Promise<void> | null,
+  lastAt: 0,
+  /** Raised by every news: a refresh that began before must not overwrite it. */
+  revision: 0,
+};
+
+const LIBRARY_RESULTS = '/api/desktop-local/results';
+const LIBRARY_MS = 15_000;
+const GAP_MS = 5_000;
+const KEYS_PER_CALL = 200;
+const NONE: DownloadRecord = { state: 'none' };
+
+function holdRecordsOf(owner: string): void {
+  if (manualDownloadState.owner === owner) return;
+  Object.assign(manualDownloadState, { owner, items: new Map(), legacy: new Map(), lastAt: 0 });
+}
+
+const hasDelivery = (task: VideoTaskRecord): boolean => Boolean(pageTaskServices().upscale?.primary?.(task));
+
+const isSavedInProject = (task: VideoTaskRecord): boolean =>
+  projectWorkspaceEnabled() && task.localResult?.state === 'saved' && (!hasDelivery(task) || savedVideoUrl(task) !== '');
+
+export function taskManualDownloadRecord(task: VideoTaskRecord): DownloadRecord {
+  if (isSavedInProject(task)) {
+    const { assetId, filePath, localVideoUrl } = task.localResult ?? {};
+    return { state: 'completed', legacyId: stringOf(assetId), path: stringOf(filePath), url: stringOf(localVideoUrl) };
+  }
+  const { owner, items, legacy } = manualDownloadState;
+  if (owner !== signedInName()) return NONE;
+  const record = (items.size && items.get(taskManualDownloadUrl(task))) || NONE;
+  // The library's copy may be the video from before it was upscaled.
+  if (record.state === 'completed' || record.state === 'downloading' || hasDelivery(task)) return record;
+  return legacy.get(task.parentTaskId ?? '') ?? (record.state === 'cancelled' ? NONE : record);
+}
+
+function remember(key: string, record: DownloadRecord): void {
+  holdRecordsOf(signedInName());
+  manualDownloadState.revision += 1;
+  manualDownloadState.items.set(key, record);
+}
+
+/** The desktop never heard of this download, so the next refresh forgets the failure again. An earlier copy stays what it is. */
+export function rememberFailedStart(address: string, message: string): void {
+  const url = manualDownloadKey(address);
+  if (manualDownloadState.items.get(url)?.state === 'completed') return;
+  remember(url, { url, state: 'failed', message });
+  manualDownloadState.lastAt = Date.now();
+  renderTasks();
+}
+
+// ---- Asking the desktop
+
+async function libraryVideos(owner: string): Promise<Map<string, DownloadRecord>> {
+  const videos = new Map<string, DownloadRecord>();
+  const reply = await request(LIBRARY_RESULTS, { owner, timeoutMs: LIBRARY_MS }).catch(() => null);
+  const assets = reply?.owner === owner && Array.isArray(reply.assets) ? reply.assets.map(objectOf) : [];
+  for (const { id, taskId, fileState, filePath, dataUrl } of assets) {
+    if (!taskId || fileState !== 'saved') continue;
+    videos.set(stringOf(taskId), {
+      state: 'completed',
+      legacyId: stringOf(id),
+      path: stringOf(filePath),
+      url: stringOf(dataUrl),
+    });
+  }
+  return videos;
+}
+
+async function readRecords(bridge: DaveduDownloadSettings, owner: string): Promise<void> {
+  const { revision } = manualDownloadState;
+  const current = () => taskListInView() && signedInName() === owner && manualDownloadState.revision === revision;
+  const tasks = state.tasks.filter(task => task.videoUrl && !isSavedInProject(task));
+  const keys = [...new Set(tasks.map(taskManualDownloadUrl))].filter(Boolean);
+
+  const items = new Map<string, DownloadRecord>();
+  for (let start = 0; start < keys.length; start += KEYS_PER_CALL) {
+    const answer = await bridge.statuses(keys.slice(start, start + KEYS_PER_CALL));
+    if (answer.owner !== owner || !current()) return;
+    for (const record of answer.items) items.set(record.url, record);
+  }
+  const legacy = keys.length && localMode() ? await libraryVideos(owner) : new Map<string, DownloadRecord>();
+  if (!current()) return;
+
+  const before = JSON.stringify([[...manualDownloadState.items], [...manualDownloadState.legacy]]);
+  Object.assign(manualDownloadState, { items, legacy });
+  if (JSON.stringify([[...items], [...legacy]]) !== before) renderTasks();
+}
+
+export function syncManualDownloadStates(force = false): void {
+  const bridge = manualDownloadBridge();
+  const owner = signedInName();
+  // A list that isn't restored yet has nothing to ask about, and must not use up the turn of the one that is.
+  if (!bridge || !owner || !state.tasks.length || !taskListInView()) return;
+  holdRecordsOf(owner);
+  if (manualDownloadState.pending || (!force && Date.now() - manualDownloadState.lastAt < GAP_MS)) return;
+  manualDownloadState.lastAt = Date.now();
+  manualDownloadState.pending = Promise.resolve()
+    .then(() => readRecords(bridge, owner))
+    // The cards stay as they are; the next refresh is the remedy.
+    .catch(() => undefined)
+    .finally(() => {
+      manualDownloadState.pending = null;
+    });
+}
+
+function takeNotice(notice: DownloadNotice): void {
+  if (!notice.owner || notice.owner !== signedInName()) return;
+  remember(notice.url, notice.savedState === 'completed' ? { ...notice, state: 'completed' } : notice);
+  if (notice.silent || notice.state === 'cancelled') {
+    setStatus('');
+    setPreviewDownloadNotice('');
+  }
+  renderTasks();
+}
+
+export function followDownloads(): void {
+  onPageEvent(window, 'davedu:download-state', takeNotice);
+  onPageEvent(window, 'workspace:session-end', () => holdRecordsOf(''));
+  onPageEvent(window, 'workspace:visibility', ({ active }) => active && syncManualDownloadStates(true));
+  window.addEventListener('focus', () => syncManualDownloadStates(true));
+}
+
+// ---- Showing the file
+
+export async function openTaskDownloadFolder(task: VideoTaskRecord): Promise<void> {
+  const owner = signedInName();
+  const { legacyId } = taskManualDownloadRecord(task);
+  const key = taskManualDownloadUrl(task);
+  try {
+    if (legacyId) {
+      const json = { action: 'reveal', ids: [legacyId] };
+      await request(LIBRARY_RESULTS, { method: 'POST', json, owner, message: ownWords, fallback: '文件已不可用' });
+    } else await manualDownloadBridge()?.reveal(key);
+  } catch (error) {
+    if (signedInName() !== owner) return;
+    if (task.localResult) task.localResult.state = 'missing';
+    remember(taskManualDownloadUrl(task), { state: 'missing' });
+    manualDownloadState.legacy.delete(task.parentTaskId ?? '');
+    renderTasks();
+    setStatus(bridgeMessage(error), true);
+  }
+}

@@ -1,0 +1,100 @@
+// Deletes rows of the history. A row goes only when the cloud has named it as deleted; files on the disk stay.
+import { messageOf } from '../../../rules/failure.ts';
+import { capture } from '../../kit/scope.ts';
+import { signedInName } from '../account/name.ts';
+import { renderUserVideoHistory } from '../drawing.ts';
+import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../list/deletion.ts';
+import { userVideoHistoryState as history, state } from '../state.ts';
+import { processTaskQueue } from '../submit/queue.ts';
+import {
+  currentGenerationProjectId,
+  currentProjectTasks,
+  projectWorkspaceEnabled,
+  taskInCurrentProject,
+} from '../tasks/project-scope.ts';
+import { clearAllTasksNow } from '../tasks/selection.ts';
+import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from './history.ts';
+
+const SLICE = 100;
+const NOTE =
+  '已下载到本地的视频文件不受影响。尚未保存的视频在清除后将无法继续自动保存或下载；已提交的生成不会取消，账务记录仍保留。';
+
+const isBusy = (): boolean => history.deleting || state.taskClearInFlight;
+
+/** Yes only while the question still means what it meant when it was asked. */
+async function confirmed(title: string, description: string): Promise<boolean> {
+  const scope = capture(signedInName, currentGenerationProjectId, () => history.generation);
+  const agreed = await window.siteConfirm?.({ title, description, note: NOTE });
+  return agreed === true && scope.current() && !isBusy();
+}
+
+async function deleteRows(taskIds: readonly string[]): Promise<void> {
+  const inProject = new Set(history.tasks.filter(taskInCurrentProject).map(row => row.taskId));
+  const ids = [...new Set(taskIds.map(id => id.trim()))].filter(id => id && (!projectWorkspaceEnabled() || inProject.has(id)));
+  if (!ids.length) return setUserVideoHistoryNotice('请先选择要删除的视频', true);
+  if (!(await confirmed(`删除 ${ids.length} 条视频记录？`, `确定删除选中的 ${ids.length} 条视频记录吗？删除后不能恢复。`)))
+    return;
+
+  dropRunningHistoryWork();
+  const rows = capture(() => history.generation);
+  const tasks = capture(() => state.taskClearGeneration);
+  history.deleting = true;
+  state.taskClearInFlight = true;
+  renderUserVideoHistory();
+  let deleted = 0;
+  try {
+    while (deleted < ids.length) {
+      const slice = ids.slice(deleted, deleted + SLICE);
+      const answer = await deleteTaskBatch({ taskIds: slice, requestKeys: [] });
+      if (!tasks.current()) return;
+      removeTaskRecordsFromClient(answer.taskIds);
+      removeHistoryRows(answer.taskIds);
+      deleted += slice.length;
+    }
+    setUserVideoHistoryNotice(`已删除 ${deleted} 条视频记录`);
+  } catch (error) {
+    if (tasks.current()) setUserVideoHistoryNotice(`已删除 ${deleted} 条，其余未删除：${messageOf(error, '请稍后重试')}`, true);
+  } finally {
+    if (tasks.current()) {
+      state.taskClearInFlight = false;
+      processTaskQueue();
+    }
+    if (rows.current()) {
+      history.deleting = false;
+      renderUserVideoHistory();
+    }
+  }
+}
+
+/** The page's own records of the open project, a card in the place of its stored copy. */
+function projectRecords(): Deletable[] {
+  const records = [...state.storedTaskEntries.filter(taskInCurrentProject), ...currentProjectTasks()];
+  return [...new Map(records.map(record => [record.localId || record.parentTaskId, record])).values()];
+}
+
+async function deleteAll(): Promise<void> {
+  const range = projectWorkspaceEnabled() ? projectRecords() : undefined;
+  const question = range
+    ? `确定删除当前项目的 ${range.length} 条任务记录吗？确认期间新增的任务会保留。`
+    : '确定删除当前账号的全部视频记录吗？删除后不能恢复。';
+  if (!(await confirmed('删除全部视频记录？', question))) return;
+
+  const before = state.taskClearGeneration;
+  // A page that is on its way was read before the deletion, and would bring its rows back.
+  dropRunningHistoryWork();
+  history.deleting = true;
+  renderUserVideoHistory();
+  const done = (await clearAllTasksNow(range).catch(() => false)) === true;
+  // Clearing the whole account raises the counter itself; any other change means that another account is here now.
+  if (state.taskClearGeneration !== before + (done && !range ? 1 : 0)) return;
+
+  history.deleting = false;
+  if (!done) return setUserVideoHistoryNotice('清空未完成，请稍后重试', true);
+  removeHistoryRows((range ?? []).map(record => record.parentTaskId ?? ''));
+  history.loaded = true;
+  setUserVideoHistoryNotice(range ? '已删除确认范围内的视频记录' : '已删除全部视频记录');
+}
+
+export async function deleteUserVideoHistoryTasks(taskIds: readonly string[], { all = false } = {}): Promise<void> {
+  if (!isBusy()) await (all ? deleteAll() : deleteRows(taskIds));
+}

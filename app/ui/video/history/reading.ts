@@ -1,0 +1,126 @@
+// Reads the history page by page and brings unfinished rows up to date. An answer counts only while the history's counters are
+// what they were when it was asked for.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { pool } from '../../../rules/queue.ts';
+import { stringOf } from '../../../rules/records.ts';
+import { capture } from '../../kit/scope.ts';
+import { authRequest } from '../account/request.ts';
+import { renderUserVideoHistory } from '../drawing.ts';
+import { authState, type HistoryTask, userVideoHistoryState as history } from '../state.ts';
+import { historyTaskById, setUserVideoHistoryNotice, statusFits } from './history.ts';
+import { applyHistoryQueryResult, historyTaskExpired, normalizeHistoryTask, timeOf } from './rows.ts';
+
+export const USER_VIDEO_HISTORY_LIMIT = 24;
+/** Unfinished rows whose state one refresh asks for, and how many of them at a time. */
+export const USER_VIDEO_HISTORY_MAX_REFRESH = 8;
+export const USER_VIDEO_HISTORY_REFRESH_CONCURRENCY = 3;
+
+const generation = () => history.generation;
+
+export async function fetchUserVideoHistoryPage(cursor = ''): Promise<{ tasks: HistoryTask[]; nextCursor: string }> {
+  const query = new URLSearchParams({ limit: String(USER_VIDEO_HISTORY_LIMIT), ...(cursor && { cursor }) });
+  const reply = await authRequest(`/api/user/tasks?${query}`);
+  if (!Array.isArray(reply.tasks)) throw new Failure('视频记录接口返回格式不正确');
+  return { tasks: reply.tasks.map(normalizeHistoryTask), nextCursor: stringOf(reply.nextCursor ?? reply.next_cursor).trim() };
+}
+
+/** The account's list may lag behind a task's own answer: what was known of a result is never taken back by it. */
+function merged(old: HistoryTask, row: HistoryTask): HistoryTask {
+  const finished = old.status === 'succeeded' && old.videoUrl && statusFits(row.status, 'active');
+  return {
+    ...old,
+    ...row,
+    status: finished ? old.status : row.status,
+    videoUrl: row.videoUrl || old.videoUrl,
+    coverUrl: row.coverUrl || old.coverUrl,
+    error: row.error || old.error,
+  };
+}
+
+export function mergeUserVideoHistoryTasks(tasks: readonly HistoryTask[], replace = false): void {
+  const rows = new Map(replace ? [] : history.tasks.map(row => [row.taskId, row]));
+  for (const row of tasks) {
+    const old = rows.get(row.taskId);
+    if (row.taskId) rows.set(row.taskId, old ? merged(old, row) : row);
+  }
+  history.tasks = [...rows.values()]
+    .map(row => ({ row, time: timeOf(row.createdAt) }))
+    .sort((a, b) => b.time - a.time)
+    .map(({ row }) => row);
+}
+
+export async function loadUserVideoHistory({ reset = false, refreshStatuses = false, silent = false } = {}): Promise<void> {
+  if (!authState.authenticated || history.loading || history.deleting) return;
+  if (reset) {
+    history.generation += 1;
+    history.selectedTaskIds.clear();
+    history.refreshingIds?.clear();
+  }
+  history.requestId += 1;
+  const scope = capture(generation, () => history.requestId);
+  Object.assign(history, { loading: true, loadError: '' });
+  renderUserVideoHistory();
+  try {
+    const page = await fetchUserVideoHistoryPage(reset ? '' : history.nextCursor);
+    if (!scope.current()) return;
+    mergeUserVideoHistoryTasks(page.tasks, reset);
+    Object.assign(history, { nextCursor: page.nextCursor, loaded: true, loading: false });
+    if (silent) renderUserVideoHistory();
+    else setUserVideoHistoryNotice('');
+  } catch (error) {
+    if (!scope.current()) return;
+    Object.assign(history, { loadError: messageOf(error, '视频记录读取失败'), loading: false });
+    setUserVideoHistoryNotice(history.loadError, true);
+  }
+  // After a failed read the refresh says nothing, or its notice would replace the failure.
+  if (refreshStatuses && history.loaded) await refreshUserVideoHistoryStatuses({ silent: silent || history.loadError !== '' });
+}
+
+/** True when the row now says what the cloud answered. */
+export async function refreshOneUserVideoHistoryTask(task: HistoryTask | null, { quiet = false } = {}): Promise<boolean> {
+  history.refreshingIds ??= new Set();
+  const running = history.refreshingIds;
+  if (!task?.taskId || historyTaskExpired(task) || running.has(task.taskId)) return false;
+  const scope = capture(generation);
+  running.add(task.taskId);
+  renderUserVideoHistory();
+  try {
+    const reply = await authRequest(`/api/derodo/v1/videos/${encodeURIComponent(task.taskId)}`);
+    const row = scope.current() && historyTaskById(task.taskId);
+    if (!row) return false;
+    const updated = applyHistoryQueryResult(row, reply);
+    history.tasks = history.tasks.map(one => (one === row ? updated : one));
+    if (!quiet) setUserVideoHistoryNotice(updated.status === 'succeeded' ? '视频已生成，可以预览或下载。' : '状态已更新');
+    return true;
+  } catch (error) {
+    if (!quiet && scope.current()) setUserVideoHistoryNotice(messageOf(error, '状态更新失败'), true);
+    return false;
+  } finally {
+    if (scope.current()) {
+      running.delete(task.taskId);
+      renderUserVideoHistory();
+    }
+  }
+}
+
+export const isRefreshable = (row: HistoryTask): boolean => statusFits(row.status, 'active') && !historyTaskExpired(row);
+
+export async function refreshUserVideoHistoryStatuses({ silent = false } = {}): Promise<void> {
+  const scope = capture(generation);
+  const say = (text: string) => (silent ? renderUserVideoHistory() : setUserVideoHistoryNotice(text));
+  const rows = history.tasks.filter(isRefreshable).slice(0, USER_VIDEO_HISTORY_MAX_REFRESH);
+  if (!rows.length) return say('没有需要更新的任务');
+
+  const places = pool(USER_VIDEO_HISTORY_REFRESH_CONCURRENCY);
+  const query = async (row: HistoryTask) => scope.current() && refreshOneUserVideoHistoryTask(row, { quiet: true });
+  const updated = await Promise.all(rows.map(row => places.run(undefined, () => query(row))));
+  if (!scope.current()) return;
+  // The list gets a video's address only once the cloud has recorded the finished task.
+  const page = await fetchUserVideoHistoryPage().catch(() => null);
+  if (!scope.current()) return;
+  if (page) {
+    mergeUserVideoHistoryTasks(page.tasks);
+    history.nextCursor ||= page.nextCursor;
+  }
+  say(`已更新 ${updated.filter(Boolean).length} 条任务状态`);
+}

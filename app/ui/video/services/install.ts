@@ -1,0 +1,26 @@
+// Wires the services around the task list, once the page is drawn.
+import { publish } from '../../kit/publish.ts';
+import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
+import { bindUserVideoHistoryUi } from '../history/dialog.tsx';
+import { persistTaskList } from '../tasks/entries.ts';
+import { currentProjectTasks } from '../tasks/project-scope.ts';
+import { createApiView } from './api/view.tsx';
+import { installExpiryNotice } from './expiry.tsx';
+import { createGallery } from './gallery/view.tsx';
+import { installVideoUpscale } from './upscale.ts';
+import { videoService } from './video-service/index.ts';
+import { installViews, openComposerWithModel } from './views.ts';
+
+export function installServices(): void {
+  publish('WorkflowVideoService', videoService);
+  installVideoUpscale({
+    scope: currentProjectTasks,
+    save: persistTaskList,
+    render() {
+      renderTasks();
+      renderUserVideoHistory();
+    },
+  });
+  bindUserVideoHistoryUi(installExpiryNotice());
+  installViews({ models: createGallery(openComposerWithModel), api: createApiView() });
+}

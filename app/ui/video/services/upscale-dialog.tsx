@@ -1,0 +1,81 @@
+// What a customer can do about a video whose upscaling has failed or is unclear.
+import type { VNode } from 'preact';
+import { useState } from 'preact/hooks';
+import { Button } from '../../kit/design/button.tsx';
+import { type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
+import { capture } from '../../kit/scope.ts';
+
+interface UpscaleDialogOptions {
+  title: string;
+  /** A retry only asks again what became of the present attempt. */
+  resumes: boolean;
+  account(): string;
+  retry(): Promise<unknown>;
+  retried(): unknown;
+}
+
+const RESUME = {
+  title: '继续核对当前任务？',
+  description: '继续确认当前任务的结果，不创建新的生成任务。',
+  confirmText: '继续核对',
+};
+const AGAIN = { title: '重试视频处理？', description: '将重新处理当前视频，本站不额外扣除余额。', confirmText: '确认重试' };
+
+function Status({ title, resumes, account, retry, retried, close }: UpscaleDialogOptions & { close(): void }): VNode {
+  const [busy, setBusy] = useState(false);
+  const [failed, setFailed] = useState(false);
+  const press = async () => {
+    const scope = capture(account);
+    setBusy(true);
+    try {
+      const agreed = await window.siteConfirm?.({ variant: 'notice', ...(resumes ? RESUME : AGAIN) });
+      if (!agreed || !scope.current()) return;
+      await retry();
+      if (!scope.current()) return;
+      close();
+      retried();
+    } catch {
+      setFailed(true);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <>
+      <h2>{title}</h2>
+      <p class="upscale-message" role="status">
+        {failed ? '暂时无法完成操作，请稍后重试或联系客服。' : '成片暂未就绪，可稍后重试或联系客服。'}
+      </p>
+      <div class="actions">
+        <Button onClick={close}>关闭</Button>
+        <Button kind="primary" busy={busy} onClick={() => void press()}>
+          {resumes ? '继续核对' : '重试处理'}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+export function openUpscaleDialog(options: UpscaleDialogOptions): OpenDialog {
+  const body = <Status {...options} close={() => dialog.close()} />;
+  const dialog = openDialog({ id: 'upscaleDialog', label: options.title, body });
+  return dialog;
+}
+
+/** Gives a card its one button to the dialog, or takes it away. */
+export function placeUpscaleButton(card: HTMLElement, press: (() => void) | null): void {
+  const found = card.querySelector<HTMLButtonElement>('[data-upscale-result]');
+  if (!press) {
+    found?.remove();
+    return;
+  }
+  const button = found ?? document.createElement('button');
+  button.onclick = event => {
+    event.stopPropagation();
+    press();
+  };
+  if (found) return;
+  Object.assign(button, { type: 'button', className: 'btn quiet s', textContent: '查看处理状态' });
+  button.dataset.upscaleResult = '';
+  (card.querySelector('.task-actions') ?? card).append(button);
+}
