@@ -155,12 +155,19 @@ export function findEnd(view: DataView): number {
   return -1;
 }
 
-function decodeName(data: Uint8Array, flags: number): string {
-  try {
-    return new TextDecoder(flags & UTF8_NAMES ? 'utf-8' : 'gb18030', { fatal: true }).decode(data);
-  } catch {
-    throw refused('ZIP 文件名编码无效');
+const MADE_ON_UNIX = 3;
+
+function decodeName(data: Uint8Array, flags: number, system: number | undefined): string {
+  // The packers of macOS and Linux write UTF-8 without saying so.
+  const encodings = flags & UTF8_NAMES ? ['utf-8'] : system === MADE_ON_UNIX ? ['utf-8', 'gb18030'] : ['gb18030'];
+  for (const encoding of encodings) {
+    try {
+      return new TextDecoder(encoding, { fatal: true }).decode(data);
+    } catch {
+      // The next encoding may fit.
+    }
   }
+  throw refused('ZIP 文件名编码无效');
 }
 
 /** The files of a package in the order of its directory; folder entries are checked and left out. */
@@ -197,7 +204,7 @@ export async function readZip(
     if (next > end || flags & 1 || (method !== 0 && method !== 8) || (mode && ![0, 0x8000, 0x4000].includes(fileType)))
       throw refused('不支持加密、符号链接或此 ZIP 压缩格式');
     const nameBytes = data.subarray(at + 46, at + 46 + nameSize);
-    const name = decodeName(nameBytes, flags);
+    const name = decodeName(nameBytes, flags, data[at + 5]);
     const folder = name.endsWith('/');
     const path = packagePath(folder ? name.slice(0, -1) : name);
     if (seen.has(foldPath(path))) throw refused('ZIP 包含重复路径');
