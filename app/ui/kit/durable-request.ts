@@ -52,7 +52,7 @@ export function acceptedAnswer(reply: Pick<Response, 'ok' | 'status'>, value: un
   });
 }
 
-const fieldsOf = (error: unknown): Partial<StudioRequestError> => (error instanceof Error ? error : {});
+const fieldsOf = (error: unknown): Partial<StudioRequestError> => (isRecord(error) ? error : {});
 
 export const stopError = (): Error => new DOMException('已停止', 'AbortError');
 export const isStop = (error: unknown): boolean => fieldsOf(error).name === 'AbortError';

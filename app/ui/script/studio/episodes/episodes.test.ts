@@ -1,0 +1,83 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { storedKeys } from '../../../../rules/stored-keys.ts';
+import { studioStale } from '../../core/batches.ts';
+import { importStudioSource } from '../../core/episodes.ts';
+import type { ManualSplitSnapshot, NovelScriptDraft, StudioEpisode } from '../../core/types.ts';
+import { draftWith, scriptOf, testStudio } from '../test-studio.ts';
+import { checkEpisode } from './reports.ts';
+
+vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: async () => true }));
+vi.mock('../completion.ts', () => ({ createStudioCompletion: () => ({ notify() {}, close() {} }) }));
+
+beforeEach(() => sessionStorage.clear());
+
+function byHand(target: StudioEpisode | undefined, prefix: string): ManualSplitSnapshot {
+  const text = target?.script ?? '';
+  return { target: target ?? null, text, rules: { pattern: 'markers', prefix, suffix: '' }, shots: [{ title: '一', text }] };
+}
+const staleness = (draft: NovelScriptDraft) => draft.episodes.map(episode => studioStale(episode.shotBatch, episode, draft));
+
+test('a split by hand leaves the other hand-split episodes as fresh or stale as they were', async () => {
+  const { studio, draft, disk } = testStudio(draftWith('甲。', '乙。', '丙。'));
+  const [first, second, third] = draft.episodes;
+  await studio.applyManual(byHand(first, 'A'));
+  await studio.applyManual(byHand(second, 'B'));
+  Object.assign(second ?? {}, { script: '改过。' });
+
+  const before = structuredClone(draft);
+  disk.full = true;
+  await expect(studio.applyManual(byHand(third, 'C'))).rejects.toThrow('disk full');
+  expect(structuredClone(draft)).toStrictEqual(before);
+
+  disk.full = false;
+  await studio.applyManual(byHand(third, 'C'));
+  expect(staleness(disk.draft)).toEqual([false, true, false]);
+});
+
+test.each([
+  [3, 3, '集3'],
+  [1, 3, '集4'],
+  [1, 1, '集3'],
+  [2, 0, '集1'],
+])('deleting episode %i while %i is selected leaves %s selected', async (deleted, selected, title) => {
+  const { studio, draft } = testStudio({ ...draftWith('a', 'b', 'c', 'd'), selected });
+  await studio.flows.deleteEpisode(draft.episodes[deleted]);
+  expect([draft.episodes.length, studio.episode()?.title]).toEqual([3, title]);
+});
+
+test('a preview of the episodes follows the text, and is confirmed whole with its merges', async () => {
+  const chapters = (count: number) => Array.from({ length: count }, (_, index) => `第${index + 1}章 雨\n正文。\n`).join('');
+  const { studio, draft } = testStudio({ ...draftWith(), episodes: importStudioSource(chapters(3), '小说') });
+  const { partition } = studio;
+  partition.toggle();
+  Object.assign(draft.episodes[0] ?? {}, { script: chapters(120) });
+  studio.render();
+  expect(partition.preview).toBeUndefined();
+  await vi.waitUntil(() => partition.preview);
+  partition.mergeWithNext(0);
+  partition.confirm();
+  expect(draft.episodes).toHaveLength(119);
+  expect(draft.episodes.map(episode => episode.script).join('')).toBe(chapters(120));
+});
+
+test('the integrity check passes an episode with more shots than one answer may hold', async () => {
+  const { studio, draft } = testStudio(draftWith(scriptOf(120)));
+  await studio.runs.run();
+  expect(checkEpisode(draft, draft.episodes[0])).toBe('本集 120 镜原文覆盖检查通过；120 镜已有描述。');
+});
+
+test.each([
+  ['a text at the limit is received, and leaves the store', { text: '字'.repeat(1_000_000) }, true],
+  ['a longer one is refused, and stays', { text: '字'.repeat(1_000_001) }, false],
+  ["another project's is refused, and stays", { projectId: 'other' }, false],
+])('a script sent by another page: %s', async (_, fields, received) => {
+  const key = storedKeys.projectExtract('demo', 'project', 'sent');
+  localStorage.setItem(key, JSON.stringify({ owner: 'demo', projectId: 'project', text: '正文', ...fields }));
+  history.replaceState(null, '', '/novel-script.html?project=project&extract=sent');
+  const { studio } = testStudio(draftWith());
+  studio.receiveTransfer();
+  await Promise.resolve();
+  expect([studio.unsaved(), localStorage.getItem(key) === null, !location.search.includes('extract')]).toEqual(
+    Array(3).fill(received),
+  );
+});

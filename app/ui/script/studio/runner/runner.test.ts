@@ -1,0 +1,139 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { siteConfirm } from '../../../kit/site-dialogs.tsx';
+import type { NovelScriptDraft } from '../../core/types.ts';
+import { defaultAnswer, draftWith, refusal, scriptOf, shotsOf, silence, testStudio } from '../test-studio.ts';
+import { splitRunLabel } from '../views/texts.ts';
+import { stopCurrentTask } from './tasks.ts';
+
+vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: vi.fn(async () => true) }));
+vi.mock('../completion.ts', () => ({ createStudioCompletion: () => ({ notify() {}, close() {} }) }));
+
+beforeEach(() => {
+  sessionStorage.clear();
+  vi.mocked(siteConfirm).mockClear();
+});
+
+function on(step: 'shots' | 'assets', script: string) {
+  const world = testStudio(draftWith(script));
+  world.studio.switchStep(step);
+  return world;
+}
+const shotTexts = (draft: NovelScriptDraft) => draft.episodes[0]?.shots?.map(shot => shot.text);
+const linesOf = (script: string) => shotsOf(script).map(shot => shot.text);
+const labelOf = (draft: NovelScriptDraft) => splitRunLabel(draft.episodes[0]?.shotBatch);
+
+describe('a split', () => {
+  const script = scriptOf(45);
+
+  async function cutOffInSecondJob() {
+    const world = on('shots', script);
+    world.cloud.answer = (body, signal) => (world.cloud.received.length === 2 ? silence(signal) : defaultAnswer(body));
+    void world.studio.runs.run();
+    await vi.waitUntil(() => world.cloud.received.length === 2);
+    return world;
+  }
+
+  test('that the closing page cut off goes on at the next start, and each piece is posted once', async () => {
+    const next = (await cutOffInSecondJob()).restart();
+    await next.studio.resumePending();
+    await next.idle();
+    expect(next.cloud.received.map(body => body.text).join('')).toBe(script);
+    expect(shotTexts(next.disk.draft)).toEqual(linesOf(script));
+    expect([next.studio.step(), next.disk.draft.studioRuns?.shots?.state]).toEqual(['shots', 'finished']);
+  });
+
+  test('that the user stopped waits for the user', async () => {
+    const world = await cutOffInSecondJob();
+    await stopCurrentTask(world.studio.session);
+    await world.idle();
+    expect(world.studio.activity()).toMatchObject({ state: 'stopped', error: false });
+    const next = world.restart();
+    await next.studio.resumePending();
+    expect([next.studio.running(), labelOf(next.draft)]).toEqual([false, '继续拆镜 / 查询原请求']);
+  });
+
+  test('whose script has changed fetches what was sent, and sends nothing new', async () => {
+    const next = (await cutOffInSecondJob()).restart();
+    Object.assign(next.draft.episodes[0] ?? {}, { script: '另一个故事。' });
+    await next.studio.resumePending();
+    await next.idle();
+    expect(next.cloud.received).toHaveLength(2);
+    expect(next.disk.draft.episodes[0]?.shotBatch?.jobs.map(job => Boolean(job.result))).toEqual([true, true, false]);
+    expect(next.studio.activity().text).toBe('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
+  });
+
+  test('is not paid again by a resumed run after it has failed', async () => {
+    const world = on('shots', scriptOf(3));
+    world.cloud.answer = () => Promise.reject(refusal('upstream_timeout'));
+    await world.studio.runs.run();
+    expect(world.studio.activity().text).toContain(`主动重试。原编号：${world.cloud.received[0]?.requestId}`);
+    // As if the program had ended between the save of the failure and that of the plan.
+    Object.assign(world.disk.draft.studioRuns?.shots ?? {}, { state: 'running' });
+    const next = world.restart();
+    await next.studio.resumePending();
+    await next.idle();
+    expect([next.cloud.received.length, labelOf(next.draft)]).toEqual([1, '重试本批拆镜']);
+    await next.studio.runs.run();
+    expect(shotTexts(next.disk.draft)).toHaveLength(3);
+  });
+
+  test('that covered only a part asks for the rest alone, and keeps what the user wrote meanwhile', async () => {
+    const whole = scriptOf(5);
+    const covered = scriptOf(2);
+    const { studio, cloud, draft, disk } = on('shots', whole);
+    const details = { type: 'split_coverage_incomplete', coveredCharacters: covered.length, totalCharacters: whole.length };
+    cloud.answer = () => Promise.reject(refusal('invalid_upstream', { ...details, shots: shotsOf(covered) }));
+    await studio.runs.run();
+    expect(labelOf(disk.draft)).toBe('继续剩余原文拆镜');
+    Object.assign(draft.episodes[0]?.shots?.[0] ?? {}, { prompt: '我写的' });
+    cloud.answer = defaultAnswer;
+    await studio.runs.run();
+    expect(cloud.received[1]?.text).toBe(whole.slice(covered.length));
+    expect(shotTexts(disk.draft)).toEqual(linesOf(whole));
+    expect(disk.draft.episodes[0]?.shots?.[0]?.prompt).toBe('我写的');
+  });
+});
+
+test('descriptions run three at a time; the first failure starts no more and leaves the others pending', async () => {
+  const { studio, cloud, host, draft, disk } = on('shots', scriptOf(5));
+  await studio.runs.run();
+  for (const shot of draft.episodes[0]?.shots ?? []) shot.prompt = '';
+  cloud.received.length = 0;
+  vi.mocked(host.preflight).mockClear();
+  cloud.answer = async (body, signal) => {
+    if (!body.text.startsWith('第1句')) return silence(signal);
+    await vi.waitUntil(() => cloud.received.length === 3);
+    throw refusal('insufficient_credits');
+  };
+  await studio.describe();
+  const states = disk.draft.episodes[0]?.shots?.map(shot => (shot.request ? 'pending' : shot.failedRequest && 'failed'));
+  expect(states).toEqual(['pending', 'failed', 'pending', undefined, undefined]);
+  expect(studio.activity()).toMatchObject({ state: 'error', text: 'insufficient_credits' });
+  expect(host.preflight).toHaveBeenCalledOnce();
+
+  cloud.answer = defaultAnswer;
+  await studio.describe();
+  expect(cloud.received).toHaveLength(6);
+  expect(disk.draft.episodes[0]?.shots?.every(shot => shot.prompt === `描述 ${shot.text}` && !shot.request)).toBe(true);
+});
+
+describe('the extraction of all kinds', () => {
+  test('asks once, and leaves three batches to review', async () => {
+    const { studio, cloud, disk } = on('assets', scriptOf(3));
+    await studio.runs.runCurrent(false);
+    expect(siteConfirm).toHaveBeenCalledOnce();
+    expect(cloud.received.map(body => body.kinds)).toEqual([['character'], ['scene'], ['prop']]);
+    const { assetBatch, assetBatches } = disk.draft.episodes[0] ?? {};
+    const batches = [assetBatch, ...Object.values(assetBatches ?? {})];
+    expect(batches.map(batch => batch?.complete && batch.assetReview?.selectedIds.length)).toEqual([1, 1, 1]);
+  });
+
+  test('ends at an answer of another kind', async () => {
+    const { studio, cloud, disk } = on('assets', scriptOf(3));
+    cloud.answer = body => defaultAnswer({ ...body, kinds: ['scene'] });
+    await studio.runs.runCurrent(false);
+    expect(cloud.received).toHaveLength(1);
+    expect(studio.activity().text).toBe('提取结果包含其他类型，请核对原请求结果');
+    expect(disk.draft.episodes[0]?.assetBatch?.jobs[0]?.request).toBeDefined();
+  });
+});
