@@ -23,6 +23,7 @@ import { openState, type State } from './core/state.ts';
 import { refuseStrays } from './core/desktop-paths.ts';
 import { teamRoutes } from './account/team.ts';
 import { createTasks, type Pace, type Tasks, type VideoTask } from './video/tasks.ts';
+import { createStudio, type Studio, studioRoutes } from './studio/studio.ts';
 import { updateRoutes } from './updates.ts';
 import { createUploads, type Uploads, uploadRoutes } from './library/uploads.ts';
 import { videoRoutes } from './video/videos.ts';
@@ -55,6 +56,7 @@ export interface CloudOptions {
 export interface Cloud {
   hosts: Hosts;
   clock: Clock;
+  pace: Pace;
   state: State;
   accounts: Accounts;
   catalog: Catalog;
@@ -64,6 +66,7 @@ export interface Cloud {
   uploads: Uploads;
   images: Images;
   rewards: RewardService;
+  studio: Studio;
   fetch: Fetch;
   arm: Scenarios['arm'];
   /** Makes the video while the task runs, so that it is there when somebody asks. */
@@ -91,6 +94,7 @@ const families = [
   uploadRoutes,
   libraryRoutes,
   imageRoutes,
+  studioRoutes,
   noticeRoutes,
   paymentRoutes,
   rewardRoutes,
@@ -130,9 +134,10 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
   const accounts = createAccounts(state, clock, ({ kind, units, wallet }) =>
     atWork?.ledger.push({ kind, amount: amountOf(units), wallet }),
   );
-  const tasks = createTasks(state, clock, accounts, o.pace ?? (o.folder ? 'demo' : 'instant'));
+  const pace = o.pace ?? (o.folder ? 'demo' : 'instant');
+  const tasks = createTasks(state, clock, accounts, pace);
   const media = createMedia(o.folder, smallMedia);
-  const base = { hosts, clock, state, accounts, tasks, media };
+  const base = { hosts, clock, pace, state, accounts, tasks, media };
   const deliveries = createDeliveries(base);
   const uploads = createUploads(base);
   const cloud: Cloud = {
@@ -142,6 +147,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     catalog: createCatalog(state),
     images: createImages({ ...base, uploads }),
     rewards: createRewards(base),
+    studio: createStudio(base),
     fetch: request => fetch(request),
     arm: scenarios.arm,
     prepareVideo(task) {

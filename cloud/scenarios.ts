@@ -3,6 +3,7 @@ import { ACCOUNT_SCENARIOS } from './account/scenarios.ts';
 import { VIDEO_SCENARIOS } from './video/scenarios.ts';
 import { LIBRARY_SCENARIOS } from './library/scenarios.ts';
 import { IMAGE_SCENARIOS } from './image/scenarios.ts';
+import { STUDIO_SCENARIOS } from './studio/scenarios.ts';
 
 /** Every misbehaviour that can be switched on, with what it does: one table for each family. The demonstration shows these texts too. */
 export const SCENARIO_NAMES = {
@@ -11,4 +12,5 @@ export const SCENARIO_NAMES = {
   ...VIDEO_SCENARIOS,
   ...LIBRARY_SCENARIOS,
   ...IMAGE_SCENARIOS,
+  ...STUDIO_SCENARIOS,
 } as const;

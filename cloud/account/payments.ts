@@ -176,7 +176,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
             const charged = -entry.units;
             const refunded = back.get(entry.id) ?? 0;
             return {
-              kind: entry.id.startsWith('charge:image:') ? 'image' : 'video',
+              kind: /^charge:(image|inference):/.exec(entry.id)?.[1] ?? 'video',
               status: !refunded ? 'charged' : refunded === charged ? 'refunded' : 'partial_refund',
               createdAt: new Date(entry.at).toISOString(),
               id: entry.about ?? entry.id,

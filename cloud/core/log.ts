@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { objectOf } from '../../app/rules/records.ts';
 import type { Json } from './http.ts';
 
 /** What the cloud saw of one request, and what it did about it. Secrets appear as "set" or "empty". */
@@ -46,7 +47,7 @@ export interface LogFilter {
 export interface RequestLog {
   readonly entries: readonly LogEntry[];
   find(filter: LogFilter): LogEntry[];
-  /** How many POSTs came for an idempotency key. */
+  /** How many POSTs came for an idempotency key or a request id. */
   posts(key: string): number;
   /** Resolves once nothing more has come for `ms`. */
   quiet(ms: number, filter?: LogFilter): Promise<void>;
@@ -113,7 +114,7 @@ export function createLog(limit: number, onEnd: (entry: LogEntry) => void = () =
   const fits = (entry: LogEntry, o: LogFilter) =>
     (o.method === undefined || entry.method === o.method) &&
     (o.path === undefined || (typeof o.path === 'string' ? entry.path === o.path : o.path.test(entry.path))) &&
-    (o.key === undefined || entry.headers['idempotency-key'] === o.key) &&
+    (o.key === undefined || entry.headers['idempotency-key'] === o.key || objectOf(entry.body).requestId === o.key) &&
     (o.account === undefined || entry.account === o.account) &&
     (o.status === undefined || entry.status === o.status);
 

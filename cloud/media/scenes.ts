@@ -31,12 +31,12 @@ export interface Scene {
 const folder = ['media', '../cloud/media']
   .map(path => join(import.meta.dirname, path))
   .find(path => existsSync(join(path, 'river.jpg')));
-const fileOf = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.jpg`);
+export const sceneFile = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.jpg`);
 
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   // Portraits fill a square at most; in a wide picture they would lose their heads.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
-  if (portrait) return { file: fileOf(portrait.name), drift: 'rising' };
+  if (portrait) return { file: sceneFile(portrait.name), drift: 'rising' };
   // The scene with the most words wins, among equals the one that is named first.
   const counts = SCENES.map(scene => {
     const found = [...prompt.matchAll(scene.words)];
@@ -44,7 +44,7 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   });
   const most = Math.max(...counts);
   const scene = SCENES[most ? counts.indexOf(most) : createHash('sha256').update(prompt).digest()[0]! % SCENES.length]!;
-  return { file: fileOf('tall' in scene && ratio < 0.9 ? `${scene.name}-tall` : scene.name), drift: scene.drift };
+  return { file: sceneFile('tall' in scene && ratio < 0.9 ? `${scene.name}-tall` : scene.name), drift: scene.drift };
 }
 
 /** Seeds turn into small differences of light and colour, so that two takes of one prompt can be told apart. */

@@ -1,0 +1,86 @@
+// Who is in a story. A name is a family name with one or two more characters that stands where a subject stands, a calling
+// such as 掌柜, or whatever stands before a word for speaking.
+import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
+
+const FAMILY_NAMES =
+  '欧阳|慕容|上官|司马|诸葛|南宫|东方|令狐|独孤|[李王张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田姜范方石姚谭廖邹陆郝孔白崔康邱秦江史顾侯邵孟龙段雷钱汤尹黎乔贺龚温裴柳楚洛云宁纪霍季齐祁凌莫俞燕虞薄]';
+const CALLINGS =
+  '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|书生|和尚|道士|老人|老者|老妇|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外婆|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
+const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|总|叔|伯|婶`;
+
+/** Characters that begin what a subject does, or join it to the next word: no given name holds them. */
+const AFTER_NAME =
+  '的了着是在和与跟把被将对向从往给也都就才却又还已正便只没不说道问答喊叫笑哭叹看望盯瞥听想走跑站坐躺跪蹲转回抬低点摇皱伸握拿接递推拉放提抱背撑收掏取拔举端捧打翻挥冲追停等愣怔沉轻缓猛忽突连这那一们上下里中来去到出进起过有会要能让用身脸眼手心脚头';
+const GIVEN = `(?![${AFTER_NAME}])\\p{Script=Han}`;
+const SUBJECT_PLACE = '(?<=^|只见|看见|看着|望着|递给|交给|名叫|叫做|[和与跟对向是叫])';
+const ADDRESSED = new RegExp(`${SUBJECT_PLACE}(?:${FAMILY_NAMES})(?:${ADDRESSES})`, 'gu');
+const NAMED = new RegExp(`${SUBJECT_PLACE}((?:${FAMILY_NAMES}|[阿小老])${GIVEN})(${GIVEN})?`, 'gu');
+const SPEAKING = new RegExp(`^((?:${GIVEN}){2,3})(?:[低轻沉冷]声|笑着)?(?:说道?|问道?|答道?|喊道?|[笑叹]?道)$`, 'u');
+const ACTS = new RegExp(`^[${AFTER_NAME.replace(/[的上下里中]/g, '')}]`);
+const NO_NAME = /[他她它我你谁]|(?:色|面|边|风|水|雨|声|光|间|口|外|前|后|衣|门|路|桥|阶|城|镇|府|家|船|屋|院|店|巷|树|楼)$/;
+
+const FEMALE = /[娘姐妹婆婶妇女母后]|姑娘|公主|丫鬟|夫人|奶奶|护士|[雪月婉嫣芳娟婷玉瑶柔梅兰霜薇莲蓉琳晴禾]/;
+const MALE = /[父爷叔伯兄男公]|先生|将军|皇帝|太子|和尚|书生|少年|船夫|掌柜|老[人者]/;
+
+const words = new Intl.Segmenter('zh', { granularity: 'word' });
+const isCommonWord = (text: string): boolean => words.segment(text).containing(0)?.segment === text;
+
+export const countOf = (text: string, word: string): number => text.split(word).length - 1;
+
+/** The names of a screenplay's speakers and cast lists. */
+const listedNames = (lines: readonly string[]): string[] =>
+  lines.flatMap(line => {
+    const cast = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/.exec(line)?.[1];
+    const names = cast?.replace(/[（(][^）)]*[）)]/g, '').split(/[、，,。\s]+/) ?? [spokenLine(line)?.speaker ?? ''];
+    return names.filter(name => name.length > 1 && name.length <= 6 && !/^(?:旁白|画外音|众人)$/.test(name));
+  });
+
+function toldNames(clauses: readonly string[]): string[] {
+  const told = clauses.join('，');
+  return clauses.flatMap(clause => {
+    const addressed = clause.match(ADDRESSED);
+    if (addressed) return addressed;
+    const named = Array.from(clause.matchAll(NAMED)).flatMap(({ 1: short = '', 2: third = '', index }) => {
+      // The third character belongs to the name only if the name never stands without it.
+      const name = countOf(told, short + third) === countOf(told, short) ? short + third : short;
+      const acts = ACTS.test(clause.slice(index + name.length));
+      const plausible = name.length > 2 ? !isCommonWord(short) || countOf(told, name) > 1 : !isCommonWord(name);
+      return plausible && (countOf(told, name) > 1 || (acts && index === 0 && !isCommonWord(name.slice(1)))) ? [name] : [];
+    });
+    const speaker = SPEAKING.exec(clause)?.[1];
+    return speaker && (!isCommonWord(speaker) || countOf(told, speaker) > 2) ? [...named, speaker] : named;
+  });
+}
+
+/** In the order of their first appearance. `known` are names that the project already has. */
+export function peopleOf(text: string, known: readonly string[] = []): string[] {
+  const lines = linesOf(text).map(line => line.text);
+  const clauses = lines.flatMap(line => clausesOf(narrationOf(line)));
+  const certain = [...known.filter(name => name && text.includes(name)), ...listedNames(lines)];
+  const guessed = [
+    ...toldNames(clauses).filter(name => !NO_NAME.test(name)),
+    ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? []),
+  ];
+  const names = distinct([...certain, ...guessed.filter(name => !certain.some(sure => name.includes(sure)))]);
+  // 掌柜 is no person of its own where it only occurs as 王掌柜.
+  return names
+    .filter(name => certain.includes(name) || !names.some(longer => longer !== name && longer.includes(name)))
+    .sort((a, b) => text.indexOf(a) - text.indexOf(b));
+}
+
+/** The people that a passage names, in its order. */
+export const mentioned = (passage: string, people: readonly string[]): string[] =>
+  people.filter(name => passage.includes(name)).sort((a, b) => passage.indexOf(a) - passage.indexOf(b));
+
+/** By the calling, else by the pronoun that takes up the name, else by the sound of the name. */
+export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
+  if (new RegExp(`(?:${ADDRESSES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
+  const sequels = text
+    .split(name)
+    .slice(1)
+    .map(after => /^([^\n“”]{0,40}?)[，。]([他她])(?!们)/.exec(after))
+    .filter(found => found && !mentioned(found[1]!, people).length);
+  const lean = sequels.reduce((sum, found) => sum + (found?.[2] === '她' ? 1 : -1), 0);
+  if (lean) return lean > 0 ? 'female' : 'male';
+  return FEMALE.test(name.slice(1)) ? 'female' : undefined;
+}
