@@ -13,6 +13,8 @@ export interface ScenarioOptions {
     task?: string;
     key?: string;
     query?: Record<string, string>;
+    /** A header that the request has, in lower case; one of those that the log keeps. */
+    header?: string;
   };
   [option: string]: unknown;
 }
@@ -52,6 +54,7 @@ export function createScenarios() {
       (match.account === undefined || match.account === entry.account) &&
       (match.task === undefined || match.task === facts.task || entry.path.includes(match.task)) &&
       (match.key === undefined || match.key === key) &&
+      (match.header === undefined || match.header in entry.headers) &&
       Object.entries(match.query ?? {}).every(([name, value]) => entry.query[name] === value)
     );
   };
