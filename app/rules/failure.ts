@@ -32,8 +32,11 @@ export class Failure extends Error {
 }
 
 /** The text of whatever was thrown. */
-export const messageOf = (error: unknown, fallback = ''): string =>
-  (error instanceof Error ? error.message : typeof error === 'string' ? error : '') || fallback;
+export function messageOf(error: unknown, fallback = ''): string {
+  // An error of an embedded page is no instance of this page's `Error`.
+  const text = typeof error === 'object' && error !== null && 'message' in error ? error.message : error;
+  return (typeof text === 'string' && text) || fallback;
+}
 
 const reply = (status: number, body: object): Response =>
   Response.json(body, { status, headers: { 'Cache-Control': 'no-store' } });

@@ -1,0 +1,257 @@
+// Turns assets into image jobs without paying twice for a picture. Every job has a key made of everything that shapes its picture;
+// the keys are saved in the draft before anything is submitted, and the image page keeps at most one job for a key. So a run that
+// is repeated or cut off at any point comes back to the same jobs.
+import { sha256 } from '../../../../rules/bytes.ts';
+import { Failure } from '../../../../rules/failure.ts';
+import { extensionOf } from '../../../../rules/media-types.ts';
+import { MAX_PROMPT } from '../../../../rules/script/asset-prompts.ts';
+import { type StyleRef, styleReference } from '../../../../rules/studio-styles.ts';
+import { library, projectMediaFile } from '../../../kit/assets/project-exchange.tsx';
+import type {
+  DaveduImageComposer,
+  ImageReference,
+  StudioImageEntry,
+  StudioImageOptions,
+  StudioImageResult,
+} from '../../../kit/contracts/image.ts';
+import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
+import { changeDraft, remember, type Undo } from '../../../kit/draft-change.ts';
+import { siteConfirm } from '../../../kit/site-dialogs.tsx';
+import { assetLabel } from '../../core/catalog.ts';
+import { studioSettings } from '../../core/settings.ts';
+import type { StudioAsset } from '../../core/types.ts';
+import { catalogOf, openDraft } from '../host.ts';
+import {
+  characterReference,
+  invalidateCharacterDependents,
+  isCharacterVariant,
+  readCharacterReference,
+} from './character-reference.ts';
+import { hasFailed, IMAGE_FIELDS, imageFields, isComplete, reviewNotice, setImageFields } from './fields.ts';
+import { type ImageOperation, requireInCatalog } from './operation.ts';
+import type { RunFeedback } from './progress.ts';
+import { studioImagePrompt } from './prompts.ts';
+import { belongsTo, checkDecodable, readStaged } from './staged.ts';
+
+const MAX_JOBS = 300;
+
+export interface ImageRun extends ImageOperation {
+  feedback: RunFeedback;
+}
+
+interface Plan {
+  asset: StudioAsset;
+  result: StudioImageResult | undefined;
+  prompt: string;
+  base: StudioAsset | undefined;
+}
+
+/** A base character's picture. It is read and uploaded once a run, however many versions keep its face. */
+interface Identity {
+  key: string;
+  file: File;
+  uploaded?: ImageReference;
+}
+
+interface Job extends Plan {
+  key: string;
+  identity: Identity | undefined;
+  reference: ImageReference | null;
+}
+
+interface KeyInputs {
+  referenceKey: string;
+  styleRef: StyleRef | null;
+  options: StudioImageOptions;
+  /** Set for a run that replaces pictures. */
+  runNonce: string | undefined;
+}
+
+async function jobKey({ asset, result, prompt, base }: Plan, { referenceKey, styleRef, options, runNonce }: KeyInputs) {
+  const keyOf = async (text: string) => `${asset.id}:${await sha256(text)}`;
+  const sameOptions =
+    result?.ratio === options.ratio && result.resolution === options.resolution && result.steps === options.steps;
+  if (!runNonce && !base && sameOptions) {
+    // Keys of earlier versions of the program left the options out.
+    const inputs = styleRef ? [prompt, referenceKey, styleRef] : [prompt, referenceKey];
+    if (asset.imageKey === (await keyOf(styleRef || referenceKey ? JSON.stringify(inputs) : prompt))) return asset.imageKey;
+  }
+  // A failed version is made anew instead of retried: its upload of the base picture may have expired.
+  const nonce = runNonce ?? (base && result?.error ? crypto.randomUUID() : asset.imageResetNonce);
+  return keyOf(JSON.stringify([prompt, referenceKey, styleRef, options, ...(nonce ? [nonce] : [])]));
+}
+
+function checkPlan({ asset, prompt, base }: Plan, composer: DaveduImageComposer): void {
+  if (!prompt || prompt.length > MAX_PROMPT) throw new Failure(`${asset.name} 的单项与分类提示词合计需 1–2048 字`);
+  if ((base || asset.referenceImageKey) && !composer.studioReferenceSupported())
+    throw new Failure('当前生图模型不支持参考图，请更换支持参考图的模型');
+}
+
+async function readIdentities(
+  { host, scope, guard, frame }: ImageRun,
+  plans: Plan[],
+): Promise<Map<StudioAsset | undefined, Identity>> {
+  const identities = new Map<StudioAsset | undefined, Identity>();
+  let listed: Promise<LibraryAsset[]> | undefined;
+  for (const { asset, base } of plans) {
+    if (!base || identities.has(base)) continue;
+    const image = await readCharacterReference({
+      draft: openDraft(host),
+      asset,
+      scope,
+      guard,
+      staged: readStaged,
+      result: version => frame.results().get(version.imageKey),
+      library: () => (listed ??= library().list({ projectId: scope.projectId })),
+      file: media => projectMediaFile(scope.owner, scope.projectId, media),
+    });
+    if (!image) continue;
+    const { blob } = image;
+    await checkDecodable(blob);
+    const key = `identity:${base.id}:${await sha256(new Uint8Array(await blob.arrayBuffer()))}`;
+    identities.set(base, { key, file: new File([blob], assetLabel(base) + extensionOf(blob.type), { type: blob.type }) });
+  }
+  return identities;
+}
+
+function confirmRun(count: number, replace: boolean, keepsFaces: boolean): Promise<boolean> {
+  const description = [
+    replace ? '原图和任务保留，可通过“恢复上一张”切回。' : '',
+    '每项生成一张，使用当前模型与参数；可能产生接口费用。',
+    keepsFaces ? '人物新版本会携带基础角色原图，并约束保持五官与体型；完成后请对照确认。' : '已有任务沿用原编号。',
+  ].join('');
+  const title = `${replace ? '重新生成' : '生成'} ${count} 项资产图片？`;
+  return siteConfirm({ variant: 'image', title, description, confirmText: '开始生图' });
+}
+
+async function referenceOf(
+  { scope, guard, feedback }: ImageRun,
+  composer: DaveduImageComposer,
+  { asset, base }: Plan,
+  identity: Identity | undefined,
+): Promise<ImageReference | null> {
+  const upload = async (file: File) => {
+    const reference = await composer.uploadStudioReference({ ...scope, file });
+    guard();
+    return reference;
+  };
+  if (base && identity) {
+    feedback.note(`正在上传基础角色参考 · ${base.name}`);
+    identity.uploaded ??= await upload(identity.file);
+    return identity.uploaded;
+  }
+  const key = asset.referenceImageKey;
+  if (!key) return null;
+  if (!belongsTo(key, scope, asset.id)) throw new Failure('参考图不属于当前资产，请重新上传');
+  const name = asset.referenceImageName || '参考图.png';
+  if (asset.referenceUploadKey === key && asset.referenceUploadUrl) return { url: asset.referenceUploadUrl, name };
+  const blob = await readStaged(key);
+  guard();
+  if (!blob) throw new Failure(`${asset.name} 的参考图不在本机，请重新上传`);
+  return upload(new File([blob], name, { type: blob.type }));
+}
+
+/** Saves the keys in the draft. Gives the number of approvals that were withdrawn. */
+async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: boolean): Promise<number> {
+  const draft = openDraft(host);
+  const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage'));
+  const record = () => {
+    let withdrawn = 0;
+    for (const { asset, key, prompt, identity } of jobs) {
+      const dependents = invalidateCharacterDependents(draft, asset);
+      undos.push(dependents.undo);
+      withdrawn += dependents.count;
+      if (replace) {
+        asset.previousImage = imageFields(asset);
+        setImageFields(asset, {});
+      }
+      asset.imageKey = key;
+      asset.imagePrompt = prompt;
+      if (!identity) continue;
+      asset.identityGenerationReference = identity.key;
+      delete asset.identityApprovedImage;
+    }
+    feedback.note('正在保存生图任务…');
+    return withdrawn;
+  };
+  return changeDraft(undos, record, host.save);
+}
+
+async function submit({ scope }: ImageRun, composer: DaveduImageComposer, jobs: Job[], inputs: Omit<KeyInputs, 'referenceKey'>) {
+  const { styleRef, options } = inputs;
+  const entries: StudioImageEntry[] = [];
+  const ids: string[] = [];
+  for (const { asset, result, key, prompt, reference } of jobs) {
+    if (result?.error && result.key === key) ids.push(result.id);
+    else entries.push({ key, name: assetLabel(asset), kind: asset.kind, prompt, reference, ...(styleRef && { styleRef }) });
+  }
+  if (entries.length) await composer.generateStudioAssets({ ...scope, entries, ratio: options.ratio, options });
+  if (ids.length) await composer.retryStudioImages({ ...scope, ids });
+}
+
+/** Makes the pictures that the chosen assets lack; with `replace`, new ones also for those that have one. */
+export async function generate(run: ImageRun, chosen: readonly StudioAsset[], replace = false): Promise<void> {
+  const { host, guard, frame, feedback } = run;
+  requireInCatalog(host, chosen);
+  if (!catalogOf(host).length) throw new Failure('请先提取或关联资产');
+  const composer = await frame.composer();
+  guard();
+
+  const results = frame.results();
+  const targets = chosen.filter(asset => {
+    const result = results.get(asset.imageKey);
+    return !result?.pending && (replace || !isComplete(asset, result));
+  });
+  if (targets.length > MAX_JOBS) throw new Failure('一次最多生成 300 项，请选择章节或分类缩小范围');
+  if (!targets.length) return host.message('所选资产已有图片或正在生成，可查看原任务或存入资产库。');
+
+  const draft = openDraft(host);
+  const { ratio } = studioSettings(draft);
+  const options = composer.studioOptions(ratio);
+  if (!options.size) throw new Failure(`当前生图模型或清晰度不支持剧本画幅 ${ratio}，请调整画幅或清晰度后重试`);
+  const plans = targets.map(asset => ({
+    asset,
+    result: results.get(asset.imageKey),
+    prompt: studioImagePrompt(draft, asset),
+    base: characterReference(draft, asset),
+  }));
+  for (const plan of plans) checkPlan(plan, composer);
+  const identities = await readIdentities(run, plans);
+
+  feedback.note('请确认本次生图数量与费用');
+  if (!(await confirmRun(plans.length, replace, identities.size > 0))) return host.message('');
+  guard();
+
+  const inputs = { styleRef: styleReference(draft), options, runNonce: replace ? crypto.randomUUID() : undefined };
+  const jobs: Job[] = [];
+  for (const plan of plans) {
+    const identity = identities.get(plan.base);
+    const reference = await referenceOf(run, composer, plan, identity);
+    const key = await jobKey(plan, { ...inputs, referenceKey: identity?.key ?? plan.asset.referenceImageKey ?? '' });
+    jobs.push({ ...plan, key, identity, reference });
+  }
+  guard();
+  const withdrawn = await recordJobs(run, jobs, replace);
+  guard();
+  await submit(run, composer, jobs, inputs);
+  guard();
+
+  const next = identities.size ? '新版本完成后请对照基础角色图确认人物一致性。' : '完成后存入资产库。';
+  host.message(`生图任务已保存，进度和图片会自动更新。${next}${reviewNotice(withdrawn)}`);
+  run.tell('生图任务已保存');
+}
+
+export async function retryFailed(run: ImageRun, chosen: readonly StudioAsset[]): Promise<void> {
+  const { host, scope, frame } = run;
+  const composer = await frame.composer();
+  run.guard();
+  const results = frame.results();
+  const targets = chosen.filter(asset => hasFailed(asset, results.get(asset.imageKey)));
+  if (!targets.length) return host.message('当前范围没有已确认失败的图片。');
+  if (targets.some(isCharacterVariant)) return generate(run, targets);
+  run.feedback.prepare(targets, `正在重试 ${targets.length} 项失败图片…`);
+  const ids = targets.flatMap(asset => results.get(asset.imageKey)?.id ?? []);
+  const { retried, failed } = await composer.retryStudioImages({ ...scope, ids });
+  run.guard();
+  host.message(`已创建 ${retried} 项重试任务。${failed.length ? ` ${failed.join('；')}` : ''}`, failed.length > 0);
+}

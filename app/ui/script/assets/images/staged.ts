@@ -1,0 +1,45 @@
+// Pictures that the user uploaded and that are not in the library: an asset's own, and references for its generation. No record is
+// ever removed, since restore points of the draft may still name it.
+import { databases } from '../../../../rules/databases.ts';
+import { Failure } from '../../../../rules/failure.ts';
+import type { StudioImageScope } from '../../../kit/contracts/image.ts';
+import { database } from '../../../kit/database.ts';
+import { keyNames, REFERENCE_TYPES } from './character-reference.ts';
+
+const MAX_UPLOAD = 8 * 1024 * 1024;
+const store = database<{ images: Blob }>(databases.studioImages, { durable: true });
+
+export const readStaged = (key: string): Promise<Blob | undefined> =>
+  store.run(['images'], 'readonly', tx => tx.get('images', key));
+
+export async function writeStaged(key: string, file: File): Promise<void> {
+  // The bytes themselves: a stored reference to the user's file would break when that file is moved or changed.
+  const copy = new File([await file.arrayBuffer()], file.name, { type: file.type });
+  try {
+    await store.run(['images'], 'readwrite', tx => tx.put('images', copy, key));
+  } catch (error) {
+    throw new Failure('图片保存中断', { cause: error });
+  }
+}
+
+export function belongsTo(key: string, scope: StudioImageScope, assetId: string): boolean {
+  try {
+    return keyNames(JSON.parse(key), scope, assetId);
+  } catch {
+    return false;
+  }
+}
+
+export async function checkDecodable(image: Blob): Promise<void> {
+  try {
+    (await createImageBitmap(image)).close();
+  } catch (error) {
+    throw new Failure('图片无法读取，文件可能已损坏，请重新选择', { cause: error });
+  }
+}
+
+export async function checkUpload(file: File): Promise<void> {
+  if (!file.size || file.size > MAX_UPLOAD || !REFERENCE_TYPES.includes(file.type))
+    throw new Failure('请选择不超过 8 MB 的 PNG、JPG 或 WebP 图片');
+  await checkDecodable(file);
+}

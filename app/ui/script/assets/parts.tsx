@@ -1,0 +1,136 @@
+// Small pieces that the asset panels share.
+import './parts.css';
+import type { ComponentChildren, VNode } from 'preact';
+import { useRef } from 'preact/hooks';
+import { messageOf } from '../../../rules/failure.ts';
+import { ROLE_LABELS } from '../../../rules/script/character-role.ts';
+import { Button, type ButtonProps } from '../../kit/design/button.tsx';
+import { DialogClose, type DialogOptions, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
+import { Icon } from '../../kit/design/icon.tsx';
+
+export const ROLE_OPTIONS = [
+  { value: '', label: '未标注' },
+  ...(['lead', 'supporting', 'extra'] as const).map(value => ({ value, label: ROLE_LABELS[value] })),
+] as const;
+
+export const GENDER_OPTIONS = [
+  { value: '', label: '未标注' },
+  { value: 'male', label: '男' },
+  { value: 'female', label: '女' },
+  { value: 'other', label: '其他' },
+] as const;
+
+/** What a status line says. */
+export interface Status {
+  text: string;
+  error?: boolean;
+}
+
+export const NO_STATUS: Status = { text: '' };
+export const failed = (error: unknown): Status => ({ text: messageOf(error, '操作未完成，请重试'), error: true });
+
+export function StatusLine({ status }: { status: Status }): VNode {
+  return (
+    <p class={status.error ? 'hint status-line is-error' : 'hint status-line'} role="status">
+      {status.text}
+    </p>
+  );
+}
+
+export interface PanelDialog {
+  readonly isOpen: boolean;
+  readonly element: HTMLElement | undefined;
+  open(): void;
+  close(): void;
+  redraw(): void;
+}
+
+/** A dialog that is drawn from its owner's state, anew with every redraw of the page. */
+export function panelDialog(view: () => ComponentChildren, options: Omit<DialogOptions, 'body'>): PanelDialog {
+  let shown: OpenDialog | undefined;
+  return {
+    get isOpen() {
+      return !!shown?.open;
+    },
+    get element() {
+      return shown?.element;
+    },
+    open() {
+      if (shown?.open) shown.update(view());
+      else shown = openDialog({ ...options, body: view() });
+    },
+    close: () => shown?.close(),
+    redraw() {
+      if (shown?.open) shown.update(view());
+    },
+  };
+}
+
+interface HeadProps {
+  title: string;
+  hint?: string;
+  closeLabel: string;
+  disabled?: boolean;
+  onClose(): void;
+}
+
+/** It takes the first focus, so that no button of a dialog that has just opened looks chosen. */
+export function DialogHead({ title, hint, closeLabel, disabled, onClose }: HeadProps): VNode {
+  return (
+    <header class="dialog-head" tabIndex={-1}>
+      <h2>{title}</h2>
+      {hint && <p class="hint">{hint}</p>}
+      <DialogClose label={closeLabel} disabled={disabled} onPress={onClose} />
+    </header>
+  );
+}
+
+interface FoldProps {
+  title: string;
+  hint?: string;
+  class?: string;
+  open?: boolean;
+  onToggle?(open: boolean): void;
+  children: ComponentChildren;
+}
+
+export function Fold({ title, hint, class: more = '', open, onToggle, children }: FoldProps): VNode {
+  return (
+    <details class={`fold ${more}`} open={open} onToggle={event => onToggle?.(event.currentTarget.open)}>
+      <summary>
+        <Icon name="chevron-right" class="turns" />
+        {title}
+        {hint && <span class="hint">{hint}</span>}
+      </summary>
+      {children}
+    </details>
+  );
+}
+
+interface FileButtonProps extends ButtonProps {
+  accept: string;
+  multiple?: boolean;
+  /** Called before the chooser opens. */
+  onOpen?(): void;
+  onFiles(first: File, all: File[]): void;
+}
+
+export function FileButton({ accept, multiple, onOpen, onFiles, ...button }: FileButtonProps): VNode {
+  const chooser = useRef<HTMLInputElement>(null);
+  const open = () => {
+    onOpen?.();
+    chooser.current?.click();
+  };
+  const chosen = ({ currentTarget: input }: { currentTarget: HTMLInputElement }) => {
+    const files = [...(input.files ?? [])];
+    // The same file may be chosen again.
+    input.value = '';
+    if (files[0]) onFiles(files[0], files);
+  };
+  return (
+    <>
+      <Button {...button} onClick={open} />
+      <input ref={chooser} type="file" hidden accept={accept} multiple={multiple} onChange={chosen} />
+    </>
+  );
+}

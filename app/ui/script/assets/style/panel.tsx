@@ -1,0 +1,85 @@
+// The first thing that a project asks for: its art style.
+import './style.css';
+import type { ComponentChildren, VNode } from 'preact';
+import type { StyleEntry } from '../../../../rules/studio-styles.ts';
+import { Button } from '../../../kit/design/button.tsx';
+import { StatusLine } from '../parts.tsx';
+import type { StyleSettings } from './settings.ts';
+
+function PresetCard({ style, entry }: { style: StyleSettings; entry: StyleEntry }): VNode {
+  const { id, version, name, description, preview } = entry;
+  const choice = style.choice();
+  const chosen = choice?.type === 'preset' && choice.id === id;
+  const disabled = style.locked();
+  return (
+    <li>
+      <button
+        type="button"
+        class="style"
+        data-style={id}
+        aria-pressed={chosen}
+        disabled={disabled}
+        onClick={() => style.save({ type: 'preset', id, version })}
+      >
+        <span class={preview ? 'picture frame' : 'viewfinder frame'}>
+          {preview ? <img src={preview} alt={`${name}预览`} decoding="async" /> : name}
+          {chosen && <span class="tag">已选</span>}
+        </span>
+        <b class="one-line">{name}</b>
+        <span class="hint one-line">{description}</span>
+      </button>
+      <Button kind="quiet" size="s" aria-label={`查看${name}详情`} disabled={disabled} onClick={() => style.openDetail(entry)}>
+        查看详情
+      </Button>
+    </li>
+  );
+}
+
+interface PanelProps {
+  style: StyleSettings;
+  /** No style has been chosen yet. */
+  initial: boolean;
+  welcome?: ComponentChildren;
+  ratio: ComponentChildren;
+}
+
+export function StylePanel({ style, initial, welcome, ratio }: PanelProps): VNode {
+  const custom = style.choice()?.type === 'custom';
+  const entries = style.catalog.entries().filter(entry => entry.id !== 'none');
+  return (
+    <div class="scroll" id="studioStylePanel" data-initial-style={initial || undefined}>
+      {welcome}
+      <header class="bar">
+        <h2>作品画风</h2>
+        <p class="hint one-line">选择全项目画风，人物、场景、道具与分镜保持一致。</p>
+        <Button kind="quiet" icon="refresh-cw" busy={style.catalog.loading()} disabled={style.locked()} onClick={style.refresh}>
+          刷新画风库
+        </Button>
+        {ratio}
+      </header>
+      <StatusLine status={style.status()} />
+      <ul class="styles">
+        {entries.map(entry => (
+          <PresetCard key={entry.id} style={style} entry={entry} />
+        ))}
+        <li>
+          <button
+            type="button"
+            class="style custom"
+            aria-pressed={custom}
+            aria-haspopup="dialog"
+            disabled={style.locked()}
+            onClick={style.openCustom}
+          >
+            <span class="viewfinder frame">＋{custom && <span class="tag">已选</span>}</span>
+            <b>自定义画风</b>
+            <span class="hint one-line">填写自己的风格与分类要求</span>
+          </button>
+        </li>
+      </ul>
+      <p class="current-style">
+        当前画风：<b>{style.chosenName() ?? '尚未选择'}</b>
+      </p>
+    </div>
+  );
+}

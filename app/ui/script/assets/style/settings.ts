@@ -1,0 +1,102 @@
+// The project's art style, which every extraction, storyboard, picture and video follows. Changing it touches nothing that exists.
+import { Failure } from '../../../../rules/failure.ts';
+import { own } from '../../../../rules/records.ts';
+import { STYLE_CATALOG, type StyleChoice, validateStyleChoice } from '../../../../rules/studio-styles.ts';
+import { createActions } from '../../../kit/action.ts';
+import { changeDraft, remember } from '../../../kit/draft-change.ts';
+import { capture } from '../../../kit/scope.ts';
+import { studioSettings } from '../../core/settings.ts';
+import { type AssetHost, openDraft } from '../host.ts';
+import { failed, NO_STATUS, type Status } from '../parts.tsx';
+import { createStyleCatalog } from './catalog.ts';
+import { createStyleDetail } from './detail.tsx';
+
+export type StyleSettings = ReturnType<typeof createStudioStyleSettings>;
+
+export function createStudioStyleSettings(host: AssetHost) {
+  let status = NO_STATUS;
+  let disposed = false;
+
+  function tell(next: Status): void {
+    status = next;
+    host.render();
+  }
+
+  const catalog = createStyleCatalog(host, tell);
+  const saving = createActions({
+    onChange(busy) {
+      host.busy(busy);
+      host.render();
+    },
+    report(error) {
+      tell(failed(error));
+      detail.tell(status);
+    },
+  });
+  const locked = () => saving.busy || host.locked();
+  const choice = () => host.draft()?.studio?.styleChoice ?? undefined;
+  const presetName = (id: string | undefined) => (id === 'none' ? undefined : catalog.entry(id)?.name);
+
+  /** True once it is saved. */
+  async function save(proposed: StyleChoice): Promise<boolean> {
+    if (locked()) return false;
+    const began = capture(host.owner, host.draft, () => disposed);
+    const check = () => {
+      host.guard();
+      began.guard('账号或项目已变化，请重新选择画风');
+    };
+    return saving.run(async () => {
+      check();
+      const styleChoice = validateStyleChoice(proposed);
+      const presetId = styleChoice?.type === 'preset' ? styleChoice.id : undefined;
+      if (!styleChoice || presetId === 'none') throw new Failure('请先选择具体画风');
+      if (presetId && !(await catalog.supported())) throw new Failure('公共画风需要服务器支持，更新服务后再选择');
+      tell({ text: '正在保存画风…' });
+      await host.flush();
+      check();
+      const draft = openDraft(host);
+      const style = STYLE_CATALOG.find(entry => entry.id === presetId)?.id ?? 'none';
+      const store = () => Object.assign(draft, { studio: { ...studioSettings(draft), style, styleChoice } });
+      await changeDraft([remember(draft, 'studio')], store, host.save);
+      check();
+      tell({ text: '画风已保存，新生成使用所选画风；已有图片与任务保留。' });
+    });
+  }
+
+  const detail = createStyleDetail(host, { locked, saving: () => saving.busy, choice, save });
+
+  /** Undefined while no style is chosen. */
+  function chosenName(): string | undefined {
+    const chosen = choice();
+    return chosen?.type === 'custom' ? chosen.name : presetName(chosen?.id);
+  }
+
+  return {
+    catalog,
+    locked,
+    choice,
+    chosenName,
+    save,
+    status: () => status,
+    openDetail: detail.open,
+    openCustom: () => detail.open(),
+    refresh: catalog.refresh,
+    ensureLoaded: catalog.ensureLoaded,
+    name: (): string => (choice() ? chosenName() : presetName(host.draft()?.studio?.style)) || '选择画风',
+    /** Empty when the administrator has published another version of the chosen style since. */
+    templateName(purpose: string): string {
+      const chosen = choice();
+      const preset = chosen?.type === 'preset' ? chosen : undefined;
+      const entry = catalog.entry(preset?.id ?? 'none');
+      if (preset && purpose !== 'adaptation' && entry?.version !== preset.version) return '';
+      return own(entry?.promptNames ?? {}, purpose) ?? '';
+    },
+    update: detail.update,
+    unsaved: detail.unsaved,
+    close(): void {
+      disposed = true;
+      catalog.close();
+      detail.close();
+    },
+  };
+}
