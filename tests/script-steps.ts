@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import { databases, recordKeys } from '../app/rules/databases.ts';
-import type { NovelScriptDraft } from '../app/ui/script/core/types.ts';
+import type { NovelScriptDraft, StudioEpisode } from '../app/ui/script/core/types.ts';
 import type { App } from './harness.ts';
 
 export const NOVEL = [
@@ -53,7 +53,7 @@ export async function press(page: Frame, selector: string, text = ''): Promise<v
     selector,
     text,
   );
-  await found.evaluate(control => control?.click());
+  await page.evaluate(control => control?.click(), found);
 }
 
 /** Waits until an element says this. */
@@ -111,3 +111,45 @@ export function storedDraft(page: Frame, project: string, owner = 'demo'): Promi
     recordKeys.novelDraft(owner, project),
   );
 }
+
+/** The fields of an episode that was split by hand into these texts. */
+export function handSplit(texts: string[]): Partial<StudioEpisode> {
+  const script = texts.join('');
+  const signature = JSON.stringify({ pattern: 'numbered', prefix: '镜头', suffix: '：' });
+  return {
+    script,
+    inputKind: 'script',
+    shots: texts.map((text, index) => ({ id: crypto.randomUUID(), title: `镜头 ${index + 1}`, text, prompt: text })),
+    shotBatch: { kind: 'shots', method: 'manual', source: script, signature, createdAt: 1, jobs: [], complete: true },
+  };
+}
+
+/** The arguments of `putDraft` for a draft with a style and these episodes. */
+export function draftRow(project: string, episodes: Partial<StudioEpisode>[], more: Partial<NovelScriptDraft> = {}) {
+  const blank = { source: '', start: 0, end: 0, summary: '', notes: '', versions: [], imported: true };
+  const value = {
+    id: project,
+    assetCatalogVersion: 1,
+    studio: { style: 'ink', styleChoice: { type: 'preset', id: 'ink', version: 1 } },
+    episodes: episodes.map((episode, index) => ({ id: `episode-${index}`, title: `第 ${index + 1} 集`, ...blank, ...episode })),
+    ...more,
+  };
+  return [databases.novelDrafts.name, recordKeys.novelDraft('demo', project), { revision: 1, legacyRaw: null, value }] as const;
+}
+
+/** Runs in a page. */
+export function putDraft(name: string, key: string, row: object): Promise<unknown> {
+  return new Promise(done => {
+    const opening = indexedDB.open(name);
+    opening.addEventListener('upgradeneeded', () => opening.result.createObjectStore('drafts'));
+    opening.addEventListener('success', () => {
+      const writing = opening.result.transaction('drafts', 'readwrite', { durability: 'strict' });
+      writing.objectStore('drafts').put(row, key);
+      writing.addEventListener('complete', () => done(opening.result.close()));
+    });
+  });
+}
+
+/** Gives a project that is not open a draft, as if the user had worked on it before. */
+export const storeDraft = (app: App, ...draft: Parameters<typeof draftRow>): Promise<unknown> =>
+  app.page.evaluate(putDraft, ...draftRow(...draft));

@@ -173,7 +173,7 @@ export interface AssetPanels extends Plugin {
     refresh(): void;
   };
   /** The style step. `ratio` is the studio's ratio field, for its header. */
-  StylePanel: ComponentType<{ ratio: ComponentChildren }>;
+  StylePanel: ComponentType<{ ratio: ComponentChildren; welcome?: ComponentChildren }>;
   /** The content of the fold "提取设置". `modelChoice` is the page's model field. */
   ExtractionSettings: ComponentType<{ modelChoice: ComponentChildren }>;
   /** True once the kind is in force, false when refused. */

@@ -1,0 +1,24 @@
+// The script workbench: one project's novel or screenplay becomes episodes, screenplays, assets and shots.
+import './page/base.css';
+import { render } from 'preact';
+import { installProjects } from '../kit/projects/index.ts';
+import { followWindow, startPage } from './page/lifecycle.ts';
+import { createPageParts } from './page/parts.ts';
+import { PageView } from './page/page-view.tsx';
+import { refuseStrayFiles } from './page/source-editor.tsx';
+
+function draw(): void {
+  const { page, studio } = parts;
+  if (page.load.state === 'ready' && !page.dead) {
+    studio.beforeRender();
+    studio.plugins.workbench.beforeRender();
+  }
+  render(<PageView parts={parts} />, document.getElementById('novelApp') ?? document.body);
+}
+
+installProjects();
+refuseStrayFiles();
+const parts = createPageParts(new URLSearchParams(location.search).get('project') ?? '', draw);
+followWindow(parts);
+draw();
+void startPage(parts);

@@ -1,0 +1,69 @@
+// Typing into an episode, and taking finished texts out of the draft.
+import { sha256 } from '../../../rules/bytes.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { cut } from '../../../rules/text.ts';
+import { editEpisodeScript } from '../core/adaptation.ts';
+import { currentEpisode } from '../core/episodes.ts';
+import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
+import { episodeText } from '../draft/draft.ts';
+import { emptyEpisode } from '../studio/navigation.ts';
+import type { ScriptPage } from './page.ts';
+
+const ASSET_LIMITS = { local: 30_000, cloud: 20_000 };
+
+export const hasText = (episode: StudioEpisode | undefined): boolean => /\S/.test(episode?.script ?? '');
+
+function appendEpisode(draft: NovelScriptDraft): StudioEpisode {
+  const episode = emptyEpisode(draft);
+  draft.selected = draft.episodes.push(episode) - 1;
+  return episode;
+}
+
+export const typeSource = (page: ScriptPage, text: string): void =>
+  page.type(draft => editEpisodeScript(currentEpisode(draft) ?? appendEpisode(draft), text));
+
+export const typeTitle = (page: ScriptPage, title: string): void =>
+  page.type(draft => {
+    const episode = currentEpisode(draft);
+    if (episode) episode.title = title;
+  });
+
+export const typeName = (page: ScriptPage, name: string): void =>
+  page.type(draft => {
+    draft.name = name;
+  });
+
+export function downloadEpisode({ draft, download }: ScriptPage): void {
+  const episode = draft && currentEpisode(draft);
+  if (episode) download(`${draft.name || '剧本'}-${episode.title}`, episodeText(episode));
+}
+
+export function downloadAllEpisodes({ draft, download }: ScriptPage): void {
+  if (draft) download(`${draft.name || '作品'}-已完成剧本`, draft.episodes.filter(hasText).map(episodeText).join('\n\n---\n\n'));
+}
+
+/** The id comes from the text, so saving the same text again adds no copy. */
+export const saveAsset = (page: ScriptPage): Promise<void> =>
+  page.exclusive(async () => {
+    const { draft } = page.guard();
+    const episode = currentEpisode(draft);
+    const library = window.rozudovuLibrary;
+    if (!episode || !library) return;
+    const prompt = episodeText(episode);
+    const limit = library.isLocal() ? ASSET_LIMITS.local : ASSET_LIMITS.cloud;
+    if (prompt.length > limit) throw new Failure(`项目文字素材最多 ${limit} 字，可下载完整文件。`);
+    const hash = await sha256(prompt);
+    page.guard();
+    await library.save({
+      id: `novel-${episode.id}-${hash.slice(0, 20)}`,
+      projectId: page.projectId,
+      name: cut(`${draft.name || '剧本'} · ${episode.title}`, 160),
+      kind: 'prompt',
+      textPurpose: 'script',
+      prompt,
+      inLibrary: true,
+      reviewState: 'kept',
+    });
+    page.guard();
+    page.status('已新增到当前项目资产库 → 剧本文本，同一内容重复保存不会新增副本。');
+  });

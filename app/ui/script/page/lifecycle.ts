@@ -1,0 +1,109 @@
+// The page's start, and the ways in which it ends: another window, the end of the session, leaving, an update.
+import { recordKeys } from '../../../rules/databases.ts';
+import { onPageEvent } from '../../../rules/events.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { onRestart } from '../../kit/page/restart.ts';
+import { enterProject, readAccount } from '../../kit/projects/project-page.ts';
+import { RequestFailure, withUserMessage } from '../../kit/request.ts';
+import { stored } from '../../kit/stored.ts';
+import { validateSharedAssets } from '../core/catalog.ts';
+import { importEpisodes } from '../core/episodes.ts';
+import { NovelDocument } from '../draft/document.ts';
+import { bindDraft, emptyDraft, hasPending } from '../draft/draft.ts';
+import type { StudioController } from '../studio/contract.ts';
+import type { Models } from './models.ts';
+import type { ScriptPage } from './page.ts';
+
+interface Parts {
+  page: ScriptPage;
+  studio: StudioController;
+  models: Models;
+}
+
+async function enter(page: ScriptPage): Promise<void> {
+  const owner = await readAccount().catch(error => {
+    if (error instanceof RequestFailure && error.code !== 'desktop_network_error') return '';
+    throw error;
+  });
+  if (!owner || page.dead) throw new Failure('请先返回首页登录');
+  if (!page.projectId) throw new Failure('请先从创作项目首页打开网文转剧本');
+  page.owner = owner;
+  page.projectName = (await enterProject(owner, page.projectId)).name;
+}
+
+async function openDraft({ page, studio }: Parts): Promise<void> {
+  const doc = await NovelDocument.open(recordKeys.novelDraft(page.owner, page.projectId));
+  doc.onConflict = () => {
+    page.conflict = true;
+    studio.stop();
+    page.status('另一窗口已修改此草稿，当前编辑暂停，请刷新后继续。', true);
+  };
+  stored(doc.key).onChange(text => text !== doc.raw && doc.onConflict());
+
+  const draft = { ...emptyDraft(), ...structuredClone(doc.value) };
+  validateSharedAssets(draft);
+  const migrates = Object.keys(doc.value).length > 0 && !draft.assetCatalogVersion;
+  const before = migrates ? structuredClone(draft) : undefined;
+  bindDraft(draft);
+  if (before) await doc.save(draft, { archiveCurrent: true, archiveValue: before });
+  page.doc = doc;
+  page.draft = draft;
+  page.guard();
+
+  if (draft.episodes.length || !draft.source.trim()) return;
+  draft.episodes = importEpisodes(draft.source, draft.name || '第 1 集');
+  draft.selected = 0;
+  await page.save();
+}
+
+function greeting({ page, studio }: Parts): string {
+  if (page.draft && hasPending(page.draft)) return '已保留未完成请求，可继续查询原结果。';
+  return studio.step() === 'style' ? '请先设置画风，再导入网文开始改编。' : '已恢复当前项目的制作内容。';
+}
+
+export async function startPage(parts: Parts): Promise<void> {
+  const { page, studio, models } = parts;
+  try {
+    await enter(page);
+    await openDraft(parts);
+    page.load = { state: 'ready' };
+    studio.beforeRender();
+    page.status(greeting(parts), false, studio.activity().state !== 'error');
+    studio.resumePending().catch(error => page.dead || page.report(error));
+    await models.load();
+    studio.receiveTransfer();
+  } catch (error) {
+    page.load = { state: 'error', message: messageOf(withUserMessage(error), '项目读取失败') };
+    page.report(error);
+  }
+}
+
+export function followWindow({ page, studio, models }: Parts): void {
+  const end = () => {
+    page.saveTyping();
+    page.dead = true;
+    models.end();
+    studio.close();
+  };
+  onPageEvent(window, 'workspace:session-end', () => {
+    end();
+    page.status('登录已结束，请返回首页重新登录', true, false);
+  });
+  window.addEventListener('pagehide', end);
+  window.addEventListener('blur', page.saveTyping);
+  window.addEventListener('beforeunload', event => {
+    page.saveTyping();
+    if (page.busy || studio.running() || page.saving()) event.preventDefault();
+  });
+
+  onRestart(async ({ discardUnsaved }) => {
+    if (page.busy || models.loading() || studio.running())
+      throw new Failure('网文转剧本仍在处理，请完成或停止当前操作后再更新。');
+    await studio.prepareRestart({ discardUnsaved });
+    if (!discardUnsaved && studio.unsaved()) throw new Failure('网文转剧本有尚未保存的内容，请保存或取消后再更新。');
+    if (!page.doc) return true;
+    if (discardUnsaved) await page.flush().catch(() => {});
+    else await page.save().then(page.flush);
+    return true;
+  });
+}

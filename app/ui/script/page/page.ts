@@ -1,0 +1,175 @@
+// The open draft and who may change it. Everything on the page reads and saves through this one object: after every wait `guard`
+// tells whether the account, the project and the stored draft are still those that the work began with.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { checkProject } from '../../kit/assets/project-exchange.tsx';
+import { downloadSkillText } from '../../kit/media/save-text.ts';
+import { withUserMessage } from '../../kit/request.ts';
+import type { NovelScriptDraft } from '../core/types.ts';
+import type { NovelDocument, SaveOptions } from '../draft/document.ts';
+import { bindDraft } from '../draft/draft.ts';
+
+export const SAVING = '正在保存…';
+export const SAVED = '项目已自动保存';
+export const SAVE_FAILED = '项目保存失败';
+
+/** A save copies the whole draft, which takes longer than a keystroke may. Typing is saved at its next pause, or after a second. */
+const TYPING_PAUSE_MS = 250;
+const TYPING_LONGEST_MS = 1000;
+
+export interface PageListeners {
+  draw(): void;
+  /** A status text that the studio shows too. */
+  status(text: string, error: boolean): void;
+}
+
+export class ScriptPage {
+  owner = '';
+  projectName = '';
+  doc: NovelDocument | undefined;
+  draft: NovelScriptDraft | undefined;
+  load: { state: 'loading' | 'ready' } | { state: 'error'; message: string } = { state: 'loading' };
+  /** The session has ended, or the page is being hidden. */
+  dead = false;
+  /** Another window has changed the draft. Only a reload resumes. */
+  conflict = false;
+  busy = false;
+  modelChanging = false;
+  statusLine = { text: '正在读取项目…', error: false };
+  saveIndicator = '';
+
+  private drawQueued = false;
+  private typing: { timer: number; since: number } | null = null;
+
+  constructor(
+    readonly projectId: string,
+    private readonly listeners: PageListeners,
+  ) {}
+
+  /** Nothing will be saved any more until the page is loaded anew. */
+  stopped = (): boolean => this.conflict || Boolean(this.doc?.error);
+  locked = (): boolean => !this.doc || this.dead || this.busy || this.modelChanging || this.stopped();
+  saving = (): boolean => Boolean(this.typing || this.doc?.pending);
+
+  /** Calls within one turn are joined. */
+  render = (): void => {
+    if (this.drawQueued) return;
+    this.drawQueued = true;
+    queueMicrotask(() => {
+      this.drawQueued = false;
+      this.listeners.draw();
+    });
+  };
+
+  status = (text: string, error = false, syncProduction = true): void => {
+    this.statusLine = { text, error };
+    if (syncProduction) this.listeners.status(text, error);
+    this.render();
+  };
+
+  report = (error: unknown): void => this.status(messageOf(withUserMessage(error), '操作未完成，请重试'), true);
+
+  /** Throws when nothing may be written; else gives what may. */
+  guard = (): { doc: NovelDocument; draft: NovelScriptDraft } => {
+    const { doc, draft } = this;
+    if (doc?.error) throw doc.error;
+    if (this.conflict) throw new Failure('另一窗口已更新此草稿，请刷新后继续。');
+    if (this.dead || !doc || !draft) throw new Failure('请先登录并选择创作项目');
+    checkProject(this.owner, this.projectId);
+    return { doc, draft };
+  };
+
+  /** Runs a handler and shows its failure. */
+  attempt = async (work: () => unknown): Promise<void> => {
+    try {
+      await work();
+    } catch (error) {
+      this.report(error);
+    }
+  };
+
+  setBusy = (value: boolean): void => {
+    this.busy = value;
+    this.render();
+  };
+
+  /** Runs work that waits, with the page locked meanwhile. Does nothing while other such work runs. */
+  async exclusive(work: () => Promise<void>): Promise<void> {
+    if (this.busy) return;
+    this.setBusy(true);
+    await this.attempt(work);
+    this.setBusy(false);
+  }
+
+  /** A failed save has told the user by itself. */
+  edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.save().catch(() => {}));
+
+  /** `edit` for a keystroke. */
+  type = (change: (draft: NovelScriptDraft) => void): void =>
+    this.change(change, () => {
+      const since = this.typing?.since ?? performance.now();
+      const wait = Math.min(TYPING_PAUSE_MS, since + TYPING_LONGEST_MS - performance.now());
+      clearTimeout(this.typing?.timer);
+      this.typing = { since, timer: window.setTimeout(this.saveTyping, wait) };
+      this.saveIndicator = SAVING;
+    });
+
+  private change(change: (draft: NovelScriptDraft) => void, startSave: () => void): void {
+    try {
+      const { draft } = this.guard();
+      if (this.busy) return;
+      change(draft);
+      startSave();
+    } catch (error) {
+      this.report(error);
+    } finally {
+      this.render();
+    }
+  }
+
+  /** Asks no guard: the keystrokes passed it, and must be kept even when the session is ending. */
+  saveTyping = (): void => {
+    if (this.typing && this.doc && this.draft) this.write(this.doc, this.draft).catch(() => {});
+  };
+
+  save = async (): Promise<void> => {
+    const { doc, draft } = this.guard();
+    await this.write(doc, bindDraft(draft));
+  };
+
+  /** Puts another draft in the open one's place, once it is stored. `keep` becomes a restore point. */
+  async replace(next: NovelScriptDraft, keep?: NovelScriptDraft): Promise<void> {
+    await this.write(this.guard().doc, bindDraft(next), { archiveCurrent: Boolean(keep), archiveValue: keep });
+    this.guard();
+    this.draft = next;
+    this.render();
+  }
+
+  flush = async (): Promise<void> => {
+    this.saveTyping();
+    await this.doc?.flush();
+  };
+
+  private async write(doc: NovelDocument, draft: NovelScriptDraft, options?: SaveOptions): Promise<void> {
+    clearTimeout(this.typing?.timer);
+    this.typing = null;
+    this.saveIndicator = SAVING;
+    this.render();
+    try {
+      await doc.save(draft, options);
+      this.saveIndicator = this.saving() ? SAVING : SAVED;
+    } catch (error) {
+      this.saveIndicator = SAVE_FAILED;
+      this.status(`${messageOf(error)}；请保留此窗口，复制或下载尚未保存的内容。`, true);
+      throw error;
+    } finally {
+      this.render();
+    }
+  }
+
+  download = (name: string, content: string): void =>
+    void this.attempt(() => {
+      this.guard();
+      downloadSkillText({ name, content });
+      this.status('已发起下载，完成情况以下载提示为准。');
+    });
+}

@@ -1,0 +1,184 @@
+// The project's table of contents.
+import './sidebar.css';
+import type { VNode } from 'preact';
+import { useMemo, useState } from 'preact/hooks';
+import { ASSET_KINDS } from '../../../rules/asset-kinds.ts';
+import { Button, type ButtonProps, IconButton } from '../../kit/design/button.tsx';
+import { Icon } from '../../kit/design/icon.tsx';
+import { clothOf } from '../../kit/design/pictures.tsx';
+import type { NovelScriptDraft } from '../core/types.ts';
+import type { PageParts } from '../page/parts.ts';
+import type { StudioContext } from '../studio/contract.ts';
+import { projectOverviewText } from '../studio/views/index.ts';
+import { categoryName, categorySummary, episodeStatus, type Mark } from './summaries.ts';
+
+interface Props {
+  parts: PageParts;
+  draft: NovelScriptDraft;
+}
+
+const PlainBadge = ({ mark }: { mark: Mark }): VNode => <span class={`badge plain ${mark.tone}`}>{mark.text}</span>;
+
+export function ClearButton({ parts: { page, models, studio, wholeDraft }, draft, ...button }: Props & ButtonProps): VNode {
+  const disabled = page.locked() || models.loading() || studio.hasWork() || wholeDraft.isEmpty(draft);
+  return (
+    <Button
+      {...button}
+      kind="quiet"
+      class="removes"
+      title="清空当前项目的全部剧集、分镜和剧本内资产记录"
+      disabled={disabled}
+      onClick={wholeDraft.clear}
+    >
+      清空项目剧本
+    </Button>
+  );
+}
+
+function Contents({ studio, draft }: { studio: StudioContext; draft: NovelScriptDraft }): VNode {
+  const { step, filter, blocked, stylePending, activeAssetKinds } = studio.state();
+  const { assets } = studio.plugins;
+  return (
+    <nav class="contents" aria-label="项目内容">
+      <button
+        id="studioStyleStep"
+        type="button"
+        title={`当前画风：${assets.style.name()}`}
+        aria-current={step === 'style' || undefined}
+        disabled={blocked}
+        onClick={() => studio.switchStep('style')}
+      >
+        项目概览
+      </button>
+      {(['all', ...ASSET_KINDS] as const).map(kind => {
+        const { count, mark, tooltip } = categorySummary(draft, kind, activeAssetKinds);
+        return (
+          <button
+            key={kind}
+            type="button"
+            data-category={kind}
+            title={tooltip}
+            aria-current={(step === 'assets' && filter === kind) || undefined}
+            disabled={blocked || stylePending}
+            onClick={() => studio.selectCategory(kind)}
+          >
+            {categoryName(kind)}
+            {mark && <PlainBadge mark={mark} />}
+            <i>{count}</i>
+          </button>
+        );
+      })}
+      <button type="button" disabled={blocked} onClick={() => assets.openLibrary()}>
+        打开资产库
+        <Icon name="external-link" />
+      </button>
+    </nav>
+  );
+}
+
+function EpisodeList({ studio, draft, search }: { studio: StudioContext; draft: NovelScriptDraft; search: string }): VNode {
+  const blocked = studio.blocked();
+  const current = studio.view.step === 'script' || studio.view.step === 'shots' ? draft.selected : -1;
+  const rows = draft.episodes
+    .map((episode, index) => ({ id: episode.id, title: episode.title, status: episodeStatus(episode), index }))
+    .filter(({ index, title }) => `${index + 1} ${title}`.toLowerCase().includes(search));
+
+  // A novel has hundreds of episodes, and most redraws change none of them.
+  const list = () => (
+    <ol class="episodes" aria-label="剧集列表">
+      {rows.map(({ id, title, status, index }) => (
+        <li key={id}>
+          <button
+            type="button"
+            class="episode"
+            title={title}
+            aria-current={index === current || undefined}
+            disabled={blocked}
+            onClick={() => studio.selectEpisode(index)}
+          >
+            <i>{String(index + 1).padStart(2, '0')}</i>
+            <b class="one-line">{title || '未命名剧集'}</b>
+            <PlainBadge mark={status} />
+          </button>
+          <Button
+            kind="quiet"
+            size="s"
+            class="removes"
+            title={`删除 ${title}`}
+            aria-label={`删除剧集 ${title}`}
+            disabled={blocked}
+            onClick={() => studio.deleteEpisode(studio.draft()?.episodes[index])}
+          >
+            删除
+          </Button>
+        </li>
+      ))}
+      {!rows.length && <li class="hint">{search ? '没有匹配的剧集' : '导入正文，开始第一集'}</li>}
+    </ol>
+  );
+  return useMemo(list, [JSON.stringify([rows, current, blocked, search])]);
+}
+
+export function Sidebar({ parts, draft }: Props): VNode {
+  const { studio } = parts;
+  const [search, setSearch] = useState('');
+  const { step, stylePending } = studio.view;
+  const closed = studio.blocked() || stylePending;
+  const first = !draft.episodes.length && !stylePending;
+  return (
+    <aside class="side" aria-label="项目工作台">
+      <header class="head">
+        <span class={`mark cloth-${clothOf(studio.projectId)}`} aria-hidden="true">
+          P
+        </span>
+        <h2>项目工作台</h2>
+        <a class="btn quiet s end" href="/#projects" aria-label="回到首页">
+          回到首页
+        </a>
+      </header>
+      <div class="starts" role="group" aria-label="项目操作">
+        <Button
+          id="studioScript"
+          kind={first ? 'primary' : undefined}
+          aria-haspopup="dialog"
+          disabled={closed}
+          onClick={() => studio.switchStep('script')}
+        >
+          导入网文/剧本
+        </Button>
+        <Button
+          id="studioBatch"
+          aria-current={step === 'batch' || undefined}
+          disabled={closed}
+          onClick={studio.plugins.workbench.enterBatch}
+        >
+          批量制作
+        </Button>
+      </div>
+      <Contents studio={studio} draft={draft} />
+      <div class="row episodes-head">
+        <h3>剧集</h3>
+        <IconButton icon="plus" size="s" class="end" label="新增一集" disabled={closed} onClick={() => studio.addEpisode()} />
+      </div>
+      <label class="search">
+        <Icon name="search" />
+        <input
+          class="input"
+          type="search"
+          placeholder="查找剧集"
+          aria-label="查找剧集"
+          onInput={event => setSearch(event.currentTarget.value)}
+        />
+      </label>
+      <EpisodeList studio={studio} draft={draft} search={search.trim().toLowerCase()} />
+      <footer>
+        {step !== 'style' && (
+          <p id="studioProjectOverview" class="number">
+            {projectOverviewText(draft)}
+          </p>
+        )}
+        <ClearButton id="novelClear" size="s" parts={parts} draft={draft} />
+      </footer>
+    </aside>
+  );
+}
