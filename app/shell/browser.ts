@@ -151,6 +151,8 @@ function switches(options: BrowserOptions): string[] {
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    // Without it the key-value store reaches the disk up to minutes later, and a power cut takes batches and request ids along.
+    '--enable-aggressive-domstorage-flushing',
     // The browser's own requests end here: the window speaks with this program only.
     '--disable-background-networking',
     '--disable-component-update',

@@ -73,6 +73,8 @@ export function Table<Row>(props: TableProps<Row>): VNode {
 }
 
 interface PagerProps {
+  /** What is paged, for a reader. */
+  label?: string;
   /** Counted from 1. */
   page: number;
   /** For a list that is read by cursor: `page + 1` while more follows. */
@@ -84,9 +86,9 @@ interface PagerProps {
   children?: ComponentChildren;
 }
 
-export function Pager({ page, pages, disabled, ids, onChange, children }: PagerProps): VNode {
+export function Pager({ label = '分页', page, pages, disabled, ids, onChange, children }: PagerProps): VNode {
   return (
-    <nav class="pager" aria-label="分页">
+    <nav class="pager" aria-label={label}>
       <Button size="s" id={ids?.previous} disabled={disabled || page <= 1} onClick={() => onChange(page - 1)}>
         上一页
       </Button>

@@ -23,7 +23,7 @@ function Uploads(): VNode {
         参考视频
       </Button>
       <input type="file" id="videoFileInput" accept="video/*,.mp4,.webm,.mov,.m4v" multiple hidden />
-      <Button kind="quiet" size="s" icon="layers" id="batchRunnerBtn" hidden>
+      <Button kind="quiet" size="s" icon="layers" id="batchRunnerBtn">
         批量挂机
       </Button>
     </div>

@@ -84,7 +84,9 @@ export function taskResolutionFor(model: string, value: unknown): string {
 /** Per task or per second. A price that is missing or nothing counts as 1, so that no estimate promises a free video. */
 export function modelUnitPriceFor(model: string): number {
   const id = model.trim();
-  return unitPrice({ price: own(state.modelPrices, id), variants: variantsOf(id) }, modelResolutionFor(id), 1);
+  // A batch shot in the composer brings its own resolution.
+  const shown = state.batchComposerDraft && id === selectedDerodoModel() && $<HTMLSelectElement>('#modelResolutionSelect')?.value;
+  return unitPrice({ price: own(state.modelPrices, id), variants: variantsOf(id) }, shown || modelResolutionFor(id), 1);
 }
 
 const validRatios = (value: unknown): string[] =>

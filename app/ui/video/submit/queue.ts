@@ -9,7 +9,8 @@ import { currentFixedPrompt, promptForRequest, requireGenerationProject } from '
 import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } from '../credits.ts';
 import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
-import { automationSubmissionDelay, filterAutomationImages, filterAutomationMedia } from '../batch/hooks.ts';
+import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from '../batch/submission/pacing.ts';
+import { filterAutomationImages, filterAutomationMedia } from '../batch/submission/references.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
 import {
   generationPriceFor,
@@ -45,7 +46,6 @@ import {
 } from './submission.ts';
 
 const SLOW_RECEIPT_MS = 4_000;
-const BATCH_SPACING_MS = 2_000;
 const UNBOUNDED_WAIT_MS = 1_000;
 const MOST_CAPACITY_RETRIES = 6;
 /** Refusals that the cloud makes before it admits a task: the only ones after which the same task is sent again. */
@@ -273,9 +273,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   if (task?.status !== 'queued' || !taskIsActive(task)) return;
   const wait = Math.max(capacityHold(), automationSubmissionDelay(task));
   if (wait > 0) return scheduleTaskQueue(wait);
-  if (task.automationReferences?.batchId?.startsWith('hang-')) {
-    state.legacyTaskQueue.nextSubmissionAt = Date.now() + BATCH_SPACING_MS;
-  }
+  if (task.automationReferences) state.legacyTaskQueue.nextSubmissionAt = Date.now() + AUTOMATION_SPACING_MS;
   const generation = state.taskClearGeneration;
   const no = displayTaskNo(task);
   Object.assign(task, {

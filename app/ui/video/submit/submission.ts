@@ -5,7 +5,8 @@ import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
 import { cut } from '../../../rules/text.ts';
 import { capture } from '../../kit/scope.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
-import { prepareAutomationTask, waitForAutomationRequestTurn } from '../batch/hooks.ts';
+import { waitForAutomationRequestTurn } from '../batch/submission/pacing.ts';
+import { prepareAutomationTask } from '../batch/submission/references.ts';
 import { modelCapabilitiesFor, referenceImageLimitForModel, selectedDerodoModel } from '../models/catalog.ts';
 import {
   refuseAudio,
@@ -92,7 +93,7 @@ export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: Subm
       throw new VideoFailure('本次提交已取消，视频尚未提交', { videoSubmitted: false });
     }
   };
-  const reply = await waitForAutomationRequestTurn(task, async () => {
+  const reply = await waitForAutomationRequestTurn(task, async dispatching => {
     stillWanted();
     // From here on a window that closes leaves a task to be looked up, not one to be sent again.
     task.submissionPhase = 'dispatching';
@@ -105,6 +106,7 @@ export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: Subm
       task.submissionPhase = 'preparing';
       throw error;
     }
+    dispatching();
     return derodoRequest<Reply>(chat ? CHAT_ENDPOINT : '/v1/videos', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', 'Idempotency-Key': key },

@@ -1,7 +1,7 @@
 // One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
 // is known. Everything that works on tasks works on these same objects.
 import { taskStatusMeta } from '../drawing.ts';
-import { filterAutomationImages } from '../batch/hooks.ts';
+import { filterAutomationImages } from '../batch/submission/references.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { requireGenerationProject } from '../composer/drafts.ts';
 import { state, uid } from '../state.ts';
@@ -69,6 +69,8 @@ export interface AutomationReferences {
   bindings: Record<string, unknown>[];
   allowedAssetIds?: string[];
   allowedMediaAssetIds?: string[];
+  /** The local id of the failed task that this one repeats on the backup model. */
+  fallbackOf?: string;
 }
 
 export interface TaskOptions {
@@ -168,6 +170,8 @@ export interface VideoTaskRecord {
   submissionPhase?: SubmissionPhase;
   referencePreparationComplete?: boolean;
   capacityRetries?: number;
+  automationWaitingForRequest?: boolean;
+  automationRequestStartedAt?: number;
   queryStatus?: string;
   processingStage?: string;
   progress?: number | string;

@@ -132,9 +132,9 @@ export async function switchTaskStateForAuth(): Promise<void> {
 // ---- Cards, a few at a time
 
 /** The entries that are no cards yet, as cards at the end of the list. */
-function takeNextEntries(): VideoTaskRecord[] {
+function takeNextEntries(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
   const start = state.storedTaskLoadedCount;
-  const entries = state.storedTaskEntries.slice(start, start + TASK_RESTORE_BATCH_SIZE);
+  const entries = state.storedTaskEntries.slice(start, start + count);
   state.storedTaskLoadedCount = start + entries.length;
   const replaced = replacedTaskIds();
   const known = new Set(state.tasks.flatMap(task => [task.parentTaskId, task.localId, task.idempotencyKey]));
@@ -182,6 +182,21 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
       setTimeout(maybeRestoreNextStoredTaskBatch);
     }
   }
+}
+
+/** Makes cards at once of the wanted tasks that the cloud doesn't know: its history brings only the others. */
+export function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean): void {
+  const start = state.storedTaskLoadedCount;
+  const unread = state.storedTaskEntries.slice(start);
+  const now = unread.filter(entry => entry.localOnly && isWanted(entry));
+  if (!now.length) return;
+  const later = unread.filter(entry => !now.includes(entry));
+  state.storedTaskEntries = [...state.storedTaskEntries.slice(0, start), ...now, ...later];
+  takeNextEntries(now.length);
+  raiseTaskNumbers();
+  sortTasksByCreatedTime();
+  renderTasks();
+  recoverPendingTaskSubmissions();
 }
 
 export function maybeRestoreNextStoredTaskBatch(): void {

@@ -1,0 +1,84 @@
+// Which pictures of a set a prompt names. It understands neither speech nor negation: what it finds in prose are candidates for
+// a person to confirm. A batch binds its shots by the stricter rules of `planning/`.
+import { delimiterClass, isDelimiter, nameKey } from '../../../../rules/references.ts';
+import { NUMBERED_TOKEN } from '../planning/binding-plan.ts';
+
+export interface Matchable {
+  id: string;
+  name: string;
+  aliases?: readonly string[];
+}
+
+export type MatchMode = 'full' | 'explicit' | 'strict';
+
+export interface MatchResult<A extends Matchable> {
+  matches: { asset: A; name: string; reason: string }[];
+  issues: { name: string; status: 'missing' | 'ambiguous'; candidates: string[] }[];
+}
+
+/** "@{名称}", "@名称" and "名称=@"; the last may have spaces in its name. */
+const REFERENCE = new RegExp(
+  `@\\{([^}\\r\\n]+)\\}|@([^${delimiterClass}]+)|((?:[^${delimiterClass}]|[^\\S\\r\\n])+?)\\s*=\\s*@`,
+  'g',
+);
+
+function indexBy<A extends Matchable>(assets: readonly A[], namesOf: (asset: A) => readonly string[]): Map<string, A[]> {
+  const index = new Map<string, A[]>();
+  for (const asset of assets) {
+    for (const key of new Set(namesOf(asset).map(nameKey))) if (key) index.set(key, [...(index.get(key) ?? []), asset]);
+  }
+  return index;
+}
+
+/** "Ann" isn't in "Anna", and a name of one character only stands alone. */
+function standsAt(text: string, start: number, end: number): boolean {
+  const joinsWord = (at: number) => /^\w\w$/.test(text.charAt(at - 1) + text.charAt(at));
+  const isEdge = (character: string) => !character || isDelimiter(character);
+  return (
+    !joinsWord(start) && !joinsWord(end) && (end - start > 1 || (isEdge(text.charAt(start - 1)) && isEdge(text.charAt(end))))
+  );
+}
+
+export function matchReferenceCandidates<A extends Matchable>(
+  prompt: string,
+  assets: readonly A[],
+  { mode = 'full', strictNames = [] }: { mode?: MatchMode; strictNames?: readonly string[] } = {},
+): MatchResult<A> {
+  const usable = assets.filter(asset => asset.id && nameKey(asset.name));
+  const names = indexBy(usable, asset => [asset.name]);
+  const aliases = indexBy(usable, asset => (mode === 'strict' ? [] : (asset.aliases ?? [])));
+  const result: MatchResult<A> = { matches: [], issues: [] };
+  const resolve = (name: string, reason: string) => {
+    const candidates = names.get(nameKey(name)) ?? aliases.get(nameKey(name)) ?? [];
+    const [asset] = candidates;
+    if (asset && candidates.length === 1) {
+      if (!result.matches.some(match => match.asset === asset)) result.matches.push({ asset, name, reason });
+    } else if (!result.issues.some(issue => issue.name === name)) {
+      result.issues.push({ name, status: asset ? 'ambiguous' : 'missing', candidates: candidates.map(one => one.name) });
+    }
+  };
+  if (mode === 'strict') {
+    for (const name of strictNames) resolve(name, '主体格式');
+    return result;
+  }
+
+  const text = nameKey(prompt);
+  const covered = new Uint8Array(text.length);
+  for (const match of text.includes('@') ? text.matchAll(REFERENCE) : []) {
+    covered.fill(1, match.index, match.index + match[0].length);
+    const name = (match[1] ?? match[2] ?? match[3] ?? '').trim();
+    if (name && !NUMBERED_TOKEN.test(name)) resolve(name, '明确引用');
+  }
+  if (mode !== 'full') return result;
+
+  // A longer name wins the place that it shares with a shorter one.
+  for (const key of [...new Set([...names.keys(), ...aliases.keys()])].sort((a, b) => b.length - a.length)) {
+    for (let start = text.indexOf(key); start >= 0; start = text.indexOf(key, start + 1)) {
+      const end = start + key.length;
+      if (covered.subarray(start, end).includes(1) || !standsAt(text, start, end)) continue;
+      covered.fill(1, start, end);
+      resolve(key, names.has(key) ? '正文名称 · 待确认' : '正文别名 · 待确认');
+    }
+  }
+  return result;
+}

@@ -1,0 +1,107 @@
+// What the panel says about a batch and what may be pressed: worked out anew at every drawing, from the record and the tasks.
+import type { VideoTaskRecord } from '../../tasks/record.ts';
+import type { ShotPlan } from '../planning/shot-plan.ts';
+import { hasFailed } from '../records/attempts.ts';
+import { type BatchRecord, type BatchShot, hasTasks } from '../records/batch.ts';
+import { type BatchProgress, runRange } from '../records/progress.ts';
+import type { BatchNotice } from '../session.ts';
+import { FINAL_STATUSES } from '../submission/pacing.ts';
+
+export interface Standing extends BatchProgress {
+  batch: BatchRecord;
+  busy: boolean;
+  running: boolean;
+  /** The video page is clearing its task list. */
+  clearing: boolean;
+  taskFor(shot: BatchShot): Pick<VideoTaskRecord, 'status'> | undefined;
+}
+
+const continuationHint = (count: number) =>
+  `当前范围已全部提交，提示词和素材已保留。点击“继续剩余 ${count} 镜”核对模型后运行，无需重新上传；已有任务自动跳过。`;
+
+export function startButton(standing: Standing): { label: string; title: string; disabled: boolean } {
+  const { batch, busy, running, clearing, rangeError, waiting, unfinished, needsFallback, failures } = standing;
+  const left = standing.continuationShots.length;
+  const isUnderWay = waiting || unfinished;
+  const ready = standing.pending.length > 0 && !batch.dirty;
+  const labels: [applies: unknown, label: string][] = [
+    [busy, '正在准备当前镜…'],
+    [running && unfinished, '逐镜运行中'],
+    [isUnderWay, '继续后续任务'],
+    [left, `继续剩余 ${left} 镜`],
+    [ready && hasTasks(batch), '继续添加分镜'],
+    [needsFallback, '备用模型重试'],
+    [failures.length, '重新运行失败分镜'],
+  ];
+  const hasWork = isUnderWay || ready || needsFallback || failures.length > 0 || left > 0;
+  return {
+    label: labels.find(([applies]) => applies)?.[1] ?? '一键自动运行',
+    title: left ? continuationHint(left) : rangeError || (isUnderWay ? '' : '选择模型后开始运行'),
+    disabled: busy || clearing || Boolean(rangeError) || batch.dirty || !hasWork || (running && isUnderWay),
+  };
+}
+
+export const cannotRetry = ({ busy, clearing, batch, waiting, unfinished }: Standing): boolean =>
+  busy || clearing || batch.dirty || waiting || unfinished;
+
+export function planLine({ batch, rangeError, selected, pending }: Standing): string {
+  const { from, to } = runRange(batch);
+  if (!batch.shots.length) return '切分完成后，选择起点和数量';
+  if (rangeError) return `请填写 1–${Math.max(0, batch.shots.length - from + 1)} 之间的整数镜数`;
+  const submitted = selected.length - pending.length;
+  return `第 ${from}–${to} 镜 · 待生成 ${pending.length} 镜${submitted ? ` · 已提交 ${submitted} 镜自动跳过` : ''}`;
+}
+
+/** What holds for the batch as it stands takes the place of what the last action said in passing. */
+export function noticeLine({ batch, busy, continuationShots }: Standing, notice: BatchNotice): string {
+  if (busy || notice.kind !== 'plain') return notice.text;
+  if (continuationShots.length) return continuationHint(continuationShots.length);
+  return batch.dirty ? '提示词已读取或修改，请选择 AI 识别分镜，或填写首尾标记后手动切分。原有分镜暂未替换。' : notice.text;
+}
+
+export function dockStatus({ batch, busy, running, taskFor }: Standing, isRecognising: boolean): string {
+  if (busy) return isRecognising ? '正在识别分镜…' : '正在准备…';
+  const tasks = batch.shots.map(taskFor);
+  const done = `${tasks.filter(task => task?.status === 'succeed').length}/${tasks.length}`;
+  const failed = tasks.filter(hasFailed).length;
+  const failures = failed ? ` · ${failed} 个失败` : '';
+  if (tasks.length && tasks.every(task => FINAL_STATUSES.has(task?.status ?? ''))) return `已结束 · 完成 ${done}${failures}`;
+  if (running) return `运行中 · 已完成 ${done}`;
+  return tasks.length ? `已完成 ${done}${failures} · 点击展开` : '草稿已保留 · 点击展开';
+}
+
+// ---- One shot
+
+const CATEGORIES = ['就绪', '素材提醒', '排队中', '生成中', '待确认', '完成', '失败', '已取消'] as const;
+
+export interface ShotStatus {
+  text: string;
+  /** The classes of its badge. */
+  badge: string;
+  category: (typeof CATEGORIES)[number];
+}
+
+const STATUSES: Record<string, ShotStatus> = {
+  ready: { text: '准备就绪', badge: 'plain', category: '就绪' },
+  issues: { text: '素材提醒', badge: 'yours', category: '素材提醒' },
+  unread: { text: '记录待确认', badge: 'waiting', category: '待确认' },
+  queued: { text: '等待运行', badge: 'waiting', category: '排队中' },
+  submitting: { text: '提交中', badge: 'processing', category: '生成中' },
+  succeed: { text: '已完成', badge: 'ok', category: '完成' },
+  failed: { text: '失败', badge: 'fail', category: '失败' },
+  submit_failed: { text: '提交失败', badge: 'fail', category: '失败' },
+  cancelled: { text: '已取消', badge: 'waiting', category: '已取消' },
+  reconciliation_required: { text: '结果待确认', badge: 'waiting', category: '待确认' },
+};
+
+export function shotStatus(shot: BatchShot, task: { status: string } | undefined, plan: ShotPlan | undefined): ShotStatus {
+  const key = shot.taskId ? (task?.status ?? 'unread') : plan?.issues.length ? 'issues' : 'ready';
+  return STATUSES[key] ?? { text: '生成中', badge: 'processing', category: '生成中' };
+}
+
+/** " · 10 个就绪 · 2 个素材提醒". */
+export const tallyText = (statuses: readonly ShotStatus[]): string =>
+  CATEGORIES.map(name => {
+    const count = statuses.filter(({ category }) => category === name).length;
+    return count ? ` · ${count} 个${name}` : '';
+  }).join('');

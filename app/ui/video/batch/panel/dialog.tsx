@@ -1,0 +1,183 @@
+// Opens the batch panel for the current project, keeps it drawn, and keeps the run's two timers going from then on.
+import { render } from 'preact';
+import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { shared } from '../../../../rules/queue.ts';
+import { siteAlert } from '../../../kit/site-dialogs.tsx';
+import { signedInUser } from '../../assets/store.ts';
+import { requireGenerationProject } from '../../composer/drafts.ts';
+import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
+import { showView } from '../../services/views.ts';
+import { state } from '../../state.ts';
+import { type BatchRecord, freshBatch, hasTasks } from '../records/batch.ts';
+import { taskFinder } from '../records/page-tasks.ts';
+import { batchProgress } from '../records/progress.ts';
+import { ShotReview } from '../review/review.tsx';
+import { processFallbacks } from '../run/fallbacks.ts';
+import { prepareNextShot } from '../run/next-shot.ts';
+import type { BatchRun } from '../run/run.ts';
+import type { BatchSession } from '../session.ts';
+import { BatchSource } from '../source.ts';
+import { StudioImport } from '../studio-import.ts';
+import { FINAL_STATUSES } from '../submission/pacing.ts';
+import { dockStatus, type Standing } from './controls.ts';
+import { BatchFloatingPanel } from './floating-panel.ts';
+import { Dock, Panel } from './view.tsx';
+
+const REFRESH_MS = 1_000;
+const NEXT_SHOT_MS = 250;
+
+export class BatchDialog {
+  readonly studio: StudioImport;
+  private readonly source: BatchSource;
+  private readonly review: ShotReview;
+  private panel: BatchFloatingPanel | undefined;
+  /** Whoever asks while the batch is being read waits for that reading. */
+  private readonly reading = shared<void>();
+  private signature = '';
+
+  constructor(
+    private readonly session: BatchSession,
+    private readonly run: BatchRun,
+  ) {
+    this.source = new BatchSource(session);
+    this.review = new ShotReview(session, run);
+    this.studio = new StudioImport(session, {
+      open: () => this.open(),
+      isOpen: () => this.panel?.open ?? false,
+      isRunning: batch => run.isRunning(batch),
+    });
+    session.onChange(() => this.draw());
+  }
+
+  /** Resolves when the batch is shown. A failure is told on the screen and never passed on. */
+  async open(): Promise<void> {
+    try {
+      const projectId = requireGenerationProject();
+      const owner = signedInUser();
+      if (!owner) throw new Failure('请先登录');
+      await this.reading(`${owner}\n${projectId}`, () => this.show(owner, projectId));
+    } catch (error) {
+      if (this.panel?.open) this.session.fail(error);
+      else void siteAlert(messageOf(error));
+    }
+  }
+
+  private async show(owner: string, projectId: string): Promise<void> {
+    const { session, run } = this;
+    const panel = (this.panel ??= this.create());
+    const shown = session.current;
+    const isKept = shown && (panel.minimized || panel.open || session.busy || run.gate.authorised.has(shown.id));
+    if (!isKept) {
+      if (session.busy) return;
+      this.source.picker.reset();
+      session.load(freshBatch(owner, projectId, run.generatorSettings()));
+      session.say('正在读取本项目素材与模型…');
+    }
+    this.draw(panel);
+    panel.show();
+    if (!isKept) await this.read(owner);
+  }
+
+  private async read(owner: string): Promise<void> {
+    const { session, run } = this;
+    const batch = session.current;
+    const isWanted = session.watch();
+    if (!batch) return;
+    if (batch.mode === 'ai') void this.source.picker.load();
+    // What is read here is needed whatever the user has begun meanwhile; only the closing words may be out of date.
+    const readCatalog = async () => {
+      const { models } = await videoServiceCatalog(owner);
+      if (signedInUser() === owner) session.catalog = models;
+    };
+    await Promise.all([session.loadTasks(batch), session.reloadAssets(() => session.current !== undefined), readCatalog()]);
+    await session.warmPlans();
+    if (!isWanted()) return;
+    if (hasTasks(batch) && !run.isRunning(batch)) session.say('提示词和素材已保留，失败分镜可直接重试。');
+    else session.say(batch.settings.model ? '上传提示词后，选择切分方式。' : '上传提示词后，切分分镜；点击运行时选择模型。');
+  }
+
+  private create(): BatchFloatingPanel {
+    const { session, run } = this;
+    const save = () => void (session.current && session.saveQuietly());
+    window.addEventListener('pagehide', save);
+    setInterval(() => this.refresh(), REFRESH_MS);
+    setInterval(() => void prepareNextShot(run), NEXT_SHOT_MS);
+    return new BatchFloatingPanel({
+      onRestore: () => void this.open(),
+      onLeave() {
+        save();
+        session.changed();
+      },
+    });
+  }
+
+  private refresh(): void {
+    const { session, run, panel } = this;
+    processFallbacks(run);
+    const batch = session.current;
+    if (!batch) this.leaveScope();
+    if (!batch || !(panel?.open || panel?.minimized)) return;
+    try {
+      // Another page may be running this batch.
+      if (!session.busy) session.newest();
+    } catch (error) {
+      session.fail(error);
+    }
+    const signature = this.signatureOf(batch);
+    if (signature !== this.signature) session.changed();
+    this.signature = signature;
+  }
+
+  /** Everything that the panel shows and that changes without its doing. */
+  private signatureOf(batch: BatchRecord): string {
+    const taskFor = taskFinder(batch);
+    const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error]);
+    const tasks = this.session.attempts(batch).tasks.map(({ status }) => status);
+    return JSON.stringify([shots, tasks, state.taskClearInFlight, this.run.isRunning(batch), this.run.generatorSettings()]);
+  }
+
+  /** The account or the project is another one now: nothing that was begun for the batch goes on. */
+  private leaveScope(): void {
+    this.session.interrupt();
+    this.source.recognition?.abort();
+    this.run.preparation?.abort();
+    this.review.close();
+    this.panel?.hide();
+  }
+
+  /** `opening` is a panel that is about to be shown. */
+  private draw(opening?: BatchFloatingPanel): void {
+    const { session, run, source, studio, review, panel } = this;
+    const batch = session.current;
+    if (!batch || !panel || !(opening || panel.open || panel.minimized)) return;
+    const attempts = session.attempts(batch);
+    const standing: Standing = {
+      ...batchProgress(batch, attempts),
+      batch,
+      busy: session.busy,
+      running: run.isRunning(batch),
+      clearing: state.taskClearInFlight,
+      taskFor: taskFinder(batch),
+    };
+    const project = window.DaveduProjects?.current()?.name || '当前项目';
+    const status = dockStatus(standing, Boolean(source.recognition));
+    panel.dock.title = `${project} · ${status.replace(/ · 点击展开$/, '')} · 点击展开`;
+    render(<Dock project={project} status={status} />, panel.dock);
+    if (panel.minimized && !opening) return;
+
+    panel.dialog.dataset.studioImport = String(Boolean(batch.studioTransferId) && !batch.dirty);
+    const openLibrary = () => {
+      panel.hide();
+      showView('assets', { updateHash: true, focus: true });
+    };
+    render(
+      <Panel
+        {...{ standing, project, session, source, run, studio, panel, openLibrary }}
+        hasOpenTasks={attempts.tasks.some(task => !FINAL_STATUSES.has(task.status))}
+        openReview={() => review.open()}
+      />,
+      panel.dialog,
+    );
+    review.render();
+  }
+}

@@ -1,0 +1,192 @@
+// The batch panel is a composer that floats: what the user says scrolls, what it costs stays.
+import './panel.css';
+import type { VNode } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { moneyText } from '../../../../rules/prices.ts';
+import { BATCH_PANEL } from '../../../kit/contracts/batch.ts';
+import { Button } from '../../../kit/design/button.tsx';
+import { hasUnlimitedCredits } from '../../balance.ts';
+import { batchFallbackCost } from '../records/attempts.ts';
+import type { BatchRun } from '../run/run.ts';
+import { start } from '../run/start.ts';
+import type { BatchSession } from '../session.ts';
+import type { BatchSource } from '../source.ts';
+import type { StudioImport } from '../studio-import.ts';
+import { cannotRetry, noticeLine, type Standing, shotStatus, startButton, tallyText } from './controls.ts';
+import type { BatchFloatingPanel } from './floating-panel.ts';
+import { RangeSection } from './range-section.tsx';
+import { FallbackSection, SourceSection } from './source-section.tsx';
+
+export interface PanelProps {
+  standing: Standing;
+  project: string;
+  /** A task of the batch is not yet over. */
+  hasOpenTasks: boolean;
+  session: BatchSession;
+  source: BatchSource;
+  run: BatchRun;
+  studio: StudioImport;
+  panel: BatchFloatingPanel;
+  openReview(): void;
+  openLibrary(): void;
+}
+
+const BRAND = '/playful-davedu.svg';
+const RESIZING = '拖动或方向键调整大小；双击或 Home 键恢复紧凑布局';
+
+function Summary({ standing: { batch, taskFor }, session, openReview }: PanelProps): VNode {
+  // Shots that are still being planned are counted when they are.
+  const statuses = batch.shots.flatMap(shot => {
+    const plan = shot.taskId ? undefined : session.plans.peek(shot);
+    return shot.taskId || plan ? [shotStatus(shot, taskFor(shot), plan)] : [];
+  });
+  const hasIssues = statuses.some(({ category }) => category === '素材提醒');
+  return (
+    <>
+      {batch.shots.length > 0 && (
+        <div class="row">
+          <p class="batch-tally number" id="batchSummary">
+            <b>{batch.shots.length} 个分镜</b>
+            {tallyText(statuses)}
+          </p>
+          <Button
+            size="s"
+            class="end"
+            id="batchReview"
+            aria-haspopup="dialog"
+            title={hasIssues ? '仅提醒，不影响运行；使用已匹配素材，未匹配内容保留原提示词。' : undefined}
+            onClick={openReview}
+          >
+            {hasIssues ? '查看素材提醒' : '查看分镜'}
+          </Button>
+        </div>
+      )}
+      <p class="hint">点击运行选择模型；每镜在左侧显示 2 秒后提交，失败不暂停后续。</p>
+      {hasIssues && <p class="hint">素材提醒不影响运行：使用已匹配素材，未匹配内容保留原提示词。</p>}
+    </>
+  );
+}
+
+/** By the settings of the last run, or the composer's. The model dialog names the price that is paid. */
+function Cost({ standing: { batch, rangeError, pending, continuationShots }, session, run }: PanelProps): VNode | null {
+  const count = pending.length + continuationShots.length;
+  if (rangeError && batch.shots.length) return <p class="batch-cost batch-wrong">{rangeError}</p>;
+  if (!count) return null;
+  const { model: id, resolution, duration } = batch.execution ? batch.settings : run.generatorSettings();
+  const model = session.catalog.find(one => one.id === id);
+  const estimate = model ? batchFallbackCost(model, { resolution, duration_ms: duration * 1000 }, count) : 0;
+  return (
+    <p class="batch-cost number" id="batchCost">
+      {count} 镜待生成 · 预估 <b>{moneyText(estimate)}</b> 余额{hasUnlimitedCredits() && '（免扣费）'}。
+    </p>
+  );
+}
+
+function Footer(props: PanelProps): VNode {
+  const { standing, session, run, studio } = props;
+  const { busy, running, failures } = standing;
+  const { label, title, disabled } = startButton(standing);
+  const isError = session.notice.kind === 'error';
+  return (
+    <footer>
+      <Summary {...props} />
+      <div class="batch-run" data-error={isError || undefined}>
+        <div class="batch-said">
+          <Cost {...props} />
+          <p class={isError ? 'notice fail' : 'hint'} id="batchNotice" role="status">
+            {noticeLine(standing, session.notice)}
+          </p>
+        </div>
+        <div class="row">
+          {studio.hasRetryCopy && (
+            <Button id="batchReceive" disabled={busy || studio.receiving} onClick={() => void studio.receiveAgain()}>
+              重新接收剧本分镜
+            </Button>
+          )}
+          {failures.length > 0 && (
+            <Button id="batchRetry" disabled={cannotRetry(standing)} onClick={() => void start(run, { retryOnly: true })}>
+              重试失败分镜（{failures.length}）
+            </Button>
+          )}
+          <Button id="batchPause" disabled={!running} onClick={() => run.pause()}>
+            暂停后续任务
+          </Button>
+          <Button kind="primary" size="l" id="batchStart" title={title} disabled={disabled} onClick={() => void start(run)}>
+            {label}
+          </Button>
+        </div>
+      </div>
+    </footer>
+  );
+}
+
+export function Panel(props: PanelProps): VNode {
+  const { standing, project, hasOpenTasks, session, source, panel, openLibrary } = props;
+  const { batch, busy, running } = standing;
+  const projectLine = `${project} · 使用本项目素材，视频自动保存到本项目`;
+  // In a low window the range comes to stand above its estimate as soon as there are shots.
+  const body = useRef<HTMLDivElement>(null);
+  const hasShots = batch.shots.length > 0 && !batch.dirty;
+  useLayoutEffect(() => {
+    requestAnimationFrame(() => body.current?.scrollTo({ top: hasShots ? body.current.scrollHeight : 0 }));
+  }, [batch.shots, hasShots]);
+  return (
+    <>
+      <header onPointerDown={panel.beginMove} tabIndex={-1} autofocus>
+        <img src={BRAND} alt="" draggable={false} />
+        <div>
+          <h2>批量挂机</h2>
+          <p class="hint one-line" title={projectLine}>
+            {projectLine}
+          </p>
+        </div>
+        <Button
+          kind="quiet"
+          size="s"
+          id="batchMinimize"
+          class={BATCH_PANEL.windowControl}
+          title="收起面板，任务继续运行"
+          onClick={() => panel.minimize()}
+        >
+          收起
+        </Button>
+        <Button
+          kind="quiet"
+          size="s"
+          id="batchClose"
+          class={BATCH_PANEL.windowControl}
+          aria-label="关闭批量挂机"
+          onClick={() => panel.hide()}
+        >
+          关闭
+        </Button>
+      </header>
+      <div class={BATCH_PANEL.body} ref={body}>
+        <SourceSection batch={batch} session={session} source={source} openLibrary={openLibrary} />
+        <FallbackSection batch={batch} session={session} disabled={busy || (running && hasOpenTasks)} />
+        <RangeSection standing={standing} session={session} />
+      </div>
+      <Footer {...props} />
+      <button
+        type="button"
+        class={`batch-grip ${BATCH_PANEL.windowControl}`}
+        title={RESIZING}
+        aria-label={RESIZING}
+        onPointerDown={panel.beginResize}
+        onKeyDown={panel.resizeByKey}
+        onDblClick={panel.reset}
+      />
+    </>
+  );
+}
+
+export function Dock({ project, status }: { project: string; status: string }): VNode {
+  return (
+    <>
+      <img src={BRAND} alt="" draggable={false} />
+      <b class="one-line">批量挂机 · {project}</b>
+      <span class="hint one-line number">{status}</span>
+      <i>展开 ↗</i>
+    </>
+  );
+}

@@ -1,0 +1,157 @@
+// What a new paid attempt may be made for. Only a confirmed failure leads to one, and a failed task to at most one that the user
+// has not asked for. A task whose outcome is uncertain is never a failure here.
+import { Failure } from '../../../../rules/failure.ts';
+import { taskPrice } from '../../../../rules/prices.ts';
+import { own } from '../../../../rules/records.ts';
+import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
+import type { TaskOptions } from '../../tasks/record.ts';
+import { type BatchControl, type BatchRecord, type BatchShot, replaceShotTask, taskIdsOf } from './batch.ts';
+
+/** What these rules read of a task. */
+export interface Attempt {
+  localId: string;
+  status: string;
+  projectId: string;
+  sourceTaskId?: string;
+  queueSeq?: number;
+  options: TaskOptions;
+  automationReferences: { batchId?: string; shotIndex?: number; fallbackOf?: string } | null;
+  reconciliationRequired?: unknown;
+  reconciliationPending?: unknown;
+  reconciliation_required?: unknown;
+}
+
+export const hasFailed = (task: { status: string } | undefined): boolean =>
+  task?.status === 'failed' || task?.status === 'submit_failed';
+
+export const isConfirmedFailure = (task: Attempt | undefined): boolean =>
+  hasFailed(task) && !task?.reconciliationRequired && !task?.reconciliationPending && !task?.reconciliation_required;
+
+// ---- The backup model
+
+export function needsBatchFallback(task: Attempt, control: BatchControl): boolean {
+  const { running, fallbackModel, fallbackResolution, fallbackAttempts = {} } = control;
+  if (!running || !fallbackModel || !isConfirmedFailure(task)) return false;
+  if (task.automationReferences?.fallbackOf || own(fallbackAttempts, task.localId)) return false;
+  return task.options.model !== fallbackModel || Boolean(fallbackResolution && fallbackResolution !== task.options.resolution);
+}
+
+export type RunOptions = Required<Pick<TaskOptions, 'model' | 'resolution' | 'video_aspect_ratio' | 'duration_ms'>>;
+
+/** The first model's advanced options are never carried over. */
+export function batchFallbackOptions(
+  task: { options: TaskOptions },
+  model: VideoServiceModel | undefined,
+  chosen = '',
+): RunOptions {
+  if (!model) throw new Failure('备用模型已不可用');
+  const { duration_ms = 0, video_aspect_ratio = '', resolution: former = '' } = task.options;
+  if (!model.durations.includes(duration_ms / 1000) || !model.ratios.includes(video_aspect_ratio)) {
+    throw new Failure('备用模型不支持原任务的时长或画面比例，请选择兼容模型');
+  }
+  const offered = model.variants.map(variant => variant.resolution);
+  if (chosen && !offered.includes(chosen)) throw new Failure('备用模型的所选规格已不可用，请重新选择');
+  const resolution = chosen || (offered.includes(former) ? former : offered[0]);
+  if (!resolution) throw new Failure('备用模型没有可用分辨率');
+  return { model: model.id, resolution, video_aspect_ratio, duration_ms };
+}
+
+type Priced = Pick<VideoServiceModel, 'billingMode' | 'variants'>;
+
+/** The price of `count` tasks; nothing for a resolution that the model doesn't list. */
+export const batchFallbackCost = ({ billingMode, variants }: Priced, options: TaskOptions, count = 1): number =>
+  taskPrice(
+    { billingMode, variants },
+    { resolution: options.resolution ?? '', seconds: (options.duration_ms ?? 0) / 1000, count },
+    0,
+  );
+
+// ---- The shots of a run
+
+export function batchRunShots(batch: Pick<BatchRecord, 'shots' | 'runScope' | 'runFrom' | 'runTo'>): BatchShot[] {
+  const { shots, runScope } = batch;
+  if (runScope !== 'range') return shots;
+  const [from, to] = [Number(batch.runFrom), Number(batch.runTo)];
+  if (!Number.isInteger(from) || !Number.isInteger(to) || from < 1 || to < from || to > shots.length) {
+    throw new Failure(`请填写有效分镜范围：1 至 ${shots.length}`);
+  }
+  return shots.slice(from - 1, to);
+}
+
+/** The tasks of one batch, and how they follow from each other. */
+export class BatchAttempts<T extends Attempt> {
+  readonly tasks: T[];
+  private readonly byId: Map<string, T>;
+  /** Regenerations, retries and fallbacks, by the task that they were made for. */
+  private readonly successors = new Map<string, T[]>();
+
+  constructor(
+    private readonly batch: Pick<BatchRecord, 'id' | 'projectId' | 'execution'>,
+    tasks: readonly T[],
+    private readonly control: BatchControl = {},
+  ) {
+    this.tasks = tasks.filter(task => task.automationReferences?.batchId === batch.id && task.projectId === batch.projectId);
+    this.byId = new Map(this.tasks.map(task => [task.localId, task]));
+    for (const task of this.tasks) {
+      for (const source of new Set([task.sourceTaskId, task.automationReferences?.fallbackOf])) {
+        if (source) this.successors.set(source, [...(this.successors.get(source) ?? []), task]);
+      }
+    }
+  }
+
+  /** The shot's own tasks and all that were made for them, at any depth. */
+  relatedIds(shot: BatchShot): string[] {
+    const ids = new Set(taskIdsOf(shot));
+    for (const id of ids) for (const next of this.successors.get(id) ?? []) ids.add(next.localId);
+    return [...ids];
+  }
+
+  canRetry(shot: BatchShot): boolean {
+    const failed = shot.taskId
+      ? isConfirmedFailure(this.byId.get(shot.taskId))
+      : shot.preparationError || own(this.batch.execution?.errors ?? {}, shot.id);
+    return Boolean(failed) && this.relatedIds(shot).every(id => this.isOver(id));
+  }
+
+  /** Neither the task nor a fallback of it that this page can't see may still give a video. */
+  private isOver(id: string): boolean {
+    const task = this.byId.get(id);
+    if (task && !isConfirmedFailure(task) && task.status !== 'cancelled') return false;
+    const fallback = own(this.control.fallbackAttempts ?? {}, id);
+    return !fallback?.taskId || this.byId.has(fallback.taskId) || fallback.status === 'error';
+  }
+
+  /**
+   * The failed tasks that are due for the backup model. One that has a successor has had its second attempt: the user has
+   * regenerated it, or its reservation had not reached the disk when the power went.
+   */
+  dueForFallback(choice: BatchControl = {}): T[] {
+    const control = { ...this.control, ...choice };
+    return this.tasks.filter(task => needsBatchFallback(task, control) && !this.successors.has(task.localId));
+  }
+
+  /**
+   * Gives shots back the tasks that were made for them, and tells whether there were any. The task list is on the disk before
+   * anything is sent, while the batch record follows a moment later: after a power cut only the task knows that its shot is paid.
+   */
+  reunite(shots: readonly BatchShot[]): boolean {
+    let found = false;
+    // Oldest first, so that a fallback finds its failed task in place.
+    for (const { localId, automationReferences } of this.tasks.toSorted((a, b) => (a.queueSeq ?? 0) - (b.queueSeq ?? 0))) {
+      const shot = shots[(automationReferences?.shotIndex ?? 0) - 1];
+      const wasRetried = own(this.control.fallbackAttempts ?? {}, localId)?.status === 'manual-retry';
+      if (!shot || wasRetried || taskIdsOf(shot).includes(localId)) continue;
+      if (shot.taskId && shot.taskId !== automationReferences?.fallbackOf) continue;
+      replaceShotTask(shot, localId);
+      found = true;
+    }
+    return found;
+  }
+}
+
+export const retryableBatchShot = (
+  shot: BatchShot,
+  batch: BatchRecord,
+  tasks: readonly Attempt[],
+  control: BatchControl = {},
+): boolean => new BatchAttempts(batch, tasks, control).canRetry(shot);

@@ -1,0 +1,143 @@
+// What is kept of a batch: one record for each account and project, and one control record for each batch.
+import type { StyleRef, TaskOptions } from '../../tasks/record.ts';
+import type { ChosenAsset, VoiceRoles } from '../planning/binding-plan.ts';
+import type { MarkerPosition } from '../splitting/by-markers.ts';
+import type { SplitShot } from '../splitting/document.ts';
+import { BATCH_ID_PREFIX } from '../submission/references.ts';
+
+export interface BatchShot extends SplitShot {
+  id: string;
+  /** The user's own choice of assets; without it they are matched automatically. */
+  selection?: ChosenAsset[];
+  styleRef?: StyleRef;
+  /** The local id of the shot's video task. With it the shot counts as submitted, whatever has become of the task. */
+  taskId?: string;
+  /** The shot's earlier tasks, oldest first. */
+  history?: string[];
+  preparationError?: string;
+}
+
+export interface BatchSettings {
+  model: string;
+  resolution: string;
+  ratio: string;
+  /** Seconds. */
+  duration: number;
+  concurrency: number;
+}
+
+export interface BatchExecution {
+  options: TaskOptions;
+  fixedPrompt: string;
+  /** The shots of the run in their order, each with its plan's fingerprint at the start. */
+  items: { id: string; fingerprint: string }[];
+  /** Why a shot could not be prepared in this run, by shot id. */
+  errors: Record<string, string>;
+}
+
+export interface AiRequestRecord {
+  requestId: string;
+  result?: { content?: unknown };
+  failed?: boolean;
+}
+
+export type SplitMode = 'manual' | 'ai';
+
+export interface BatchRecord {
+  id: string;
+  owner: string;
+  projectId: string;
+  source: string;
+  mode: SplitMode;
+  startMarker: string;
+  endMarker: string;
+  markerRulesExplicit: boolean;
+  markerPosition: MarkerPosition;
+  /** By the digest of the request. */
+  aiRequests: Record<string, AiRequestRecord>;
+  /** Source or marker rules have changed since the last split: the batch can't run. */
+  dirty: boolean;
+  shots: BatchShot[];
+  voiceRoles: VoiceRoles;
+  settings: BatchSettings;
+  fileLabel?: string;
+  fallbackModel?: string;
+  /** Empty: the failed task's own, where the backup model offers it. */
+  fallbackResolution?: string;
+  execution?: BatchExecution;
+  runScope?: 'all' | 'range';
+  /** Shot numbers, both included. */
+  runFrom?: number;
+  runTo?: number;
+  studioTransferId?: string;
+}
+
+export interface FallbackAttempt {
+  status: 'reserved' | 'queued' | 'error' | 'manual-retry';
+  taskId?: string;
+  error?: string;
+}
+
+export interface BatchControl {
+  running?: boolean;
+  projectId?: string;
+  concurrency?: number;
+  fallbackModel?: string;
+  fallbackResolution?: string;
+  /** By the failed task's local id. An entry is never removed: it alone ends the fallbacks of that task. */
+  fallbackAttempts?: Record<string, FallbackAttempt>;
+}
+
+export const batchReplacementMessage = '重新上传会新建一个批次。已提交和排队任务保留原状态，不会取消、重提或自动继续。是否继续？';
+
+const newBatchId = () => BATCH_ID_PREFIX + crypto.randomUUID();
+
+export const freshBatch = (owner: string, projectId: string, settings: BatchSettings): BatchRecord => ({
+  id: newBatchId(),
+  owner,
+  projectId,
+  source: '',
+  mode: 'manual',
+  startMarker: '',
+  endMarker: '',
+  markerRulesExplicit: true,
+  markerPosition: 'line',
+  aiRequests: {},
+  dirty: false,
+  shots: [],
+  voiceRoles: {},
+  settings,
+});
+
+/** A new batch without content that keeps the rules, voices, settings and backup model of the one before. */
+export function emptyBatchDraft(previous: BatchRecord): BatchRecord {
+  const { execution: _execution, studioTransferId: _transfer, runFrom: _from, runTo: _to, ...kept } = previous;
+  return { ...kept, id: newBatchId(), source: '', fileLabel: '', shots: [], aiRequests: {}, dirty: false, runScope: 'all' };
+}
+
+/** A stored record with what older versions left out. */
+export function completeBatch(stored: Partial<BatchRecord>, fresh: BatchRecord): BatchRecord {
+  const present = Object.entries(stored).filter(([, value]) => value !== null);
+  const batch: BatchRecord = { ...fresh, ...Object.fromEntries(present), markerRulesExplicit: true };
+  // This pair once stood in the fields as an example.
+  if (!stored.markerRulesExplicit && batch.startMarker === '分段' && batch.endMarker === '结束')
+    batch.startMarker = batch.endMarker = '';
+  if (batch.mode !== 'ai') batch.mode = 'manual';
+  return batch;
+}
+
+export const newShots = (shots: readonly SplitShot[]): BatchShot[] =>
+  shots.map(({ title, text }) => ({ id: crypto.randomUUID(), title, text }));
+
+export const hasTasks = (batch: BatchRecord): boolean => batch.shots.some(shot => shot.taskId);
+export const hasContent = (batch: BatchRecord): boolean => Boolean(batch.source.trim() || batch.shots.length);
+
+export const taskIdsOf = (shot: BatchShot): string[] => [...(shot.history ?? []), ...(shot.taskId ? [shot.taskId] : [])];
+
+/** Gives a shot its next task, or none; the one it had goes into its history. */
+export function replaceShotTask(shot: BatchShot, taskId: string | undefined): void {
+  if (shot.taskId) shot.history = taskIdsOf(shot);
+  if (taskId) shot.taskId = taskId;
+  else delete shot.taskId;
+  delete shot.preparationError;
+}

@@ -1,0 +1,116 @@
+// The stored records of batches. The video page may live twice over one store, in the workspace and in the script workbench's
+// frame: a page that wrote its older copy back would make submitted shots look unsubmitted, and they would be paid again.
+import { Failure } from '../../../../rules/failure.ts';
+import { isObject, objectOf } from '../../../../rules/records.ts';
+import { storedKeys } from '../../../../rules/stored-keys.ts';
+import { stored } from '../../../kit/stored.ts';
+import { type BatchControl, type BatchRecord, completeBatch, replaceShotTask, taskIdsOf } from './batch.ts';
+
+function parsed(text: string): Record<string, unknown> {
+  try {
+    return objectOf(JSON.parse(text));
+  } catch {
+    return {};
+  }
+}
+
+function write(key: string, text: string): void {
+  if (!stored(key).set(text)) throw new Failure('本机存储空间不足或无法写入，批次未保存，原记录已保留');
+}
+
+/** A record that can't be read counts as not running. */
+export const readControl = (owner: string, batchId: string): BatchControl =>
+  parsed(stored(storedKeys.batchControl(owner, batchId)).get());
+
+/** Always starts from the record as it is stored, so that nobody's fallback attempts are lost. */
+export function changeControl(owner: string, batchId: string, change: BatchControl): void {
+  const control = readControl(owner, batchId);
+  const attempts = change.fallbackAttempts && { fallbackAttempts: { ...control.fallbackAttempts, ...change.fallbackAttempts } };
+  write(storedKeys.batchControl(owner, batchId), JSON.stringify({ ...control, ...change, ...attempts }));
+}
+
+/** Only the newest copy is kept: the store also holds drafts and task keys. */
+export function archiveBatch(batch: BatchRecord): void {
+  const { owner, projectId, id } = batch;
+  const prefix = storedKeys.batchArchive(owner, projectId, '');
+  for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) stored(key).remove();
+  write(storedKeys.batchArchive(owner, projectId, id), JSON.stringify(batch));
+}
+
+/** Gives each shot the tasks that only the other copy knows. False when a submitted shot of the other copy isn't among them. */
+function takeOverTasks(own: BatchRecord, other: BatchRecord): boolean {
+  const shots = new Map(own.shots.map(shot => [shot.id, shot]));
+  const submitted = other.shots.filter(shot => taskIdsOf(shot).length);
+  if (!submitted.every(({ id }) => shots.has(id))) return false;
+  for (const { id, taskId, history = [] } of submitted) {
+    const shot = shots.get(id);
+    if (!shot) continue;
+    const known = new Set(taskIdsOf(shot));
+    if (taskId && !known.has(taskId)) replaceShotTask(shot, taskId);
+    const earlier = history.filter(one => !known.has(one));
+    if (earlier.length) shot.history = [...(shot.history ?? []), ...earlier];
+  }
+  return true;
+}
+
+/** One page's copy of the batch of an account and project. */
+export class StoredBatch {
+  batch: BatchRecord;
+  private readonly key: string;
+  /** The stored text as this page last read or wrote it. */
+  private storedText: string;
+  /** This copy at that moment: as long as it is still so, it has nothing to write. */
+  private ownText: string;
+
+  /** `fresh` names the account and project, and stands in for a record that is missing or unusable. */
+  constructor(private readonly fresh: BatchRecord) {
+    this.key = storedKeys.batch(fresh.owner, fresh.projectId);
+    this.storedText = stored(this.key).get();
+    this.batch = this.recordOf(this.storedText) ?? fresh;
+    this.ownText = JSON.stringify(this.batch);
+  }
+
+  private recordOf(text: string): BatchRecord | undefined {
+    const record = parsed(text);
+    const { owner, projectId } = this.fresh;
+    const isUsable =
+      record.owner === owner && record.projectId === projectId && Array.isArray(record.shots) && record.shots.every(isObject);
+    return isUsable ? completeBatch(record, this.fresh) : undefined;
+  }
+
+  /** Learns what another page has written. False when that is another batch, which `batch` then is. */
+  sync(): boolean {
+    const text = stored(this.key).get();
+    if (text === this.storedText) return true;
+    this.storedText = text;
+    const other = this.recordOf(text);
+    if (!other) {
+      this.ownText = '';
+      return true;
+    }
+    const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
+    const isSame = other.id === this.batch.id && takeOverTasks(this.batch, other);
+    if (!isSame) this.batch = other;
+    if (!isSame || wasUnchanged) this.ownText = JSON.stringify(this.batch);
+    return isSame;
+  }
+
+  /** False when another batch has taken this one's place; nothing is written then. */
+  save(): boolean {
+    if (!this.sync()) return false;
+    const text = JSON.stringify(this.batch);
+    if (text !== this.ownText) this.write(text);
+    return true;
+  }
+
+  /** Stores another batch first, and makes it this page's only then. */
+  replace(next: BatchRecord): void {
+    this.write(JSON.stringify(next));
+    this.batch = next;
+  }
+
+  private write(text: string): void {
+    write(this.key, text);
+    this.storedText = this.ownText = text;
+  }
+}

@@ -1,0 +1,153 @@
+// Putting a shot into the composer, reading it back, and giving the user's own content its place again.
+import { element } from '../../elements.ts';
+import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
+import { createRefTag, exportPromptFromEditor, forgetEdits, hideMention } from '../../composer/editor.ts';
+import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
+import type { Referable } from '../../composer/tags.ts';
+import { renderImages, renderReferenceMedia } from '../../drawing.ts';
+import { renderDurations, syncGenerateButtonState } from '../../models/controls.ts';
+import { editor, state } from '../../state.ts';
+import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../../tasks/record.ts';
+
+export interface ComposerValue {
+  prompt: string;
+  fixedPrompt: string;
+  images: ReferenceImageItem[];
+  media: ReferenceMediaItem[];
+}
+
+const HEADER = 'batch-shot-references';
+
+export const composerPanel = (): HTMLElement | null => element('studioGenerateView')?.querySelector('.composer') ?? null;
+const optionSelects = () => [...(composerPanel()?.querySelectorAll<HTMLSelectElement>('.pay select') ?? [])];
+export const copiesOf = <T extends object>(items: readonly T[]): T[] => items.map(item => ({ ...item }));
+
+// ---- Reading
+
+export function signatureOf({ prompt, fixedPrompt, images, media }: ComposerValue): string {
+  const references = [...images, ...media].map(item => [
+    item.id,
+    item.assetId,
+    item.name,
+    'type' in item && item.type,
+    item.url,
+    item.status,
+  ]);
+  return JSON.stringify([prompt, fixedPrompt, references]);
+}
+
+const liveValue = (root: Node | null | undefined): ComposerValue => ({
+  prompt: root ? exportPromptFromEditor(root) : '',
+  fixedPrompt: currentFixedPrompt(),
+  images: state.images,
+  media: state.referenceMedia,
+});
+
+/** Changes with anything that the composer shows of the shot. */
+export const composerFingerprint = (): string => signatureOf(liveValue(editor()));
+
+/** The shot as it stands in the composer. The rows that list its references are no part of its prompt. */
+export function readComposer(): ComposerValue {
+  const root = editor();
+  const content = document.createDocumentFragment();
+  for (const node of root?.childNodes ?? []) content.append(node.cloneNode(true));
+  content.querySelector(`.${HEADER}`)?.remove();
+  return liveValue(content);
+}
+
+// ---- Showing a shot
+
+/** Lists all references above the prompt, also those that the prompt doesn't mention. */
+export function showReferenceRows(): void {
+  const rows: [label: string, items: readonly Referable[]][] = [
+    ['图片参考：', state.images],
+    ['音色参考：', state.referenceMedia.filter(item => item.type === 'audio')],
+    ['视频参考：', state.referenceMedia.filter(item => item.type === 'video')],
+  ];
+  const listed = JSON.stringify(rows.map(([, items]) => items.map(({ id }) => id)));
+  const shown = editor()?.querySelector<HTMLElement>(`.${HEADER}`);
+  if (shown?.dataset.listed === listed) return;
+  const header = Object.assign(document.createElement('div'), { className: HEADER, contentEditable: 'false' });
+  header.dataset.listed = listed;
+  for (const [label, items] of rows.filter(([, items]) => items.length)) {
+    const row = document.createElement('div');
+    row.append(label, ...items.flatMap((item, index) => [index ? '，' : '', createRefTag(item)]));
+    header.append(row);
+  }
+  if (shown) shown.replaceWith(header);
+  else if (header.childElementCount) editor()?.prepend(header);
+}
+
+function showLists({ fixedPrompt, images, media }: Omit<ComposerValue, 'prompt'>): void {
+  Object.assign(state, { images, referenceMedia: media, fixedPrompt } satisfies Partial<typeof state>);
+  const field = fixedPromptInput();
+  if (field) field.value = fixedPrompt;
+}
+
+function redraw(): void {
+  // Undo must never carry a shot into the user's draft, or the draft into a shot.
+  forgetEdits();
+  renderImages();
+  renderReferenceMedia();
+  hideMention();
+  syncGenerateButtonState();
+}
+
+export function showShotOptions({ model = '', resolution = '', video_aspect_ratio, duration_ms }: TaskOptions): void {
+  const [models, resolutions, count] = [element('derodoModel'), element('modelResolutionSelect'), element('count')];
+  if (models) models.value = model;
+  state.selectedRatio = video_aspect_ratio || '16:9';
+  renderDurations(model, String(duration_ms ?? ''));
+  resolutions?.replaceChildren(new Option(resolution, resolution));
+  if (count) count.value = '1';
+  for (const select of optionSelects()) select.disabled = true;
+  syncGenerateButtonState();
+}
+
+export function showShot(value: ComposerValue, options: TaskOptions): void {
+  showLists({ fixedPrompt: value.fixedPrompt, images: copiesOf(value.images), media: copiesOf(value.media) });
+  showShotOptions(options);
+  const root = editor();
+  root?.replaceChildren();
+  if (root) appendPlainTextWithBreaksTo(root, value.prompt);
+  showReferenceRows();
+  redraw();
+}
+
+// ---- The user's own content
+
+const stateOf = (select: HTMLSelectElement) => ({ options: [...select.options], value: select.value, disabled: select.disabled });
+
+/** What the composer held, with the very nodes and lists: uploads that are under way go on in them. */
+export class HeldComposer {
+  private readonly nodes = [...(editor()?.childNodes ?? [])];
+  private readonly lists = { fixedPrompt: currentFixedPrompt(), images: state.images, media: state.referenceMedia };
+  private readonly ratio = state.selectedRatio;
+  private readonly selects = new Map(optionSelects().map(select => [select, stateOf(select)]));
+
+  get resolution(): string {
+    const select = element('modelResolutionSelect');
+    return (select && this.selects.get(select)?.value) ?? '';
+  }
+
+  /** A new model list has been drawn for the user's own choice: that is the one to come back to. */
+  takeModelList(): void {
+    for (const select of [element('derodoModel'), element('modelResolutionSelect')]) {
+      if (select) this.selects.set(select, stateOf(select));
+    }
+  }
+
+  restoreOptions(): void {
+    state.selectedRatio = this.ratio;
+    for (const [select, { options, value, disabled }] of this.selects) {
+      select.replaceChildren(...options);
+      Object.assign(select, { value, disabled });
+    }
+  }
+
+  restoreContent(): void {
+    showLists(this.lists);
+    editor()?.replaceChildren(...this.nodes);
+    redraw();
+  }
+}

@@ -1,0 +1,65 @@
+// Which queued batch tasks may leave the queue. Nothing here outlives the page: after a reload, and in a second video page over
+// the same records, nothing is sent until the user resumes the batch there.
+import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
+import { signedInUser } from '../../assets/store.ts';
+import { state } from '../../state.ts';
+import { taskIsActive } from '../../tasks/activity.ts';
+import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
+import type { VideoTaskRecord } from '../../tasks/record.ts';
+import type { BatchControl } from '../records/batch.ts';
+import { readControl } from '../records/store.ts';
+import { batchIdOf } from '../submission/references.ts';
+
+/** Lets one regenerated task through, whatever its batch does. */
+export interface RetryGrant {
+  running: boolean;
+  owner: string;
+  generation: number;
+}
+
+const isCreativeProject = (id: string | undefined) =>
+  window.DaveduProjects?.list().some(project => project.id === id && project.projectKind !== 'canvas') ?? false;
+
+export class BatchGate {
+  /** The batches that this page has switched on, each with the models that it knew then. */
+  readonly authorised = new Map<string, VideoServiceModel[]>();
+  private readonly grants = new WeakMap<VideoTaskRecord, RetryGrant>();
+
+  /** The batch's control record while it runs in this page. */
+  runningControl(batchId: string): BatchControl | undefined {
+    const control = this.authorised.has(batchId) ? readControl(signedInUser(), batchId) : undefined;
+    return control?.running ? control : undefined;
+  }
+
+  /** The same, and only for a project that the account still has. */
+  releasingControl(batchId: string): BatchControl | undefined {
+    const control = this.runningControl(batchId);
+    return control && isCreativeProject(control.projectId) ? control : undefined;
+  }
+
+  authoriseRetry(task: VideoTaskRecord): void {
+    if (!batchIdOf(task) || task.projectId !== currentGenerationProjectId() || !taskIsActive(task)) return;
+    this.grants.set(task, { running: true, owner: signedInUser(), generation: state.taskClearGeneration });
+  }
+
+  /** The task's grant, while account and task list are those that it was given for. */
+  grantOf(task: VideoTaskRecord | undefined): RetryGrant | undefined {
+    const grant = task && this.grants.get(task);
+    return grant?.owner === signedInUser() && grant.generation === state.taskClearGeneration ? grant : undefined;
+  }
+
+  /** Holds the batch's tasks back, and of the regenerated ones those that are given. */
+  stop(batchId: string, retries: readonly VideoTaskRecord[]): void {
+    this.authorised.delete(batchId);
+    for (const task of retries) {
+      const grant = this.grants.get(task);
+      if (grant) grant.running = false;
+    }
+  }
+
+  eligibleTask(task: VideoTaskRecord): boolean {
+    if (!taskIsActive(task)) return false;
+    if (this.grantOf(task)?.running && task.projectId === currentGenerationProjectId()) return true;
+    return this.releasingControl(batchIdOf(task))?.projectId === task.projectId;
+  }
+}

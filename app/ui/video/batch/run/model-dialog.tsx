@@ -1,0 +1,143 @@
+// The last question before a run: which model, and what it will cost.
+import type { VNode } from 'preact';
+import { useState } from 'preact/hooks';
+import { Failure } from '../../../../rules/failure.ts';
+import { moneyText } from '../../../../rules/prices.ts';
+import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
+import { Button } from '../../../kit/design/button.tsx';
+import { DialogClose, openDialog } from '../../../kit/design/dialog.tsx';
+import { Field } from '../../../kit/design/field.tsx';
+import { Select } from '../../../kit/design/select.tsx';
+import { DaveduVideoModelChoices, type ModelChoice } from '../../models/picker.tsx';
+import { batchFallbackCost } from '../records/attempts.ts';
+import type { BatchSettings } from '../records/batch.ts';
+
+export interface ModelQuestion {
+  count?: number;
+  retry?: boolean;
+  unlimited?: boolean;
+  /** The dialog closes by itself when this turns false. */
+  isCurrent?: () => boolean;
+}
+
+type Choice = ModelChoice<VideoServiceModel> &
+  Pick<VideoServiceModel, 'id' | 'durations' | 'ratios' | 'variants' | 'billingMode'>;
+
+const WATCH_MS = 250;
+const ROWS = { least: 2, most: 5 };
+
+export const isUnreadyModel = (model: { catalogStatus?: unknown }): boolean =>
+  ['unavailable', 'loading', 'incomplete'].includes(String(model.catalogStatus));
+export const modelChoicesOf = (models: readonly VideoServiceModel[]): Choice[] =>
+  DaveduVideoModelChoices.expand(models) as Choice[];
+
+/** The initial ratio and duration hold where the model offers them. */
+function settingsFor(choice: Choice, initial: BatchSettings): BatchSettings {
+  return {
+    ...initial,
+    model: choice.id,
+    resolution: choice.resolution,
+    ratio: choice.ratios.includes(initial.ratio) ? initial.ratio : (choice.ratios[0] ?? ''),
+    duration: choice.durations.find(seconds => String(seconds) === String(initial.duration)) ?? choice.durations[0] ?? 0,
+  };
+}
+
+interface Props extends ModelQuestion {
+  choices: readonly Choice[];
+  first: Choice;
+  initial: BatchSettings;
+  answer(settings?: BatchSettings): void;
+}
+
+function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimited }: Props): VNode {
+  const [{ choice, settings }, choose] = useState({ choice: first, settings: settingsFor(first, initial) });
+  const change = (more: Partial<BatchSettings>) => choose({ choice, settings: { ...settings, ...more } });
+  const amount = batchFallbackCost(choice, { resolution: choice.resolution, duration_ms: settings.duration * 1000 }, count);
+  return (
+    <>
+      <h2>选择本次生成模型</h2>
+      <p class="hint">确认后开始运行，提示词和素材沿用当前分镜。</p>
+      <div class="batch-model-fields">
+        <Field label="视频模型">
+          <select
+            class="input"
+            id="batchModel"
+            aria-label="视频模型"
+            autofocus
+            size={Math.min(ROWS.most, Math.max(ROWS.least, choices.length))}
+            value={choice.choiceKey}
+            onChange={({ currentTarget }) => {
+              const next = choices[currentTarget.selectedIndex] ?? choice;
+              choose({ choice: next, settings: settingsFor(next, initial) });
+            }}
+          >
+            {choices.map(({ choiceKey, name }) => (
+              <option key={choiceKey} value={choiceKey}>
+                {name}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <Field label="画面比例">
+          <Select
+            id="batchRatio"
+            value={settings.ratio}
+            options={choice.ratios.map(ratio => ({ value: ratio, label: ratio }))}
+            onChange={ratio => change({ ratio })}
+          />
+        </Field>
+        <Field label="时长">
+          <Select
+            id="batchDuration"
+            value={String(settings.duration)}
+            options={choice.durations.map(seconds => ({ value: String(seconds), label: `${seconds} 秒` }))}
+            onChange={seconds => change({ duration: Number(seconds) })}
+          />
+        </Field>
+      </div>
+      <p class="batch-cost number" id="batchModelEstimate" role="status">
+        {retry ? '重试失败分镜' : '本次生成'} {count} 镜 · 预估 <b>{moneyText(amount)}</b> 余额{unlimited && '（免扣费）'}
+        {retry ? '。将创建新任务，原记录保留。' : '。'}
+      </p>
+      <div class="actions">
+        <Button onClick={() => answer()}>取消</Button>
+        <Button kind="primary" id="batchModelConfirm" onClick={() => answer(settings)}>
+          确认并运行
+        </Button>
+      </div>
+      <DialogClose label="关闭模型选择" onPress={() => answer()} />
+    </>
+  );
+}
+
+/** Resolves with nothing when the user declines. */
+export function chooseBatchModel(
+  models: readonly VideoServiceModel[],
+  initial: BatchSettings,
+  question: ModelQuestion = {},
+): Promise<BatchSettings | undefined> {
+  const usable = models.filter(
+    model => !isUnreadyModel(model) && model.durations.length && model.ratios.length && model.variants.length,
+  );
+  const choices = modelChoicesOf(usable);
+  const ofModel = choices.filter(({ id }) => id === initial.model);
+  const first = ofModel.find(({ resolution }) => resolution === initial.resolution) ?? ofModel[0] ?? choices[0];
+  if (!first) throw new Failure('暂无可用视频模型，请稍后刷新重试');
+
+  return new Promise(resolve => {
+    const answer = (settings?: BatchSettings) => {
+      resolve(settings);
+      dialog.close();
+    };
+    const watch = setInterval(() => question.isCurrent?.() === false && answer(), WATCH_MS);
+    const dialog = openDialog({
+      id: 'batchModelDialog',
+      label: '选择本次生成模型',
+      body: <ModelForm {...question} choices={choices} first={first} initial={initial} answer={answer} />,
+      onClose() {
+        clearInterval(watch);
+        resolve(undefined);
+      },
+    });
+  });
+}

@@ -1,0 +1,195 @@
+// Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared only while no task of its batch
+// waits there, and nobody waits for the cloud's receipt of the shot before.
+import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../assets/as-references.ts';
+import { assetListState, isSaved } from '../../assets/store.ts';
+import { requireGenerationProject } from '../../composer/drafts.ts';
+import { type PageAsset, state } from '../../state.ts';
+import { enqueueTasks } from '../../submit/queue.ts';
+import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
+import { batchMediaType, type ShotPlan } from '../planning/shot-plan.ts';
+import type { BatchExecution, BatchRecord, BatchShot } from '../records/batch.ts';
+import { remainingExecution } from '../records/progress.ts';
+import { batchIdOf, filterAutomationMedia, isUploaded, prepareAutomationTask } from '../submission/references.ts';
+import { type BatchRun, boundReferences, type PreparedReferences } from './run.ts';
+
+const PREPARATION_MS = 120_000;
+
+interface Preparation {
+  batch: BatchRecord;
+  execution: BatchExecution;
+  shot: BatchShot;
+  number: number;
+  /** Of the shot's plan when the run began. */
+  fingerprint: string;
+  signal: AbortSignal;
+  /** False after a pause, and after a change of batch, project, account or task list. */
+  isWanted(): boolean;
+}
+
+function guard({ signal, isWanted, batch }: Preparation): void {
+  signal.throwIfAborted();
+  if (!isWanted()) throw new Failure('本镜准备已暂停');
+  requireGenerationProject(batch.projectId);
+}
+
+/** Not every step of an upload listens to its signal, and none may keep the run waiting. */
+const untilAborted = (work: Promise<unknown>, signal: AbortSignal) =>
+  Promise.race([work, new Promise(resolve => signal.addEventListener('abort', resolve, { once: true }))]);
+
+async function prepareReferences(
+  run: BatchRun,
+  preparation: Preparation,
+  assets: readonly PageAsset[],
+): Promise<PreparedReferences> {
+  const { batch, number, signal } = preparation;
+  const before = run.prepared.get(batch) ?? { images: [], media: [] };
+  // What the library has saved is bound anew each time, so that a replaced file takes effect.
+  const saved = new Set(assets.filter(isSaved).map(({ id }) => id));
+  const isKept = (item: { assetId?: string; status?: string }) => item.status === 'ok' && !saved.has(item.assetId ?? '');
+  const prepared = { images: before.images.filter(isKept), media: before.media.filter(isKept) };
+  run.prepared.set(batch, prepared);
+  const options = {
+    automationContextId: batch.id,
+    targetImages: prepared.images,
+    targetMedia: prepared.media,
+    renderFn: () => {},
+    signal,
+    isCurrent: () => !signal.aborted && preparation.isWanted(),
+  };
+  attachSavedPromptAssets(assets, options);
+
+  const itemOf = (asset: PageAsset) => [...prepared.images, ...prepared.media].find(item => item.assetId === asset.id);
+  for (const [index, asset] of assets.entries()) {
+    if (itemOf(asset)) continue;
+    run.session.say(`第 ${number} 镜 · 准备素材 ${index + 1}/${assets.length}：${asset.name}`);
+    const upload = batchMediaType(asset) === 'image' ? uploadAssetsToImageList : uploadAssetsToMediaList;
+    await untilAborted(upload([asset], options), signal).catch(() => undefined);
+    guard(preparation);
+    const item = itemOf(asset);
+    if (!item || !isUploaded(item)) throw new Failure(`${asset.name}：素材准备失败`);
+  }
+  return prepared;
+}
+
+function makeShotTask(
+  { batch, execution, shot, number }: Preparation,
+  plan: ShotPlan,
+  prepared: PreparedReferences,
+): VideoTaskRecord {
+  const automationReferences = {
+    bindingVersion: plan.bindingVersion,
+    policyVersion: plan.policyVersion,
+    reviewFingerprint: plan.fingerprint,
+    contextId: batch.id,
+    batchId: batch.id,
+    shotIndex: number,
+    sourceText: shot.text,
+    ...boundReferences(plan.bindings),
+  };
+  const previousId = shot.history?.at(-1);
+  const previous = state.tasks.find(task => task.localId === previousId && task.projectId === batch.projectId);
+  const task = makeGenerationTask({
+    taskNo: ++state.nextTaskNo,
+    prompt: shot.text,
+    fixedPrompt: execution.fixedPrompt,
+    requestPrompt: shot.text,
+    styleRef: shot.styleRef,
+    images: prepared.images,
+    media: filterAutomationMedia(prepared.media, automationReferences),
+    options: execution.options,
+    automationReferences,
+    projectId: batch.projectId,
+    versionGroupId: previous?.versionGroupId || previous?.localId,
+    sourceTaskId: previous?.localId,
+  });
+  prepareAutomationTask(task);
+  return task;
+}
+
+async function queueShot(run: BatchRun, preparation: Preparation): Promise<void> {
+  const { session } = run;
+  const { batch, shot, number } = preparation;
+  const unchangedPlan = (otherwise: string) => {
+    guard(preparation);
+    session.updateLibrary();
+    const plan = session.plans.of(shot);
+    if (plan.fingerprint !== preparation.fingerprint) throw new Failure(otherwise);
+    return plan;
+  };
+  const { assets } = unchangedPlan('提示词或素材已变化，请重新匹配此镜后运行');
+  const prepared = await prepareReferences(run, preparation, assets);
+  const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');
+
+  // No wait lies between this look at the shot and its task's place in the queue.
+  session.sync();
+  if (shot.taskId) return;
+  const task = makeShotTask(preparation, plan, prepared);
+  shot.taskId = task.localId;
+  delete shot.preparationError;
+  try {
+    session.save();
+    const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
+    if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText })) throw new Failure('本镜未能加入提交队列');
+  } catch (error) {
+    // A task that the queue has accepted will be submitted, whatever failed after that.
+    if (!state.tasks.includes(task)) {
+      delete shot.taskId;
+      throw error;
+    }
+  }
+  run.preview.ready(task);
+  session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
+}
+
+/** The shot is left out of this run and stays there to be retried. */
+function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation, error: unknown): void {
+  const message = messageOf(error, '素材准备失败');
+  execution.errors[shot.id] = shot.preparationError = message;
+  run.session.say(`第 ${number} 镜未提交：${message}。继续下一镜。`, 'error');
+  if (!run.session.saveQuietly()) run.abandon(batch);
+}
+
+/** Prepares at most one shot, and never rejects. */
+export async function prepareNextShot(run: BatchRun): Promise<void> {
+  const { session } = run;
+  const batch = session.current;
+  if (session.busy || !batch?.execution || !run.isRunning(batch) || state.taskClearInFlight) return;
+  const [item] = remainingExecution(batch);
+  const shot = item && batch.shots.find(({ id }) => id === item.id);
+  if (!item || !shot) return;
+  const generation = state.taskClearGeneration;
+  if (run.generations.get(batch) !== generation) {
+    run.abandon(batch);
+    return session.say('任务列表已清理，后续分镜已暂停。');
+  }
+  if (state.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch)) return;
+  // Coming back to a project, its library is empty for a moment: every shot would look changed.
+  if (state.projectEditorRestoring || assetListState() === 'reading') return;
+
+  const stop = new AbortController();
+  const isCurrent = session.watch();
+  const preparation: Preparation = {
+    batch,
+    execution: batch.execution,
+    shot,
+    number: batch.shots.indexOf(shot) + 1,
+    fingerprint: item.fingerprint,
+    signal: stop.signal,
+    isWanted: () => isCurrent() && state.taskClearGeneration === generation && run.isRunning(batch),
+  };
+  run.preparation = stop;
+  const late = setTimeout(() => stop.abort(new Failure('本镜素材准备超时，请检查素材后重试')), PREPARATION_MS);
+  await session.whileBusy(async () => {
+    try {
+      await queueShot(run, preparation);
+    } catch (error) {
+      // What a pause has broken off leaves no trace: the shot is prepared again when the run goes on.
+      if (preparation.isWanted()) skipShot(run, preparation, error);
+      else if (session.batch !== batch) session.fail(error);
+    } finally {
+      clearTimeout(late);
+      run.preparation = undefined;
+    }
+  });
+}

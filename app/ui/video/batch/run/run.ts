@@ -1,0 +1,211 @@
+// The switch of a batch's run in this page, and the way from the gate through the composer to the queue.
+import { Failure } from '../../../../rules/failure.ts';
+import type { TaskPresentation } from '../../../kit/contracts/video.ts';
+import { signedInUser } from '../../assets/store.ts';
+import { renderTasks } from '../../drawing.ts';
+import { element } from '../../elements.ts';
+import { selectedDerodoModel } from '../../models/catalog.ts';
+import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
+import { state } from '../../state.ts';
+import { processTaskQueue } from '../../submit/queue.ts';
+import { persistTaskList } from '../../tasks/entries.ts';
+import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
+import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
+import { type Binding, bindingTriples } from '../planning/binding-plan.ts';
+import type { BatchRecord, BatchSettings } from '../records/batch.ts';
+import { changeControl, readControl } from '../records/store.ts';
+import type { BatchSession } from '../session.ts';
+import { queueConcurrency } from '../submission/pacing.ts';
+import { batchIdOf, prepareAutomationTask } from '../submission/references.ts';
+import type { ComposerValue } from './composer-content.ts';
+import { BatchGate } from './gate.ts';
+import { BatchSubmitPreview } from './submit-preview.ts';
+
+const USUAL_CONCURRENCY = 2;
+
+/** The references of a run that are bound or uploaded already: an asset that many shots share is uploaded once. */
+export interface PreparedReferences {
+  images: ReferenceImageItem[];
+  media: ReferenceMediaItem[];
+}
+
+/** The bindings of a task, with the lists that allow nothing beside them. */
+export function boundReferences(
+  bindings: readonly Pick<Binding, 'assetId' | 'name' | 'type' | 'reason'>[],
+): Pick<AutomationReferences, 'bindings' | 'allowedAssetIds' | 'allowedMediaAssetIds'> {
+  return {
+    bindings: bindings.map(binding => ({ ...binding })),
+    allowedAssetIds: bindings.filter(({ type }) => type === 'image').map(({ assetId }) => assetId),
+    allowedMediaAssetIds: bindings.filter(({ type }) => type !== 'image').map(({ assetId }) => assetId),
+  };
+}
+
+export class BatchRun {
+  readonly gate = new BatchGate();
+  readonly preview: BatchSubmitPreview;
+  /** Ends the preparation of a shot while one is under way. */
+  preparation: AbortController | undefined;
+  readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
+  /** The task list that each batch was switched on for. */
+  readonly generations = new WeakMap<BatchRecord, number>();
+
+  /** `start` is what the composer's button does while a shot of the batch stands there. */
+  constructor(
+    readonly session: BatchSession,
+    start: () => void,
+  ) {
+    this.preview = new BatchSubmitPreview({
+      eligible: task => this.gate.eligibleTask(task),
+      pause: task => this.pauseFor(task),
+      submitTick: processTaskQueue,
+      commit: (task, value) => this.commitComposerTask(task, value),
+      resume: task => {
+        const grant = this.gate.grantOf(task);
+        if (!grant) return start();
+        grant.running = true;
+        processTaskQueue();
+        renderTasks();
+      },
+    });
+  }
+
+  isRunning(batch: BatchRecord): boolean {
+    return this.gate.runningControl(batch.id) !== undefined;
+  }
+
+  canSubmit(task: VideoTaskRecord): boolean {
+    return this.gate.eligibleTask(task) && this.preview.ready(task);
+  }
+
+  waitingStatus(task: VideoTaskRecord): TaskPresentation {
+    const waiting = (text: string, hint: string): TaskPresentation => ({ text, badge: 'waiting', hint });
+    if (!this.gate.eligibleTask(task)) return waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
+    if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
+    return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
+  }
+
+  /** The user's own choices in the composer, also while a shot stands there. */
+  generatorSettings(): BatchSettings {
+    const { draft, resolution } = this.preview.held ?? {};
+    const model = draft ? draft.model : selectedDerodoModel();
+    return {
+      model,
+      resolution: resolution || modelResolutionFor(model),
+      ratio: draft?.ratio ?? state.selectedRatio,
+      duration: Number(draft?.duration ?? element('duration')?.value) / 1000 || 0,
+      concurrency: queueConcurrency(USUAL_CONCURRENCY),
+    };
+  }
+
+  // ---- The switch
+
+  /** Nothing switches a run off after its last shot: a later failure still gets its fallback. */
+  setRunning(batch: BatchRecord, running: boolean): void {
+    // A store that is full must not keep a paid run going.
+    if (!running) this.halt(batch.id);
+    changeControl(batch.owner, batch.id, {
+      running,
+      projectId: batch.projectId,
+      concurrency: batch.settings.concurrency || USUAL_CONCURRENCY,
+      fallbackModel: batch.fallbackModel ?? '',
+      fallbackResolution: batch.fallbackResolution ?? '',
+    });
+    if (!running) return;
+    this.generations.set(batch, state.taskClearGeneration);
+    this.gate.authorised.set(batch.id, this.session.catalog);
+    this.redraw();
+  }
+
+  /** Switches off after a failure, which is the one to tell of. */
+  abandon(batch: BatchRecord): void {
+    try {
+      this.setRunning(batch, false);
+    } catch {
+      // This page has stopped all the same, and no other one is authorised by it.
+    }
+  }
+
+  private halt(batchId: string): void {
+    this.gate.stop(
+      batchId,
+      state.tasks.filter(task => batchIdOf(task) === batchId),
+    );
+    this.preparation?.abort();
+    this.preview.pause(batchId);
+    this.redraw();
+  }
+
+  /** Whoever signs in next, even the same account, has not asked for these runs. */
+  haltAll(): void {
+    for (const batchId of this.gate.authorised.keys()) this.halt(batchId);
+  }
+
+  /** "暂停后续任务". What has been sent goes on. */
+  pause(): void {
+    const batch = this.session.current;
+    if (!batch) return;
+    this.session.interrupt();
+    this.abandon(batch);
+    this.session.say('已暂停后续任务。已经发送的任务继续处理，可在任务列表查看结果。');
+  }
+
+  private pauseFor(task: VideoTaskRecord): void {
+    const batchId = batchIdOf(task);
+    this.gate.stop(batchId, [task]);
+    try {
+      if (readControl(signedInUser(), batchId).running) changeControl(signedInUser(), batchId, { running: false });
+    } catch {
+      // The gate is shut all the same.
+    }
+    this.redraw();
+  }
+
+  private redraw(): void {
+    this.session.changed();
+    renderTasks();
+  }
+
+  // ---- An edit in the composer
+
+  /** Changes task and shot only after the edit has passed every check that its submission will meet. */
+  private commitComposerTask(task: VideoTaskRecord, { prompt, fixedPrompt, images, media }: ComposerValue): void {
+    const batch = this.session.current;
+    const references = task.automationReferences;
+    const isOpen = task.status === 'queued' && state.tasks.includes(task) && task.projectId === currentGenerationProjectId();
+    if (!references || !isOpen || !(batch || this.gate.grantOf(task))) throw new Failure('任务状态已变化，修改未提交');
+    if (!prompt.trim()) throw new Failure('请填写提示词');
+
+    const bind = <T extends ReferenceImageItem | ReferenceMediaItem>(item: T) => ({
+      ...item,
+      assetId: item.assetId || `manual-${item.id}`,
+      automationContextId: references.contextId,
+    });
+    const lists = { images: images.map(image => ({ ...bind(image), type: 'image' as const })), media: media.map(bind) };
+    const bindings = [...lists.images, ...lists.media].map(({ assetId, name, type }) => ({
+      assetId,
+      name,
+      type,
+      reason: '生成框中调整',
+    }));
+    const reviewFingerprint = JSON.stringify({ source: prompt, bindings: bindingTriples(bindings) });
+    const automationReferences = { ...references, ...boundReferences(bindings), sourceText: prompt, reviewFingerprint };
+    const edited: VideoTaskRecord = { ...task, ...lists, prompt, fixedPrompt, automationReferences };
+    validateTaskMedia(task.options.model ?? '', edited.images, edited.media, task.options.video_aspect_ratio ?? '');
+    prepareAutomationTask(edited);
+
+    const shot = batch?.shots.find(({ taskId }) => taskId === task.localId);
+    if (shot) {
+      const { text, selection } = shot;
+      Object.assign(shot, { text: prompt, selection: bindings.map(({ assetId, name }) => ({ assetId, name })) });
+      try {
+        this.session.save();
+      } catch (error) {
+        Object.assign(shot, { text, selection });
+        throw error;
+      }
+    }
+    Object.assign(task, edited);
+    persistTaskList();
+    this.redraw();
+  }
+}

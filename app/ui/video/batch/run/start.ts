@@ -1,0 +1,201 @@
+// Starts a run, resumes it, or retries its failed shots. Everything that can be checked is checked for all shots before the
+// first is prepared, and a start that fails leaves the batch as it was.
+import { Failure } from '../../../../rules/failure.ts';
+import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
+import { signedInUser } from '../../assets/store.ts';
+import { hasUnlimitedCredits } from '../../balance.ts';
+import { currentFixedPrompt, requireGenerationProject } from '../../composer/drafts.ts';
+import { collectAdvancedOptions } from '../../credits.ts';
+import { validateTaskMedia } from '../../models/checks.ts';
+import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
+import { authState, state } from '../../state.ts';
+import { processTaskQueue } from '../../submit/queue.ts';
+import type { TaskOptions } from '../../tasks/record.ts';
+import type { ShotPlan } from '../planning/shot-plan.ts';
+import { batchFallbackCost, batchFallbackOptions, type RunOptions } from '../records/attempts.ts';
+import { type BatchRecord, type BatchSettings, type BatchShot, replaceShotTask } from '../records/batch.ts';
+import { batchProgress } from '../records/progress.ts';
+import { changeControl } from '../records/store.ts';
+import { chooseBatchModel } from './model-dialog.tsx';
+import type { BatchRun } from './run.ts';
+
+export interface StartOptions {
+  retryOnly?: boolean;
+  /** The one failed shot to retry. */
+  shotId?: string;
+}
+
+interface Order {
+  shots: BatchShot[];
+  isRetry: boolean;
+  isContinuation: boolean;
+}
+
+export const canAfford = (price: number): boolean => hasUnlimitedCredits() || !(Number(authState.user?.credits) < price);
+
+/** Which shots the press is for; nothing when it only resumes what is under way. */
+function orderOf(run: BatchRun, batch: BatchRecord, { retryOnly = false, shotId }: StartOptions): Order | undefined {
+  const attempts = run.session.attempts(batch);
+  const progress = batchProgress(batch, attempts);
+  if (!shotId && progress.rangeError) throw new Failure(progress.rangeError);
+  const isContinuation = !retryOnly && !shotId && progress.continuationShots.length > 0;
+  const range = isContinuation ? progress.continuationShots : progress.selected;
+  const selection = shotId ? batch.shots.filter(({ id }) => id === shotId) : range;
+  const fresh = selection.filter(shot => !shot.taskId);
+  const isUnderWay = progress.waiting || progress.unfinished;
+  if (retryOnly && isUnderWay) throw new Failure('请等待当前分镜提交完毕后重试失败分镜');
+  if (!retryOnly && (isUnderWay || (!fresh.length && progress.needsFallback))) return undefined;
+  if (batch.dirty) throw new Failure('请先重新识别分镜');
+  const isRetry = retryOnly || !fresh.length;
+  const shots = isRetry ? selection.filter(shot => attempts.canRetry(shot)) : fresh;
+  if (!shots.length) throw new Failure('所选范围没有可运行分镜');
+  return { shots, isRetry, isContinuation };
+}
+
+function checkReferences(plans: readonly ShotPlan[], options: RunOptions): void {
+  for (const { bindings } of plans) {
+    const images = bindings.filter(({ type }) => type === 'image').map(({ assetId: id, name }) => ({ id, name }));
+    const media = bindings.flatMap(({ assetId: id, name, type }) => (type === 'image' ? [] : [{ id, name, type }]));
+    validateTaskMedia(options.model, images, media, options.video_aspect_ratio);
+  }
+}
+
+/** The options of every task of the run, once both models take all the shots and the balance pays for them. */
+function checkedOptions(
+  batch: BatchRecord,
+  settings: BatchSettings,
+  plans: readonly ShotPlan[],
+  catalog: readonly VideoServiceModel[],
+): RunOptions {
+  const { resolution, ratio, duration } = settings;
+  const model = catalog.find(({ id }) => id === settings.model);
+  const isOffered =
+    model?.durations.includes(duration) &&
+    model.ratios.includes(ratio) &&
+    model.variants.some(one => one.resolution === resolution);
+  if (!model || !isOffered) throw new Failure('请选择有效的模型、时长、比例和分辨率');
+  const options = { model: model.id, resolution, video_aspect_ratio: ratio, duration_ms: duration * 1000 };
+
+  const { fallbackModel, fallbackResolution } = batch;
+  if (fallbackModel) {
+    if (fallbackModel === model.id && (fallbackResolution || resolution) === resolution) {
+      throw new Failure('备用模型请选与主模型不同的模型或规格');
+    }
+    const backup = catalog.find(({ id }) => id === fallbackModel);
+    checkReferences(plans, batchFallbackOptions({ options }, backup, fallbackResolution));
+  }
+  checkReferences(plans, options);
+  if (!canAfford(batchFallbackCost(model, options, plans.length)))
+    throw new Failure('余额不足以运行此批，请减少分镜数量或充值后重试');
+  return options;
+}
+
+/** Frees failed shots for a new task. None of their old tasks gets a fallback beside it. */
+function releaseFailedShots(run: BatchRun, batch: BatchRecord, shots: readonly BatchShot[]): void {
+  const attempts = run.session.attempts(batch);
+  const known = run.session.controls(batch).fallbackAttempts ?? {};
+  const replaced = shots.flatMap(shot => attempts.relatedIds(shot).filter(id => id === shot.taskId || !known[id]));
+  const fallbackAttempts = Object.fromEntries(replaced.map(id => [id, { status: 'manual-retry' as const }]));
+  changeControl(batch.owner, batch.id, { fallbackAttempts });
+  for (const shot of shots) replaceShotTask(shot, undefined);
+}
+
+function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchSettings, options: TaskOptions): void {
+  const { session } = run;
+  const { shots } = order;
+  const before = { ...batch, shots: batch.shots.map(shot => ({ ...shot })) };
+  try {
+    batch.settings = settings;
+    if (order.isContinuation) {
+      const numbers = shots.map(shot => batch.shots.indexOf(shot) + 1);
+      Object.assign(batch, { runScope: 'range', runFrom: numbers[0], runTo: numbers.at(-1) });
+    }
+    if (order.isRetry) releaseFailedShots(run, batch, shots);
+    const items = shots.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
+    batch.execution = { options, fixedPrompt: run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt(), items, errors: {} };
+    run.prepared.delete(batch);
+    session.save();
+    run.setRunning(batch, true);
+  } catch (error) {
+    Object.assign(batch, { execution: undefined, runScope: undefined, runFrom: undefined, runTo: undefined }, before);
+    void session.warmPlans();
+    throw error;
+  }
+  session.say('逐镜运行已启动：准备当前镜，显示两秒后提交，再处理下一镜。');
+}
+
+async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptions, isWanted: () => boolean): Promise<void> {
+  const { session } = run;
+  const generation = state.taskClearGeneration;
+  const isCurrent = () => isWanted() && state.taskClearGeneration === generation;
+  const guard = () => {
+    if (!isCurrent()) throw new Failure('准备已停止或项目已变化，尚未新增生成任务');
+    requireGenerationProject(batch.projectId);
+  };
+  const readCatalog = async () => {
+    const { models } = await videoServiceCatalog(batch.owner);
+    guard();
+    session.catalog = models;
+  };
+  await session.loadTasks(batch);
+  guard();
+
+  const order = orderOf(run, batch, request);
+  if (!order) {
+    await readCatalog();
+    run.setRunning(batch, true);
+    processTaskQueue();
+    return session.say('已继续本批任务；失败分镜将按备用模型设置重试。');
+  }
+
+  session.say('正在检查本批素材与模型…');
+  await session.reloadAssets(isCurrent);
+  guard();
+  await readCatalog();
+  const { shots, isRetry } = order;
+  const composer = run.generatorSettings();
+  const settings = await chooseBatchModel(session.catalog, batch.execution ? batch.settings : composer, {
+    count: shots.length,
+    retry: isRetry,
+    unlimited: hasUnlimitedCredits(),
+    isCurrent,
+  });
+  guard();
+  if (!settings) return session.say('已取消运行，提示词和素材已保留。', 'answer');
+  await session.plans.warm(shots, isCurrent);
+  guard();
+
+  // No wait lies between this look at the shots and the start.
+  session.sync();
+  const attempts = session.attempts(batch);
+  if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))
+    throw new Failure('分镜状态已变化，请检查最新结果后再试');
+  const plans = shots.map(shot => session.plans.of(shot));
+  const options = checkedOptions(batch, settings, plans, session.catalog);
+  const advanced = settings.model === composer.model ? collectAdvancedOptions({ notify: true }) : {};
+  begin(run, batch, order, settings, { ...options, ...advanced });
+}
+
+/** Every failure becomes the panel's notice. */
+export async function start(run: BatchRun, request: StartOptions = {}): Promise<void> {
+  const { session } = run;
+  if (session.busy) return;
+  try {
+    if (!signedInUser()) throw new Failure('请先登录');
+    run.preview.flush();
+  } catch (error) {
+    run.preview.refuse(error);
+    return session.fail(error);
+  }
+  await session.act(async (batch, isWanted) => {
+    try {
+      await startBatch(run, batch, request, isWanted);
+    } catch (error) {
+      if (session.current === batch) {
+        run.abandon(batch);
+        session.saveQuietly();
+      }
+      throw error;
+    }
+  });
+}

@@ -1,0 +1,275 @@
+// No shot is sent unseen: each stands in the composer for two seconds before the queue may take it. The user's own draft is held
+// aside meanwhile. Whatever changes the shown shot pauses the run, and is written into the task before anything is sent.
+import { onPageEvent } from '../../../../rules/events.ts';
+import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { onView } from '../../../kit/page/visible.ts';
+import { captureProjectEditorDraft } from '../../composer/project-draft.ts';
+import { availableProcessingSlots } from '../../credits.ts';
+import { saveProjectEditorDraft } from '../../drawing.ts';
+import { element } from '../../elements.ts';
+import { editor, type ProjectEditorDraft, state } from '../../state.ts';
+import { setStatus } from '../../status-line.ts';
+import { taskIsActive } from '../../tasks/activity.ts';
+import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
+import type { VideoTaskRecord } from '../../tasks/record.ts';
+import { isOnScreen } from '../on-screen.ts';
+import { batchIdOf } from '../submission/references.ts';
+import {
+  type ComposerValue,
+  composerFingerprint,
+  composerPanel,
+  HeldComposer,
+  readComposer,
+  showReferenceRows,
+  showShot,
+  showShotOptions,
+  signatureOf,
+} from './composer-content.ts';
+
+export interface PreviewHost {
+  eligible(task: VideoTaskRecord): boolean;
+  /** Stops the run that the task belongs to. */
+  pause(task: VideoTaskRecord): void;
+  submitTick(): void;
+  /** Writes an edit into the task; throws when it can't be sent like that. */
+  commit(task: VideoTaskRecord, value: ComposerValue): void;
+  resume(task: VideoTaskRecord): void;
+}
+
+interface ShownShot {
+  task: VideoTaskRecord;
+  draft: ProjectEditorDraft;
+  held: HeldComposer;
+  note: HTMLElement;
+  /** When the display began; 0 while it doesn't run. */
+  started: number;
+  /** Counts the countdowns, so that one that was overtaken starts nothing. */
+  turn: number;
+  paused: boolean;
+  /** Of the value that the task holds. */
+  signature: string;
+  /** Of the composer when it was last compared. */
+  fingerprint: string;
+}
+
+const DISPLAY_MS = 2_000;
+const TICK_MS = 100;
+const TYPED_IN = '#editor, #fixedPromptInput';
+const PRESSED = `${TYPED_IN}, #imageList, #referenceMediaList, #uploadBtn, #uploadAudioBtn, #uploadVideoBtn, #studioUploadPrompt, #clearAllBtn`;
+
+const isQueued = (task: VideoTaskRecord) => task.status === 'queued' && taskIsActive(task);
+const seconds = (ms: number) => Math.ceil(ms / 1000);
+const interrupted = <T extends { status?: string }>(item: T): T =>
+  item.status === 'uploading' ? { ...item, status: 'failed', error: '上传已中断，请重试或移除' } : item;
+
+export class BatchSubmitPreview {
+  private current: ShownShot | undefined;
+  /** Edits that were not yet in their task when it left the composer, by the task's local id. */
+  private readonly pendingEdits = new Map<string, ComposerValue>();
+  private timer: ReturnType<typeof setInterval> | undefined;
+
+  constructor(private readonly host: PreviewHost) {
+    onView(shown => shown || this.clear());
+    window.addEventListener('pagehide', () => this.clear());
+    onPageEvent(window, 'rozudovu:models-updated', () => {
+      this.current?.held.takeModelList();
+      if (this.current) showShotOptions(this.current.task.options);
+    });
+    // Before the page's own handlers.
+    const watch = (type: string, selector: string, act: (event: Event, shown: ShownShot) => void) =>
+      document.addEventListener(
+        type,
+        event => this.current && event.target instanceof Element && event.target.closest(selector) && act(event, this.current),
+        true,
+      );
+    watch('pointerdown', PRESSED, () => this.interact());
+    watch('beforeinput', TYPED_IN, () => this.interact());
+    watch('input', TYPED_IN, () => this.interact());
+    watch('drop', '.composer', () => this.interact());
+    watch('click', '#generateBtn', (event, { task }) => {
+      event.stopImmediatePropagation();
+      host.resume(task);
+    });
+  }
+
+  /** The user's own choices, while a shot stands in their place. */
+  get held(): { draft: ProjectEditorDraft; resolution: string } | undefined {
+    return this.current && { draft: this.current.draft, resolution: this.current.held.resolution };
+  }
+
+  visible({ projectId }: { projectId: string }): boolean {
+    return projectId === currentGenerationProjectId() && isOnScreen(composerPanel());
+  }
+
+  /** Whether the task has been seen for long enough. Asking begins to show it; while it can't be shown, the queue asks again. */
+  ready(task: VideoTaskRecord): boolean {
+    if (!this.visible(task)) return false;
+    let shown = this.current;
+    if (shown?.task !== task) {
+      if (shown && isQueued(shown.task) && this.host.eligible(shown.task)) return false;
+      try {
+        shown = this.show(task);
+      } catch (error) {
+        setStatus(messageOf(error));
+        return false;
+      }
+    }
+    if (shown.paused && !this.unpause(shown)) return false;
+    if (composerFingerprint() !== shown.fingerprint) this.interact();
+    return shown.started > 0 && performance.now() - shown.started >= DISPLAY_MS;
+  }
+
+  private unpause(shown: ShownShot): boolean {
+    try {
+      this.flush();
+    } catch (error) {
+      this.interact();
+      this.tell(shown, messageOf(error), 'fail');
+      return false;
+    }
+    shown.paused = false;
+    this.countdown(shown);
+    return true;
+  }
+
+  private show(task: VideoTaskRecord): ShownShot {
+    this.clear();
+    const draft = captureProjectEditorDraft();
+    saveProjectEditorDraft();
+    // A stored draft that is read later is joined to whatever the composer holds then.
+    if (!draft || !state.projectEditorDrafts?.has(draft.key)) throw new Failure('当前项目草稿尚未就绪');
+    const held = new HeldComposer();
+    clearTimeout(state.projectEditorSaveTimer ?? undefined);
+    clearTimeout(state.promptAssetTimer ?? undefined);
+    state.promptAssetScanGeneration += 1;
+    state.batchComposerDraft = { scope: { owner: draft.owner, projectId: draft.projectId }, draft };
+
+    const note = Object.assign(document.createElement('p'), { id: 'batchShotNote', className: 'notice number', role: 'status' });
+    element('studioPromptLabel')?.parentElement?.before(note);
+    const edit = this.pendingEdits.get(task.localId);
+    const { prompt, fixedPrompt = '', images, media } = edit ?? task;
+    showShot({ prompt, fixedPrompt, images: images.map(interrupted), media: media.map(interrupted) }, task.options);
+    editor()?.setAttribute('data-batch-task', task.localId);
+
+    const signature = edit ? '' : signatureOf(readComposer());
+    const shown = { task, draft, held, note, started: 0, turn: 0, paused: false, signature, fingerprint: composerFingerprint() };
+    this.current = shown;
+    this.timer = setInterval(() => this.tick(), TICK_MS);
+    if (edit) this.pause(batchIdOf(task));
+    else this.countdown(shown);
+    return shown;
+  }
+
+  private tell({ note }: ShownShot, text: string, kind: 'running' | 'paused' | 'fail'): void {
+    if (note.textContent !== text) note.textContent = text;
+    note.dataset.state = kind;
+    note.classList.toggle('fail', kind === 'fail');
+  }
+
+  private tellProgress(shown: ShownShot, text: string): void {
+    this.tell(shown, `第 ${shown.task.automationReferences?.shotIndex ?? 1} 镜 · ${text}`, 'running');
+  }
+
+  /** The two seconds count from the first frame on which the shot is on the screen. */
+  private countdown(shown: ShownShot): void {
+    shown.started = 0;
+    const turn = ++shown.turn;
+    this.tellProgress(shown, '即将开始两秒展示');
+    const begin = () => {
+      if (this.current !== shown || shown.turn !== turn || shown.paused) return;
+      if (!this.visible(shown.task)) return this.clear();
+      shown.started = performance.now();
+      editor()?.setAttribute('data-batch-shown-at', String(Date.now()));
+      this.tick();
+    };
+    requestAnimationFrame(() => requestAnimationFrame(begin));
+  }
+
+  private isComposerOf({ draft }: ShownShot): boolean {
+    return state.projectEditorScope?.owner === draft.owner && state.projectEditorScope.projectId === draft.projectId;
+  }
+
+  private tick(): void {
+    const shown = this.current;
+    if (!shown) return;
+    const { task } = shown;
+    if (!isQueued(task) || !this.visible(task) || !this.isComposerOf(shown)) {
+      this.clear();
+      return;
+    }
+    if (!shown.paused && composerFingerprint() !== shown.fingerprint) this.interact();
+    if (!shown.paused && !this.host.eligible(task)) this.pause(batchIdOf(task));
+    if (shown.paused) showReferenceRows();
+    if (!shown.started) return;
+
+    const left = DISPLAY_MS - (performance.now() - shown.started);
+    const backOff = (state.submissionCapacityUntil ?? 0) - Date.now();
+    if (left > 0) this.tellProgress(shown, `${seconds(left)} 秒后提交，直接编辑可暂停`);
+    else if (backOff > 0) this.tellProgress(shown, `接口繁忙，${seconds(backOff)} 秒后自动重试`);
+    else this.tellProgress(shown, availableProcessingSlots() ? '正在发起提交…' : '前序分镜正在处理素材，完成后自动提交');
+    if (left <= 0) this.host.submitTick();
+  }
+
+  /** Stops the display of a shot of this batch; it begins anew when the run goes on. */
+  pause(batchId: string): void {
+    const shown = this.current;
+    if (!shown || batchIdOf(shown.task) !== batchId) return;
+    shown.paused = true;
+    shown.started = 0;
+    this.tell(shown, '已暂停 · 直接修改素材或提示词，点“开始生成”继续本批', 'paused');
+  }
+
+  private interact(): void {
+    const task = this.current?.task;
+    if (!task || !isQueued(task)) return;
+    this.pause(batchIdOf(task));
+    this.host.pause(task);
+  }
+
+  /** Writes the user's edit of the shown shot into its task. */
+  flush(): void {
+    const shown = this.current;
+    if (!shown || !this.isComposerOf(shown)) return;
+    const value = readComposer();
+    if ([...value.images, ...value.media].some(item => item.status !== 'ok')) {
+      throw new Failure('请等待当前素材上传完成，失败素材可重试或移除');
+    }
+    const signature = signatureOf(value);
+    if (signature !== shown.signature) this.host.commit(shown.task, value);
+    showReferenceRows();
+    Object.assign(shown, { signature, fingerprint: composerFingerprint() });
+    this.pendingEdits.delete(shown.task.localId);
+  }
+
+  /** Says in the composer why the shot that stands there can't go on. */
+  refuse(error: unknown): void {
+    if (this.current) this.tell(this.current, messageOf(error), 'fail');
+  }
+
+  /** Takes the shot out of the composer and puts the user's own content back. */
+  clear(): void {
+    const shown = this.current;
+    if (!shown) return;
+    const isOwn = this.isComposerOf(shown);
+    if (isOwn && isQueued(shown.task)) this.keepEdit(shown);
+    this.current = undefined;
+    clearInterval(this.timer);
+    shown.note.remove();
+    for (const mark of ['data-batch-task', 'data-batch-shown-at']) editor()?.removeAttribute(mark);
+    state.batchComposerDraft = null;
+    shown.held.restoreOptions();
+    if (isOwn) shown.held.restoreContent();
+  }
+
+  private keepEdit({ task, signature }: ShownShot): void {
+    const value = readComposer();
+    if (signatureOf(value) === signature) return;
+    this.pendingEdits.set(task.localId, value);
+    this.host.pause(task);
+    try {
+      this.flush();
+    } catch {
+      // The edit waits for the next time that the shot is shown.
+    }
+  }
+}

@@ -1,0 +1,219 @@
+// The batch that this page shows, and what all its operations share: one busy flag, one revision, the project's library and one
+// line of notice. Whoever changes something here has it drawn; the views only listen.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { pause } from '../../../rules/waits.ts';
+import type { VideoServiceModel } from '../../kit/contracts/video.ts';
+import { assetListState, loadAssets, signedInUser } from '../assets/store.ts';
+import { type PageAsset, state } from '../state.ts';
+import { currentGenerationProjectId } from '../tasks/project-scope.ts';
+import { ensureStoredTaskIndex, restoreUnsentTasks } from '../tasks/restore.ts';
+import { PlanCache } from './planning/plan-cache.ts';
+import type { Attempt, BatchAttempts } from './records/attempts.ts';
+import type { BatchControl, BatchRecord } from './records/batch.ts';
+import { attemptsOf } from './records/page-tasks.ts';
+import { readControl, StoredBatch } from './records/store.ts';
+
+export interface BatchNotice {
+  text: string;
+  /** An error stays until something else is said; an answer to a click also stands before the standing notices. */
+  kind: 'plain' | 'answer' | 'error';
+}
+
+const SCOPE_CHANGED = '项目或账号已切换，请重新打开批量挂机';
+const PAGE_LOOK_MS = 50;
+
+export class BatchSession {
+  busy = false;
+  notice: BatchNotice = { text: '', kind: 'plain' };
+  /** The video models as they were last read. */
+  catalog: VideoServiceModel[] = [];
+  readonly plans = new PlanCache<PageAsset>();
+  private stored: StoredBatch | undefined;
+  private revision = 0;
+  private warming: object | undefined;
+  private readonly listeners = new Set<() => void>();
+  private isDrawDue = false;
+
+  get batch(): BatchRecord | undefined {
+    return this.stored?.batch;
+  }
+
+  /** The batch, as long as it is the signed-in account's and the open project's. */
+  get current(): BatchRecord | undefined {
+    const { batch } = this;
+    return batch?.owner === signedInUser() && batch.projectId === currentGenerationProjectId() ? batch : undefined;
+  }
+
+  // ---- Drawing
+
+  onChange(listener: () => void): void {
+    this.listeners.add(listener);
+  }
+
+  /** Several changes in one turn are drawn once. */
+  changed(): void {
+    if (this.isDrawDue) return;
+    this.isDrawDue = true;
+    queueMicrotask(() => {
+      this.isDrawDue = false;
+      for (const listener of this.listeners) listener();
+    });
+  }
+
+  say(text: string, kind: BatchNotice['kind'] = 'plain'): void {
+    this.notice = { text, kind };
+    this.changed();
+  }
+
+  fail(error: unknown): void {
+    this.say(messageOf(error, '操作未完成，请重试'), 'error');
+  }
+
+  // ---- One operation at a time
+
+  /** Ends the operations under way: each drops its result after its next wait. */
+  interrupt(): void {
+    this.revision++;
+  }
+
+  /** Tells after a wait whether an operation that begins now is still wanted. */
+  watch(): () => boolean {
+    const { revision } = this;
+    return () => this.revision === revision && this.current !== undefined;
+  }
+
+  async whileBusy<T>(work: () => Promise<T>): Promise<T> {
+    this.busy = true;
+    this.changed();
+    try {
+      return await work();
+    } finally {
+      this.busy = false;
+      this.changed();
+    }
+  }
+
+  /** A long action of the user's: ignored while another runs, and its failure is the notice. */
+  async act(work: (batch: BatchRecord, isWanted: () => boolean) => Promise<void>): Promise<void> {
+    const batch = this.current;
+    if (this.busy || !batch) return;
+    this.interrupt();
+    await this.whileBusy(() => work(batch, this.watch())).catch(error => this.fail(error));
+  }
+
+  /** A change of one field, which is saved at once. */
+  edit(change: (batch: BatchRecord) => void): void {
+    const batch = this.current;
+    try {
+      if (this.busy || !batch) return;
+      change(batch);
+      this.save();
+    } catch (error) {
+      this.fail(error);
+    } finally {
+      this.changed();
+    }
+  }
+
+  // ---- The record
+
+  /** Reads the stored batch of the account and project that `fresh` names. */
+  load(fresh: BatchRecord): void {
+    this.stored = new StoredBatch(fresh);
+    this.showAnother();
+  }
+
+  /** Stores another batch in the shown one's place, and shows it. */
+  replace(next: BatchRecord): void {
+    this.requireStored().replace(next);
+    this.showAnother();
+  }
+
+  private showAnother(): void {
+    this.interrupt();
+    this.updateLibrary();
+    void this.warmPlans();
+  }
+
+  private requireStored(): StoredBatch {
+    if (!this.stored || !this.current) throw new Failure(SCOPE_CHANGED);
+    return this.stored;
+  }
+
+  private superseded(): never {
+    this.showAnother();
+    throw new Failure('批次已在另一页面更换，现已显示最新批次');
+  }
+
+  save(): void {
+    if (!this.requireStored().save()) this.superseded();
+  }
+
+  /** For when nobody could be told of a failure, or another one is being told. */
+  saveQuietly(): boolean {
+    try {
+      this.save();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Learns of every task that has been made for the shots, here or in another page. Comes before any decision to pay. */
+  sync(): void {
+    const stored = this.requireStored();
+    if (!stored.sync()) this.superseded();
+    if (this.attempts(stored.batch).reunite(stored.batch.shots)) this.save();
+  }
+
+  /** The same for an action that is as good for another page's batch as for the one that was shown. */
+  newest(): BatchRecord {
+    const stored = this.requireStored();
+    if (!stored.sync()) this.showAnother();
+    this.sync();
+    return stored.batch;
+  }
+
+  controls(batch: BatchRecord): BatchControl {
+    return readControl(batch.owner, batch.id);
+  }
+
+  attempts(batch: BatchRecord): BatchAttempts<Attempt> {
+    return attemptsOf(batch, this.controls(batch));
+  }
+
+  // ---- What the page knows
+
+  /** Waits for the account's task list: without it a submitted shot could pass for a new one. */
+  async loadTasks(batch: BatchRecord): Promise<void> {
+    if (!(await ensureStoredTaskIndex())) throw new Failure('任务记录尚未读取完成，请点击同步记录重试，原记录保留');
+    if (this.current !== batch) return;
+    restoreUnsentTasks(entry => entry.automationReferences?.batchId === batch.id);
+    this.sync();
+  }
+
+  /** A list that can't be read is no empty library: shots would be paid for without their references. */
+  async reloadAssets(isWanted: () => boolean): Promise<void> {
+    // A page that is still starting empties its list once more when it enters the project.
+    while (isWanted() && !state.projectEditorInitialized) await pause(PAGE_LOOK_MS);
+    await loadAssets();
+    if (!isWanted()) return;
+    if (assetListState() === 'failed') throw new Failure('资产库读取失败');
+    this.updateLibrary();
+  }
+
+  updateLibrary(): void {
+    const { batch } = this;
+    const library = state.assets.filter(asset => asset.projectId === batch?.projectId);
+    if (this.plans.use(library, batch?.voiceRoles ?? {})) void this.warmPlans();
+  }
+
+  /** Plans all unsubmitted shots ahead. A later call takes over. */
+  async warmPlans(): Promise<void> {
+    const mine = {};
+    this.warming = mine;
+    const shots = this.batch?.shots.filter(shot => !shot.taskId) ?? [];
+    await this.plans.warm(shots, () => this.warming === mine && this.current !== undefined);
+    this.changed();
+  }
+}

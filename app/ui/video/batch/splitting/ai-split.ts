@@ -1,0 +1,112 @@
+// Asks the cloud's reasoning model for the shots of a document, chunk by chunk. Each request has its id, stored under the digest
+// of what it asks, before it leaves: after a reload, a cancellation or a lost answer the same id is sent again and paid once.
+import { sha256 } from '../../../../rules/bytes.ts';
+import { Failure } from '../../../../rules/failure.ts';
+import { ownWords, request, withUserMessage } from '../../../kit/request.ts';
+import type { AiRequestRecord } from '../records/batch.ts';
+import { batchAiChunks, batchAiInput, type SelectedApi, validateBatchAiResult } from './ai-boundaries.ts';
+import type { SplitResult, SplitShot } from './document.ts';
+
+const PATH = '/api/script-assets/storyboard';
+const POST_MS = 270_000;
+const GET_MS = 20_000;
+/** After these the request's id is used up. After any other failure it may still be answered. */
+const FINAL_CODES = new Set([
+  'invalid_upstream',
+  'upstream_timeout',
+  'upstream_rejected',
+  'upstream_redirect',
+  'not_configured',
+  'invalid_input',
+  'insufficient_credits',
+]);
+
+export async function requestBatchSplit(
+  path: string,
+  body: object | undefined,
+  { owner, signal, timeoutMs }: { owner: string; signal?: AbortSignal; timeoutMs?: number },
+): Promise<{ content?: unknown }> {
+  try {
+    return await request(path, {
+      ...(body ? { method: 'POST', json: body } : {}),
+      headers: { 'Content-Type': 'application/json', ...(body && { 'X-Script-Stream': '1' }) },
+      owner,
+      signal,
+      timeoutMs: body ? (timeoutMs ?? POST_MS) : GET_MS,
+      message: ownWords,
+      fallback: 'AI 识别未完成',
+      unreadableText: 'AI 结果暂未确认，请再次点击识别以查询原请求',
+    });
+  } catch (error) {
+    throw withUserMessage(error);
+  }
+}
+
+export interface Recognition {
+  selection?: SelectedApi;
+  owner: string;
+  projectId: string;
+  /** Changed in place. */
+  records: Record<string, AiRequestRecord>;
+  save(): void;
+  /** Throws when the batch, its text or its project is no longer the one that asked. */
+  guard(): void;
+  signal?: AbortSignal;
+  onProgress?(text: string): void;
+  request?: typeof requestBatchSplit;
+}
+
+async function answerTo(body: object, record: AiRequestRecord, options: Recognition): Promise<{ content?: unknown }> {
+  const { owner, signal, guard, save, request: send = requestBatchSplit } = options;
+  let result: { content?: unknown };
+  try {
+    result = await send(PATH, { ...body, requestId: record.requestId }, { owner, signal });
+  } catch (error) {
+    guard();
+    const code = (error instanceof Failure && error.code) || '';
+    if (FINAL_CODES.has(code)) {
+      record.failed = true;
+      save();
+    }
+    throw code === 'not_configured' ? new Failure('平台尚未开通识别服务，请联系管理员；也可使用手动切分镜') : error;
+  }
+  guard();
+  record.result = result;
+  save();
+  signal?.throwIfAborted();
+  return result;
+}
+
+async function recognizeChunk(chunk: string, options: Recognition): Promise<SplitShot[]> {
+  const { records, guard, save } = options;
+  const body = batchAiInput(chunk, options.projectId, options.selection);
+  const key = await sha256(JSON.stringify(body));
+  guard();
+  const known = records[key];
+  const record: AiRequestRecord = known && !known.failed ? known : { requestId: crypto.randomUUID() };
+  records[key] = record;
+  // Also for a known id: the save that first should have kept it may have failed.
+  if (!record.result) save();
+  const result = record.result ?? (await answerTo(body, record, options));
+  try {
+    return validateBatchAiResult(result, chunk);
+  } catch (error) {
+    record.failed = true;
+    delete record.result;
+    save();
+    throw error;
+  }
+}
+
+export async function recognizeBatchWithAI(source: string, options: Recognition): Promise<SplitResult> {
+  const chunks = batchAiChunks(source);
+  const shots: SplitShot[] = [];
+  for (const [index, chunk] of chunks.entries()) {
+    options.guard();
+    options.signal?.throwIfAborted();
+    options.onProgress?.(`AI 正在识别 ${index + 1}/${chunks.length} 批 · 使用已配置的推理接口`);
+    shots.push(...(await recognizeChunk(chunk, options)));
+  }
+  options.guard();
+  return { shots, note: `AI 已识别 ${shots.length} 个完整分镜，原文一致性检查通过。` };
+}

@@ -1,0 +1,172 @@
+// Takes a storyboard from the script studio into the project's batch: directly, or from the inbox in the key-value store.
+// The batch that it replaces is kept as a copy, and nothing starts by itself.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { validateStyleRef } from '../../../rules/studio-styles.ts';
+import { cut, isFilled } from '../../../rules/text.ts';
+import type { StudioBatchPayload, StudioBatchShot } from '../../kit/contracts/batch.ts';
+import { capture } from '../../kit/scope.ts';
+import { siteAlert, siteConfirm } from '../../kit/site-dialogs.tsx';
+import { stored } from '../../kit/stored.ts';
+import { signedInUser } from '../assets/store.ts';
+import type { PageAsset } from '../state.ts';
+import { currentGenerationProjectId } from '../tasks/project-scope.ts';
+import { framesAreShown } from './on-screen.ts';
+import type { VoiceRoles } from './planning/binding-plan.ts';
+import { batchMediaType, hasSavedMedia } from './planning/shot-plan.ts';
+import { type BatchRecord, type BatchShot, emptyBatchDraft, hasContent } from './records/batch.ts';
+import { archiveBatch } from './records/store.ts';
+import type { BatchSession } from './session.ts';
+import { MOST_CHARACTERS } from './splitting/document.ts';
+
+const MOST_SHOTS = 2_000;
+const LONGEST_SHOT = 10_000;
+const LONGEST_TITLE = 160;
+const LONGEST_ROLE = 100;
+
+type Library = ReadonlyMap<unknown, PageAsset>;
+
+function checkPayload(value: unknown): asserts value is StudioBatchPayload {
+  const { id, owner, projectId, shots } = objectOf(value);
+  if (typeof id !== 'string' || !id || !owner || owner !== signedInUser() || projectId !== currentGenerationProjectId()) {
+    throw new Failure('分镜导入不属于当前账号或项目');
+  }
+  const isShot = (shot: unknown): shot is StudioBatchShot =>
+    isObject(shot) && isFilled(shot.text, LONGEST_SHOT) && typeof shot.title === 'string' && Array.isArray(shot.selection);
+  if (!Array.isArray(shots) || !shots.length || shots.length > MOST_SHOTS || !shots.every(isShot))
+    throw new Failure('剧本分镜格式无效');
+  if (shots.reduce((sum, { text }) => sum + text.length, 0) > MOST_CHARACTERS) throw new Failure('分镜超过 50 万字，请按集导入');
+}
+
+function shotOf({ title, text, styleRef, selection }: StudioBatchShot, library: Library): BatchShot {
+  if (styleRef) validateStyleRef(styleRef);
+  return {
+    id: crypto.randomUUID(),
+    title: cut(title, LONGEST_TITLE),
+    text,
+    ...(styleRef && { styleRef: { id: styleRef.id, version: styleRef.version } }),
+    selection: selection.map(objectOf).map(({ assetId, name }) => {
+      const asset = library.get(assetId);
+      if (!asset || asset.name !== name || !hasSavedMedia(asset)) throw new Failure(`素材已变化或未就绪：${stringOf(name)}`);
+      return { assetId: asset.id, name: asset.name };
+    }),
+  };
+}
+
+function voiceRolesOf(roles: unknown, library: Library): VoiceRoles {
+  const entries = Object.entries(objectOf(roles)).map(([id, role]) => {
+    const voice = library.get(id);
+    if (!voice || batchMediaType(voice) !== 'audio' || !isFilled(role, LONGEST_ROLE)) throw new Failure('音色角色关联无效');
+    return [id, role];
+  });
+  return Object.fromEntries(entries);
+}
+
+export function batchFromStudio(payload: StudioBatchPayload, previous: BatchRecord, assets: readonly PageAsset[]): BatchRecord {
+  const library = new Map(assets.map(asset => [asset.id, asset]));
+  const shots = payload.shots.map(shot => shotOf(shot, library));
+  return {
+    ...emptyBatchDraft(previous),
+    voiceRoles: voiceRolesOf(payload.voiceRoles, library),
+    studioTransferId: payload.id,
+    source: JSON.stringify(shots.map(({ title, text }) => ({ title, text }))),
+    fileLabel: stringOf(payload.name) || '剧本分镜',
+    shots,
+  };
+}
+
+export interface ImportHost {
+  open(): Promise<void>;
+  isOpen(): boolean;
+  isRunning(batch: BatchRecord): boolean;
+}
+
+export class StudioImport {
+  /** A payload from the store is being taken in. */
+  receiving = false;
+
+  constructor(
+    private readonly session: BatchSession,
+    private readonly host: ImportHost,
+  ) {}
+
+  async importStudio(payload: unknown): Promise<void> {
+    const { session, host } = this;
+    const scope = capture(signedInUser, currentGenerationProjectId);
+    checkPayload(payload);
+    await host.open();
+    if (!scope.current() || session.busy || !session.current) throw new Failure('批量工作台正在处理或项目已变化');
+    const batch = session.newest();
+    if (batch.studioTransferId === payload.id) return;
+    if (host.isRunning(batch)) throw new Failure('请先暂停当前批次，再接收剧本分镜');
+    const question = {
+      variant: 'notice',
+      title: '接收剧本分镜？',
+      description: '当前批次将保留为备份，已提交任务保持原状态；新批次不会自动开始。',
+      confirmText: '保存原批次并导入',
+    } as const;
+    if (hasContent(batch) && !(await siteConfirm(question))) throw new Failure('已取消导入，原批次保持');
+    if (session.busy || session.current !== batch) throw new Failure('项目或批次状态已变化');
+
+    await session.whileBusy(async () => {
+      await session.reloadAssets(scope.current);
+      scope.guard('项目已变化');
+      const next = batchFromStudio(payload, batch, session.plans.library);
+      session.sync();
+      if (hasContent(batch)) archiveBatch(batch);
+      session.replace(next);
+      session.say(`已导入 ${next.shots.length} 镜及对应资产。点击运行选择模型并开始批量。`);
+    });
+  }
+
+  // ---- The inbox
+
+  private readonly inbox = () => stored(storedKeys.studioBatchTransfer(signedInUser(), currentGenerationProjectId()));
+  private readonly retryCopy = () => stored(storedKeys.studioBatchRetry(signedInUser(), currentGenerationProjectId()));
+
+  get hasRetryCopy(): boolean {
+    return this.retryCopy().get() !== '';
+  }
+
+  private async receive(text: string, after: { success(): void; failure(error: unknown): unknown }): Promise<void> {
+    this.receiving = true;
+    this.session.changed();
+    try {
+      await this.importStudio(JSON.parse(text));
+      after.success();
+    } catch (error) {
+      await after.failure(error);
+    } finally {
+      this.receiving = false;
+      this.session.changed();
+    }
+  }
+
+  /** A page that nobody sees leaves the payload to one that is seen. What the studio writes meanwhile stays for the next look. */
+  async pollInbox(): Promise<void> {
+    if (this.receiving || this.session.busy || !signedInUser() || !currentGenerationProjectId()) return;
+    const [inbox, retryCopy] = [this.inbox(), this.retryCopy()];
+    const text = inbox.get();
+    if (!text || !framesAreShown()) return;
+    await this.receive(text, {
+      success: () => inbox.get() === text && inbox.remove(),
+      failure: async error => {
+        if (this.host.isOpen()) this.session.fail(error);
+        else await siteAlert(messageOf(error));
+        if (inbox.get() !== text) return;
+        // The store may have room for it only once.
+        inbox.remove();
+        if (!retryCopy.set(text)) inbox.set(text);
+      },
+    });
+  }
+
+  /** "重新接收剧本分镜". */
+  async receiveAgain(): Promise<void> {
+    const copy = this.retryCopy();
+    const text = copy.get();
+    if (!text || this.receiving) return;
+    await this.receive(text, { success: () => copy.get() === text && copy.remove(), failure: error => this.session.fail(error) });
+  }
+}
