@@ -2,12 +2,13 @@
 import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
-import { ROLE_LABELS, validateCharacterRole } from '../../../rules/script/character-role.ts';
+import { ROLE_LABELS } from '../../../rules/script/character-role.ts';
 import { isFilled, isText } from '../../../rules/text.ts';
-import { absentOr, absentOrOneOf, absentOrText } from '../../../rules/script/fields.ts';
+import { absentOr } from '../../../rules/script/fields.ts';
 import type { ImageBatchSettings, StudioAsset } from './types.ts';
 
-export const VOICE_SPEEDS: readonly number[] = [0.8, 1, 1.2, 1.5];
+export { VOICE_SPEEDS, validateCharacterProfile } from '../../../rules/script/studio-assets.ts';
+
 export const IMAGE_AFFIX_LIMIT = 1200;
 const GENDER_WORDS = { male: '男性', female: '女性', other: '其他性别设定' };
 
@@ -20,14 +21,6 @@ export function validateImageBatchSettings(value: unknown): asserts value is Ima
   const isSettings = (all: unknown) =>
     isObject(all) && Object.keys(all).every(isAssetKind) && Object.values(all).every(isAffixes);
   if (!absentOr(value, isSettings)) throw new Failure('分类生图配置无效');
-}
-
-export function validateCharacterProfile(asset: Partial<StudioAsset>): void {
-  validateCharacterRole(asset);
-  if (!absentOrOneOf(asset.gender, ['', ...Object.keys(GENDER_WORDS)]) || !absentOrText(asset.age, 80))
-    throw new Failure('人物性别或年龄无效');
-  if (!absentOrText(asset.voiceText, 2000) || !absentOrOneOf(asset.voiceSpeed, VOICE_SPEEDS))
-    throw new Failure('音色参考文本或语速无效');
 }
 
 /** One line of a character's image prompt. */

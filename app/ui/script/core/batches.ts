@@ -1,18 +1,13 @@
-// A batch is one extraction or one storyboard of an episode, cut into jobs of one request each. It keeps the text and the
-// settings that it was made with; when either changes it is stale, never deleted.
-import { isAssetKind } from '../../../rules/asset-kinds.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
-import { consolidateAssets, united, validateAssetDesign } from '../../../rules/script/asset-identity.ts';
-import { isFilled, isText, splitsPair } from '../../../rules/text.ts';
+import { consolidateAssets, united } from '../../../rules/script/asset-identity.ts';
+import { validateStudioAssets as groundedAssets } from '../../../rules/script/studio-assets.ts';
+import { isFilled, splitsPair } from '../../../rules/text.ts';
 import { assetBatches, extractionRequestSettings } from '../assets/extraction/core.ts';
 import { needsScriptPreparation } from './adaptation.ts';
 import { type ShotCheck, validateAiShots } from './ai-shots.ts';
-import { validateCharacterProfile } from './asset-profile.ts';
-import { EPISODE_ASSET_LIMIT } from './catalog.ts';
 import { promptScriptChunks, scriptChunks } from './chunks.ts';
 import { episodePartition } from './episodes.ts';
-import { absentOrBoolean } from '../../../rules/script/fields.ts';
 import { chosenShotIds, manualSettings, stageSettings, studioAssetSource, studioSettings } from './settings.ts';
 import { validateStreamShotRecovery } from './stream-shots.ts';
 import type {
@@ -111,35 +106,7 @@ export const episodePending = (episode: StudioEpisode): boolean =>
 export const studioPending = (draft: Pick<NovelScriptDraft, 'episodes'> | null | undefined): boolean =>
   Boolean(draft?.episodes?.some(episodePending));
 
-function isGrounded(value: unknown, source: string, allowManual: boolean): value is StudioAsset {
-  const { kind, name, description, evidence, manual } = objectOf(value);
-  return (
-    isAssetKind(kind) &&
-    isFilled(name, 100) &&
-    isText(description, 1400) &&
-    absentOrBoolean(manual) &&
-    Array.isArray(evidence) &&
-    (evidence.length > 0 || (allowManual && manual === true)) &&
-    evidence.every(quote => isFilled(quote) && source.includes(quote))
-  );
-}
-
-/** Copies of the assets, each with a new id. Every one must quote the source word for word. */
-export function validateStudioAssets(list: unknown, source: string, { allowManual = false } = {}): StudioAsset[] {
-  if (!Array.isArray(list) || list.length > EPISODE_ASSET_LIMIT) throw new Failure('资产列表无效');
-  return list.map(asset => {
-    if (!isGrounded(asset, source, allowManual)) throw new Failure('资产缺少有效原文依据，请核对结果');
-    validateAssetDesign(asset.design);
-    validateCharacterProfile(asset);
-    return {
-      ...asset,
-      id: crypto.randomUUID(),
-      prompt: '',
-      evidence: united(asset.evidence),
-      ...(!allowManual && { manual: false }),
-    };
-  });
-}
+export const validateStudioAssets = groundedAssets<StudioAsset>;
 
 /** The candidates of an extraction: what its jobs found, with one entry for each thing. */
 export function mergedStudioAssets(batch: StudioBatch | null | undefined): StudioAsset[] {

@@ -1,6 +1,7 @@
 // A project's characters, scenes and props are shared by all its episodes. The draft holds one catalog of asset versions;
 // an episode holds only which of them appear in it, and sees them through its view `assets`.
 import { Failure } from '../../../rules/failure.ts';
+import { EPISODE_ASSET_LIMIT } from '../../../rules/script/studio-assets.ts';
 import { isObject } from '../../../rules/records.ts';
 import { sameAsset } from '../../../rules/script/asset-identity.ts';
 import { isFilled, isText } from '../../../rules/text.ts';
@@ -9,7 +10,7 @@ import type { AssetRef, NovelScriptDraft, StudioAsset, StudioEpisode } from './t
 
 export const BASE_VERSION = '基础版';
 /** The most assets of one episode, one answer or one shot. */
-export const EPISODE_ASSET_LIMIT = 300;
+export { EPISODE_ASSET_LIMIT };
 const CATALOG_LIMIT = 600000;
 
 export type CatalogDraft = Pick<NovelScriptDraft, 'episodes' | 'archives' | 'assetCatalogVersion' | 'projectAssets'>;
