@@ -22,6 +22,7 @@ import {
 import { storedFile } from './content.ts';
 import type { AssetInput, KnownProject, MediaLibrary, SavedAsset } from './media-library.ts';
 import { ensureProjectFolders, projectKey, writeProjectMarker } from './project-folders.ts';
+import { hashFile } from './proved-file.ts';
 import { recordText, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { type CatalogProject, exists, jsonFile, key, safeName, validId } from './storage.ts';
 
@@ -136,12 +137,17 @@ async function place(
   staged: StagedFile,
 ): Promise<{ path: string; fields: FileFields }> {
   if (staged.owner !== owner || staged.projectId !== asset.projectId) throw refused('保存目标已变化，请重试', 409);
+  // A crash before the catalog is written leaves this very file behind: the repeated save takes its name instead of doubling it.
+  const isFree = async (path: string) =>
+    !(await exists(path)) || (await hashFile(path).catch(() => null))?.sha256 === staged.contentHash;
+  let mark = staged.contentHash;
   let name: string;
   let path: string;
   do {
-    name = `${safeName(asset.name)}-${key(asset.id)}-v${asset.version}-${randomUUID().slice(0, 8)}${staged.ext}`;
+    name = `${safeName(asset.name)}-${key(asset.id)}-v${asset.version}-${mark.slice(0, 8)}${staged.ext}`;
     path = await library.resolveProject(owner, project, join(staged.category, name));
-  } while (await exists(path));
+    mark = randomUUID();
+  } while (!(await isFree(path)));
   library.assertOwner(owner);
   await replaceFile(staged.file, path);
   await syncFolder(dirname(path));
