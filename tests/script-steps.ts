@@ -126,10 +126,11 @@ export function handSplit(texts: string[]): Partial<StudioEpisode> {
 
 /** The arguments of `putDraft` for a draft with a style and these episodes. */
 export function draftRow(project: string, episodes: Partial<StudioEpisode>[], more: Partial<NovelScriptDraft> = {}) {
-  const blank = { source: '', start: 0, end: 0, summary: '', notes: '', versions: [], imported: true };
+  const blank = { source: '', start: 0, end: 0, summary: '', notes: '', versions: [], imported: true, assetRefs: [] };
   const value = {
     id: project,
     assetCatalogVersion: 1,
+    projectAssets: [],
     studio: { style: 'ink', styleChoice: { type: 'preset', id: 'ink', version: 1 } },
     episodes: episodes.map((episode, index) => ({ id: `episode-${index}`, title: `第 ${index + 1} 集`, ...blank, ...episode })),
     ...more,

@@ -1,0 +1,220 @@
+// Every piece of an adaptation, an extraction, a split and a round of descriptions is paid once and ends up in the draft, wherever
+// the program is killed or the line is cut. The only thing that the user ever has to do is to send on a request that never arrived.
+import assert from 'node:assert/strict';
+import { randomInt } from 'node:crypto';
+import type { Frame } from 'puppeteer-core';
+import { databases } from '../../app/rules/databases.ts';
+import type { NovelScriptDraft, StudioBatch, StudioEpisode, StudioRequest } from '../../app/ui/script/core/types.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { atRequest, atStoreWrite, type Kills, type Moment, type StoreMatch, startKills } from '../kills/index.ts';
+import { handSplit, NOVEL, openScript, press, storeDraft, storedDraft } from '../script-steps.ts';
+
+const PAID = { method: 'POST', path: /\/script-assets\/(storyboard|extract)$/ };
+/** Only paid requests have this header; the same path also serves the model lists. */
+const STREAMED = 'x-script-progress';
+const SENT = { ...PAID, holds: (request: Request) => request.headers.has(STREAMED) };
+const REREAD = { method: 'GET', path: /\/script-assets\/requests\// };
+const RESUBMIT = '沿用原编号提交';
+
+const STORY = NOVEL.split('\n').filter(line => !line.startsWith('第'));
+const night = (number: number) => STORY.map(line => `第${number}夜，${line}\n`).join('');
+/** Two requests long, and no two pieces alike. */
+const SCRIPT = Array.from({ length: 7 }, (_, index) => night(index + 1)).join('');
+
+interface Work {
+  name: string;
+  episode: Partial<StudioEpisode>;
+  pieces: number;
+  /** Goes to the button that starts the work. */
+  approach(page: Frame): Promise<void>;
+  button: string;
+  /** The texts whose answers the episode holds, once the work is complete. */
+  finished(episode: StudioEpisode): string[] | undefined;
+}
+
+const piecesOf = (batch: StudioBatch | undefined) =>
+  batch?.complete ? batch.jobs.flatMap(job => (job.result ? [job.text] : [])) : undefined;
+
+const ADAPTATION: Work = {
+  name: 'adaptation',
+  episode: { script: night(1), inputKind: 'novel', episodeConfirmed: true, episodeRangeConfirmed: true },
+  pieces: 1,
+  approach: page => press(page, '#studioScript'),
+  button: '#adaptationRun',
+  finished: ({ adaptation, script }) =>
+    adaptation?.applied && adaptation.result?.script === script ? [adaptation.source] : undefined,
+};
+const EXTRACTION: Work = {
+  name: 'extraction',
+  episode: { script: SCRIPT, inputKind: 'script' },
+  pieces: 2,
+  approach: page => press(page, '.side button', '人物'),
+  button: '#studioRun',
+  finished: episode => piecesOf(episode.assetBatch),
+};
+const SPLIT: Work = {
+  name: 'split',
+  episode: { script: SCRIPT, inputKind: 'script' },
+  pieces: 2,
+  async approach(page) {
+    await press(page, '.episode');
+    await press(page, '#studioAiMode');
+  },
+  button: ':is(#studioRun, #studioSourceAiRun)',
+  finished({ shots = [], shotBatch }) {
+    const covered = shots.map(shot => shot.text.replace(/\s/g, '')).join('') === SCRIPT.replace(/\s/g, '');
+    return covered ? piecesOf(shotBatch) : undefined;
+  },
+};
+const DESCRIPTIONS: Work = {
+  name: 'descriptions',
+  episode: handSplit(STORY.slice(0, 5).map(line => `${line}\n`)),
+  pieces: 5,
+  approach: page => press(page, '.episode'),
+  button: '#studioDescribe',
+  finished: ({ shots = [] }) => (shots.every(shot => shot.generatedInstructions) ? shots.map(shot => shot.text) : undefined),
+};
+const WORKS = [ADAPTATION, EXTRACTION, SPLIT, DESCRIPTIONS];
+
+const NEW_REQUEST: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"request":') };
+const NEW_ANSWER: StoreMatch = {
+  database: databases.novelDrafts,
+  holds: row => /"result":/.test(JSON.stringify(row)) && !JSON.stringify(row).includes('"request":'),
+};
+
+const momentsOf = ({ name }: Work): Record<string, Moment | Moment[]> => ({
+  [`${name}: the request is being stored`]: atStoreWrite('before', NEW_REQUEST),
+  [`${name}: the request is on its way`]: atRequest('before', SENT),
+  [`${name}: the answer is being stored`]: atStoreWrite('before', NEW_ANSWER),
+});
+const MOMENTS = {
+  ...momentsOf(ADAPTATION),
+  'adaptation: the answer has begun': atRequest('during', SENT),
+  ...momentsOf(EXTRACTION),
+  'extraction: the cloud has taken it': atRequest('after', SENT),
+  ...momentsOf(SPLIT),
+  'split: taken, and again in the re-reading': [atRequest('after', SENT), atRequest('after', REREAD)],
+  'descriptions: the cloud has taken one of several': atRequest('after', SENT),
+};
+const CUTS = ['drop-after', 'cut-body', 'drop-before'] as const;
+
+/** One work in a project of its own. */
+interface Round {
+  project: string;
+  work: Work;
+  page: Frame;
+}
+
+async function prepare(app: App, project: string, work: Work): Promise<Round> {
+  await storeDraft(app, project, [work.episode]);
+  const page = await openScript(app, project, project);
+  await work.approach(page);
+  return { project, work, page };
+}
+
+const postsOf = (app: App, project: string) =>
+  app.cloud.log
+    .find(PAID)
+    .map(entry => ({ ...(entry.body as StudioRequest), created: entry.created }))
+    .filter(body => body.projectId === project && body.requestId);
+
+const pendingIds = (draft: NovelScriptDraft) =>
+  [...JSON.stringify(draft).matchAll(/"request":\{.*?"requestId":"([^"]+)"/g)].map(found => found[1]);
+
+const isMissing = (page: Frame) => page.evaluate(() => /暂未查到原(改编)?请求/.test(document.body.innerText));
+
+/** The way out of a request that never arrived: stop waiting, and send it under its own id. */
+async function resubmit({ app, until }: Kills, { page, project, work }: Round): Promise<void> {
+  const pending = pendingIds(await storedDraft(page, project));
+  const lost = () => pending.filter(id => !app.cloud.inside.studio.requests.records.get(`demo:${id}`));
+  const readings = () => app.cloud.log.find(REREAD).filter(entry => entry.path.endsWith(`/${lost()[0]}`)).length;
+  await until(() => lost().length === 0 || readings() >= 2);
+  assert(lost().length > 0, 'a request that the cloud did not know was sent without a click');
+  await press(page, 'button', '停止等待');
+  if (work === EXTRACTION && (await page.$('.studio-project-asset-pending'))) await press(page, '.studio-project-asset-pending');
+  const before = lost().length;
+  await press(page, 'button', RESUBMIT);
+  await until(() => lost().length < before);
+}
+
+/** Waits for the end of the work, and gives the number of clicks on "沿用原编号提交" that it took. */
+async function finish(kills: Kills, round: Round): Promise<number> {
+  const { app } = kills;
+  const { page, project, work } = round;
+  const finished = async () => work.finished((await storedDraft(page, project)).episodes[0]!);
+  let clicks = 0;
+  // One shot's button sends that shot only; the others wait for the main button.
+  const restsAfterStop = async () => work === DESCRIPTIONS && clicks > 0 && (await page.$(`${work.button}:enabled`));
+  while (!(await finished())) {
+    await kills.until(async () => (await isMissing(page)) || (await restsAfterStop()) || finished());
+    if (await isMissing(page)) {
+      await resubmit(kills, round);
+      clicks++;
+    } else if (!(await finished())) await press(page, work.button);
+  }
+
+  const posts = postsOf(app, project);
+  const paid = posts.filter(post => post.created);
+  const ids = new Set(posts.map(post => post.requestId));
+  const charges = [...app.cloud.inside.accounts.entries.values()].filter(entry => ids.has(entry.about ?? ''));
+  assert.deepEqual(paid.map(post => post.text).sort(), (await finished())?.sort(), 'what was paid is not what the draft holds');
+  assert.equal(paid.length, work.pieces);
+  assert.deepEqual(charges.map(charge => charge.about).sort(), [...ids].sort(), 'not one charge for each request id');
+  assert(posts.length - ids.size <= clicks, 'a request was posted again without a click');
+  assert.deepEqual(pendingIds(await storedDraft(page, project)), [], 'the episode is still locked');
+  return clicks;
+}
+
+export default {
+  title: 'Killed or cut off during adaptation, extraction or split, every piece is paid once and kept',
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    let round: Round;
+    let clicks = 0;
+
+    await kills.run({
+      moments: MOMENTS,
+      async prepare({ number, moment }) {
+        const work = WORKS.find(({ name }) => moment.startsWith(name))!;
+        const [first] = [MOMENTS[moment as keyof typeof MOMENTS]].flat();
+        Object.assign(first!, { skip: randomInt(work.pieces) });
+        round = await prepare(app, `killed-${number}`, work);
+      },
+      work: () => press(round.page, round.work.button),
+      async resume() {
+        round.page = await openScript(app, round.project);
+      },
+      async check({ moment }) {
+        // An adaptation of which nothing was stored has not begun.
+        if (moment === 'adaptation: the request is being stored') {
+          assert.deepEqual(postsOf(app, round.project), [], 'a request left before it was stored');
+          await round.work.approach(round.page);
+          await press(round.page, round.work.button);
+        }
+        const needed = await finish(kills, round);
+        if (round.work !== DESCRIPTIONS) assert.equal(needed, moment.includes('on its way') ? 1 : 0);
+        clicks += needed;
+      },
+    });
+
+    const cuts = Math.max(CUTS.length, Math.ceil(traveller.times / 3));
+    for (let index = 0; index < cuts; index++) {
+      const cut = CUTS[index % CUTS.length]!;
+      round = await prepare(app, `cut-${index}`, WORKS[(index + Math.floor(index / 3)) % 3]!);
+      await app.cloud.log.quiet(200);
+      const armed = app.cloud.arm(cut, { match: { header: STREAMED }, at: randomInt(1, 300) });
+      await press(round.page, round.work.button);
+      await kills.until(() => armed.used > 0);
+      // The line stays down for some rounds of re-reading.
+      app.unreachable = true;
+      const back = kills.now() + randomInt(5_000, 15_000);
+      await kills.until(() => kills.now() > back);
+      app.unreachable = false;
+      clicks += await finish(kills, round);
+    }
+    const paid = app.cloud.inside.studio.requests.records.size;
+    traveller.tell(`${cuts} cut lines; ${paid} requests, each paid once; ${clicks} never arrived and were sent on by a click`);
+  },
+} satisfies Journey;
