@@ -38,3 +38,7 @@ globalThis.IntersectionObserver ??= class implements IntersectionObserver {
   disconnect() {}
   takeRecords = () => [];
 };
+
+/** Nothing is animated, so a dialog that closes is gone at once. */
+globalThis.matchMedia ??= media =>
+  Object.assign(new EventTarget(), { media, matches: media.includes('reduced-motion') }) as MediaQueryList;

@@ -102,7 +102,7 @@ async function readBody(data: Uint8Array): Promise<Uint8Array> {
 
 async function inflate(raw: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
   try {
-    return await limitedBytes(new Blob([raw]).stream().pipeThrough(new DecompressionStream('deflate-raw')), MAX_BODY);
+    return await limitedBytes(new Response(raw).body!.pipeThrough(new DecompressionStream('deflate-raw')), MAX_BODY);
   } catch (error) {
     throw error instanceof Failure ? error : new Failure('DOCX 正文损坏', { cause: error });
   }

@@ -1,0 +1,217 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { sha256 } from '../../../../rules/bytes.ts';
+import type { DaveduImageComposer, StudioImageEntry, StudioImageResult } from '../../../kit/contracts/image.ts';
+import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
+import { siteConfirm } from '../../../kit/site-dialogs.tsx';
+import type { StudioAsset } from '../../core/types.ts';
+import { asset, draftWith, item, stubLibrary, testHost, versionOf } from '../test-studio.tsx';
+import { approveImage, deleteImage, restorePrevious, uploadImage } from './changes.ts';
+import { characterImageApproved, imageIdentity } from './character-reference.ts';
+import { generate, retryFailed } from './generation.ts';
+import { imageState, jobCounts } from './progress.ts';
+import { studioImagePrompt } from './prompts.ts';
+import { saveAll } from './saving.ts';
+
+vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: vi.fn() }));
+// The simulated database can't keep the simulated document's files.
+vi.mock('./staged.ts', async original => {
+  const files = new Map<string, File>();
+  return {
+    ...(await original<object>()),
+    readStaged: async (key: string) => files.get(key),
+    writeStaged: async (key: string, file: File) => void files.set(key, file),
+  };
+});
+
+const png = (content: string) => new File([content], 'a.png', { type: 'image/png' });
+
+beforeEach(() => {
+  vi.mocked(siteConfirm).mockReset().mockResolvedValue(true);
+  vi.stubGlobal('createImageBitmap', async () => ({ close() {} }));
+});
+
+/** With an image page that, like the real one, keeps one job for a key. */
+function studio(cast: StudioAsset[], items: LibraryAsset[] = []) {
+  const draft = draftWith(cast);
+  const host = testHost(draft);
+  const library = stubLibrary(items);
+  const jobs: StudioImageResult[] = [];
+  const options = { ratio: '9:16', resolution: '1k', steps: 6, size: '576x1024' };
+  const add = (key: string) =>
+    jobs.push({ ...options, id: `job${jobs.length}`, key, pending: true } as unknown as StudioImageResult);
+  const results = () => new Map(jobs.map(job => [job.key, job]));
+  const page = {
+    studioOptions: () => ({ ...options }),
+    studioReferenceSupported: () => true,
+    uploadStudioReference: vi.fn(async () => ({ url: '/uploaded', name: 'a' })),
+    generateStudioAssets: vi.fn(async ({ entries }: { entries: StudioImageEntry[] }) => {
+      for (const { key } of entries) if (!results().has(key)) add(key);
+    }),
+    retryStudioImages: vi.fn(async ({ ids }: { ids: string[] }) => {
+      for (const job of jobs.filter(({ id }) => ids.includes(id))) add(job.key);
+      return { retried: ids.length, failed: [] };
+    }),
+    saveStudioImages: vi.fn(async (_document: string, [key = '']: string[]) => {
+      Object.assign(results().get(key)!, { saved: true, assetId: key, name: '图' });
+    }),
+  };
+  const stopping = new AbortController();
+  const run = {
+    host,
+    scope: { owner: 'demo', projectId: 'inn', documentId: 'draft' },
+    guard() {},
+    tell() {},
+    frame: { composer: async () => page as unknown as DaveduImageComposer, results },
+    feedback: { prepare() {}, note() {}, finish() {}, fail() {} },
+    stop: stopping.signal,
+    missing: new Set<string>(),
+    showSave: vi.fn(),
+  };
+  const end = (outcome: Partial<StudioImageResult> = { dataUrl: '/made' }) => {
+    for (const job of jobs) if (job.pending) Object.assign(job, { pending: false }, outcome);
+  };
+  return { draft, host, library, jobs, options, page, run, end, stopping };
+}
+
+describe('a run', () => {
+  it('makes one job for an unchanged asset, and a new one only after a deletion or on request', async () => {
+    const one = asset('林雪');
+    const { run, jobs, end } = studio([one]);
+    await generate(run, [one]);
+    await generate(run, [one], true);
+    end();
+    await generate(run, [one]);
+    expect([jobs.length, vi.mocked(siteConfirm).mock.calls.length]).toEqual([1, 1]);
+
+    await generate(run, [one], true);
+    end();
+    await restorePrevious(run, one);
+    expect([one.imageKey, one.previousImage?.imageKey]).toEqual(jobs.map(job => job.key));
+    await deleteImage(run, one);
+    await generate(run, [one]);
+    expect(jobs).toHaveLength(3);
+  });
+
+  it('submits nothing that the draft does not hold, and comes back to a key that was saved but not submitted', async () => {
+    const one = asset('林雪');
+    const { run, draft, host, page, jobs } = studio([one]);
+    const before = JSON.stringify(draft);
+    vi.mocked(siteConfirm).mockResolvedValueOnce(false);
+    await generate(run, [one]);
+    host.save.mockRejectedValueOnce(new Error('磁盘已满'));
+    await expect(generate(run, [one])).rejects.toThrow('磁盘已满');
+    expect([JSON.stringify(draft), jobs]).toEqual([before, []]);
+
+    page.generateStudioAssets.mockRejectedValueOnce(new Error('请稍后'));
+    await expect(generate(run, [one])).rejects.toThrow('请稍后');
+    const saved = one.imageKey;
+    await generate(run, [one]);
+    expect(jobs.map(job => job.key)).toEqual([saved]);
+  });
+
+  it('retries a failed job under its key, also under a key of the short form, until the inputs change', async () => {
+    const one = asset('林雪');
+    const { run, draft, jobs, options, end } = studio([one]);
+    await generate(run, [one]);
+    const short = `林雪:${await sha256(JSON.stringify([studioImagePrompt(draft, one), '', { id: 'ink', version: 1 }]))}`;
+    one.imageKey = jobs[0]!.key = short;
+    end({ error: '失败' });
+    await generate(run, [one]);
+    end({ error: '失败' });
+    options.resolution = '2k';
+    await generate(run, [one]);
+    expect(jobs.map(job => job.key === short)).toEqual([true, true, false]);
+  });
+
+  it('uploads a base picture once for all its versions, and makes a failed version anew', async () => {
+    const base = asset('林雪');
+    const versions = [versionOf(base, '红衣'), versionOf(base, '受伤')];
+    const { run, page, jobs, end } = studio([base, ...versions]);
+    await expect(generate(run, versions)).rejects.toThrow('请先完成「林雪」的基础角色图');
+    await uploadImage(run, base, png('face'));
+    await generate(run, [base, ...versions]);
+    expect(page.uploadStudioReference).toHaveBeenCalledTimes(1);
+    expect(versions[0]?.identityGenerationReference).toBe(`identity:林雪:${await sha256('face')}`);
+    end({ error: '失败' });
+    await retryFailed(run, versions);
+    expect(new Set(jobs.map(job => job.key)).size).toBe(4);
+  });
+
+  it.each([
+    [Array.from({ length: 301 }, (_, n) => asset(`甲${n}`)), '一次最多生成 300 项'],
+    [[asset('林雪', { prompt: '长'.repeat(2000) })], '林雪 的单项与分类提示词合计需 1–2048 字'],
+  ])('refuses before it asks (%#)', async (cast, message) => {
+    await expect(generate(studio(cast).run, cast)).rejects.toThrow(message);
+    expect(siteConfirm).not.toHaveBeenCalled();
+  });
+});
+
+it('withdraws approvals with the base picture, and gives them back when that change is not saved', async () => {
+  const base = asset('林雪');
+  const red = versionOf(base, '红衣');
+  const { run, draft, host } = studio([base, red]);
+  for (const content of ['first', 'second']) {
+    await uploadImage(run, red, png(content));
+    await approveImage(run, red, imageIdentity(red));
+  }
+  await expect(approveImage(run, red, imageIdentity(red.previousImage!))).rejects.toThrow('当前图片已变化');
+  const before = structuredClone(draft.projectAssets);
+  host.save.mockRejectedValueOnce(new Error('磁盘已满'));
+  await expect(uploadImage(run, base, png('face'))).rejects.toThrow('磁盘已满');
+  expect(draft.projectAssets).toEqual(before);
+
+  await uploadImage(run, base, png('face'));
+  expect(host.message).toHaveBeenLastCalledWith(expect.stringMatching(/1 项关联版本需重新核对人物一致性。$/));
+  await restorePrevious(run, red);
+  expect(characterImageApproved(red)).toBe(false);
+});
+
+describe('saving to the library', () => {
+  it('goes on after a failure, keeps an approval, and stores an upload under one id however often it is tried', async () => {
+    const base = asset('林雪', { libraryId: 'kept' });
+    const [red, empty, lamp] = [versionOf(base, '红衣'), asset('裴青'), asset('灯', { kind: 'prop' })];
+    const cast = [base, red, empty, lamp];
+    const { run, host, library, end } = studio(cast, [item('kept')]);
+    await uploadImage(run, red, png('red'));
+    await approveImage(run, red, imageIdentity(red));
+    await generate(run, [lamp]);
+    host.save.mockRejectedValueOnce(new Error('磁盘已满'));
+    await saveAll(run, cast);
+    expect(host.message).toHaveBeenLastCalledWith(
+      '已入库 1 / 4 项；林雪：磁盘已满；裴青：尚无可用图片；灯：仍在生成，可完成后再次入库',
+      true,
+    );
+
+    end();
+    await saveAll(run, [base, red, lamp]);
+    expect(host.message).toHaveBeenLastCalledWith('已入库 3 / 3 项，本次新增或重新入库 2 项。', false);
+    expect(library.save.mock.calls.map(([saved]) => saved.id)).toEqual([red.libraryId, red.libraryId]);
+    expect([red.stagedImageKey, characterImageApproved(red)]).toEqual([undefined, true]);
+  });
+
+  it('stops waiting at once, and keeps what is saved', async () => {
+    const cast = [asset('甲'), asset('乙'), asset('丙')];
+    const { run, library, stopping } = studio(cast);
+    for (const one of cast) await uploadImage(run, one, png(one.name));
+    library.save.mockImplementationOnce(async saved => saved);
+    library.save.mockImplementationOnce(() => new Promise(() => stopping.abort(new Error('已停止'))));
+    await expect(saveAll(run, cast)).rejects.toThrow('已停止');
+    expect(cast.map(one => !!one.libraryId)).toEqual([true, false, false]);
+  });
+});
+
+it('counts jobs, not uploads', () => {
+  const results: Record<string, Partial<StudioImageResult>> = {
+    done: { dataUrl: '/made' },
+    failed: { error: '失败' },
+    running: { pending: true, accepted: true, progressStatus: '正在生成…' },
+    queued: { pending: true, accepted: true, progressStatus: '排队中…' },
+  };
+  const cast = [
+    ...[...Object.keys(results), 'unknown'].map(imageKey => asset(imageKey, { imageKey })),
+    asset('saved', { imageKey: 'done', libraryId: 'a' }),
+    asset('uploaded', { imageKey: 'done', stagedImageKey: 'a' }),
+  ];
+  const counts = jobCounts(cast, one => imageState(one, results[one.imageKey!] as StudioImageResult));
+  expect(counts).toMatchObject({ total: 6, finished: 2, failed: 1, running: 1, waiting: 2 });
+});

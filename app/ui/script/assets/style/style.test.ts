@@ -1,0 +1,44 @@
+import { expect, it, vi } from 'vitest';
+import { readStyleCatalog } from '../../core/style-cache.ts';
+import { draftWith, press, showPanels, shows, type } from '../test-studio.tsx';
+
+const STYLES = [
+  { id: 'paper', version: 2, name: '剪纸', description: '', promptNames: { extraction_prop: '道具', adaptation: '改编' } },
+];
+
+function visit(answer: (init?: RequestInit) => Promise<Response>) {
+  const draft = draftWith();
+  delete draft.studio;
+  const shown = showPanels(draft, [], answer);
+  shown.host.view.step = 'style';
+  return { draft, ...shown };
+}
+
+it('saves a public style with its version, and on the next visit only asks whether the styles have changed', async () => {
+  const first = visit(async () => Response.json({ studioStyles: 1, styles: STYLES }, { headers: { ETag: '"7"' } }));
+  await press('剪纸');
+  await shows('当前画风：剪纸');
+  expect(first.draft.studio).toMatchObject({ style: 'none', styleChoice: { type: 'preset', id: 'paper', version: 2 } });
+  first.draft.studio = { styleChoice: { type: 'preset', id: 'paper', version: 1 } };
+  expect(['extraction_prop', 'adaptation'].map(first.panels.style.templateName)).toEqual(['', '改编']);
+  await vi.waitFor(async () => expect(await readStyleCatalog('demo')).toBeTruthy());
+
+  const asked = vi.fn(async (_init?: RequestInit) => new Response(null, { status: 304 }));
+  const second = visit(asked);
+  await vi.waitFor(() => expect(asked.mock.calls[0]?.[0]?.headers).toMatchObject({ 'If-None-Match': '"7"' }));
+  await press('剪纸');
+  await vi.waitFor(() => expect(second.panels.style.name()).toBe('剪纸'));
+});
+
+it('takes only a style of its own from a server without public styles', async () => {
+  const { draft } = visit(async () => Response.json({}));
+  await shows('当前服务器尚未支持公共画风');
+  document.querySelector<HTMLElement>('button.style')?.click();
+  await shows('公共画风需要服务器支持，更新服务后再选择');
+  await press('＋自定义画风');
+  await press('保存画风');
+  await shows('请填写自定义画风的纯风格提示词');
+  type('#studioStyleDetail textarea', '版画');
+  await press('保存画风');
+  expect(draft.studio?.styleChoice).toEqual({ type: 'custom', name: '我的画风', prompts: { base: '版画' } });
+});
