@@ -14,6 +14,8 @@ import { objectOf } from './records.ts';
 import { storedKeys } from './stored-keys.ts';
 import { isFilled, isText } from './text.ts';
 
+export { escapeHtml } from './text.ts';
+
 export const CREATIVE_TASKS = {
   plan: '全剧规划',
   novel: '写小说',
@@ -135,7 +137,3 @@ export function creativePayload(input: CreativeInput, model: string): Completion
     ],
   };
 }
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-
-export const escapeHtml = (value: unknown): string => String(value ?? '').replace(/[&<>"']/g, sign => ENTITIES[sign] ?? sign);

@@ -40,3 +40,7 @@ export function skipSpace(text: string, from: number): number {
   space.lastIndex = from;
   return space.test(text) ? space.lastIndex : text.length;
 }
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+
+export const escapeHtml = (value: unknown): string => String(value ?? '').replace(/[&<>"']/g, sign => ENTITIES[sign] ?? sign);

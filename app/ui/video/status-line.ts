@@ -1,4 +1,5 @@
 // The line under the composer that says what just happened.
+import { escapeHtml as escaped } from '../../rules/text.ts';
 import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
 import { $ } from './state.ts';
 
@@ -14,5 +15,4 @@ export const setStatus = (text: unknown, error = false): void =>
 export const setStatusSuccess = (text: unknown): void => show(publicNoticeText(text), 'var(--ok)');
 export const toast = setStatus;
 
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-export const escapeHtml = (value: unknown): string => String(value || '').replace(/[&<>"']/g, sign => ENTITIES[sign] ?? sign);
+export const escapeHtml = (value: unknown): string => escaped(value || '');

@@ -21,7 +21,7 @@ const AGES = [
   ['老年', /^老[人者妇]|[爷奶婆伯]|白发|花白|皱纹/],
   ['儿童', /[男女]孩|孩子/],
   ['少年', /少[年女]/],
-  ['中年', /掌柜|老板|[父母]亲|将军|管家|[叔婶]|中年|^老/],
+  ['中年', /掌柜|老板|船夫|总$|[父母]亲|将军|管家|[叔婶]|中年|^老/],
 ] as const;
 const LIGHTS: Record<string, string> = {
   夜: '夜色中以灯火与月光照明',
@@ -54,7 +54,7 @@ function character({ name, sentences, mentions }: Finding, text: string, people:
   const person = age + { male: '男性', female: '女性', unknown: '人物' }[gender ?? 'unknown'];
   const facts = distinct([...visual.appearance, ...visual.clothing]);
   return {
-    description: `${person}。${(facts.length ? facts : few(own).slice(0, 2)).join('，') || '在本段中以对白出场'}。`,
+    description: `${person}。${(facts.length ? facts : few(own.filter(clause => clause.includes(name))).slice(0, 2)).join('，') || '在本段中以对白出场'}。`,
     visual,
     role,
     roleReason: `本段出现 ${mentions} 次${speaks ? '，有对白' : ''}`,
@@ -66,7 +66,8 @@ function character({ name, sentences, mentions }: Finding, text: string, people:
 }
 
 function scene({ name, sentences }: Finding, people: readonly string[]) {
-  const details = few(toldClauses(sentences).filter(clause => !mentioned(clause, people).length && !/[他她]/.test(clause)));
+  const scenery = (clause: string) => clause.length > 3 && !mentioned(clause, people).length && !/[他她人]/.test(clause);
+  const details = few(toldClauses(sentences).filter(scenery));
   const light = LIGHTS[daytimeOf(sentences.join(' ')) ?? '日'];
   const side = isIndoors(name) ? '室内' : '室外';
   return {
@@ -78,7 +79,8 @@ function scene({ name, sentences }: Finding, people: readonly string[]) {
 }
 
 function prop({ name, sentences }: Finding) {
-  const clauses = toldClauses(sentences);
+  const aboutIt = (clause: string) => thingsOf(clause).every(thing => name.endsWith(thing));
+  const clauses = toldClauses(sentences).filter(clause => clause.includes(name) || aboutIt(clause));
   const details = few(
     clauses.filter(clause => /[刻绣镶纹锈裂缺旧]|泛黄|[青红黑白金银]色/.test(clause) && !/[他她]/.test(clause)),
   );

@@ -2,22 +2,29 @@
 // such as 掌柜, or whatever stands before a word for speaking.
 import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
 
-const FAMILY_NAMES =
-  '欧阳|慕容|上官|司马|诸葛|南宫|东方|令狐|独孤|[李王张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田姜范方石姚谭廖邹陆郝孔白崔康邱秦江史顾侯邵孟龙段雷钱汤尹黎乔贺龚温裴柳楚洛云宁纪霍季齐祁凌莫俞燕虞薄]';
+/** Family names that seldom begin an ordinary word, and those that often do. */
+const CLEAR_FAMILY_NAMES =
+  '欧阳|慕容|上官|司马|诸葛|南宫|令狐|独孤|[李王张刘陈杨赵吴徐孙郭罗梁宋郑谢韩唐冯董萧曹袁邓傅沈彭吕苏卢蒋蔡贾魏薛阎潘杜汪姜姚谭廖邹陆郝崔邱秦侯邵孟尹乔龚裴霍祁俞虞]';
+const FAMILY_NAMES = `${CLEAR_FAMILY_NAMES}|[黄周胡朱高林何马程许曾丁叶余戴夏钟田范方石孔白康江史顾龙段雷钱汤黎贺温柳楚洛云宁纪季齐凌莫燕]`;
 const CALLINGS =
   '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|书生|和尚|道士|老人|老者|老妇|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外婆|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
 const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|总|叔|伯|婶`;
 
 /** Characters that begin what a subject does, or join it to the next word: no given name holds them. */
 const AFTER_NAME =
-  '的了着是在和与跟把被将对向从往给也都就才却又还已正便只没不说道问答喊叫笑哭叹看望盯瞥听想走跑站坐躺跪蹲转回抬低点摇皱伸握拿接递推拉放提抱背撑收掏取拔举端捧打翻挥冲追停等愣怔沉轻缓猛忽突连这那一们上下里中来去到出进起过有会要能让用身脸眼手心脚头';
-const GIVEN = `(?![${AFTER_NAME}])\\p{Script=Han}`;
+  '的了着是在和与跟把被将对向从往给也都就才却又还已正便只没不说道问答喊叫笑哭叹看望盯瞥听想走跑站坐躺跪蹲转回抬低点摇皱伸握拿接递推拉放提抱背撑收掏取拔举端捧打翻挥冲追停等愣怔猛忽突连这那一们上下里中来去到出进起过有会要能让用身脸眼手心脚头';
+const ADVERBS = '沉[默声吟思]|轻[声轻]|缓缓|慢慢|冷[冷笑声]|淡淡|微微|默默|悄悄|偷偷|静静|立[刻即在]|终于|依然|再次';
+const GIVEN = `(?![${AFTER_NAME}]|${ADVERBS})\\p{Script=Han}`;
 const SUBJECT_PLACE = '(?<=^|只见|看见|看着|望着|递给|交给|名叫|叫做|[和与跟对向是叫])';
 const ADDRESSED = new RegExp(`${SUBJECT_PLACE}(?:${FAMILY_NAMES})(?:${ADDRESSES})`, 'gu');
 const NAMED = new RegExp(`${SUBJECT_PLACE}((?:${FAMILY_NAMES}|[阿小老])${GIVEN})(${GIVEN})?`, 'gu');
 const SPEAKING = new RegExp(`^((?:${GIVEN}){2,3})(?:[低轻沉冷]声|笑着)?(?:说道?|问道?|答道?|喊道?|[笑叹]?道)$`, 'u');
-const ACTS = new RegExp(`^[${AFTER_NAME.replace(/[的上下里中]/g, '')}]`);
-const NO_NAME = /[他她它我你谁]|(?:色|面|边|风|水|雨|声|光|间|口|外|前|后|衣|门|路|桥|阶|城|镇|府|家|船|屋|院|店|巷|树|楼)$/;
+const ACTS = new RegExp(`^(?:[${AFTER_NAME.replace(/[的上下里中]/g, '')}]|${ADVERBS})`);
+const CLEAR_NAME = new RegExp(`^(?:${CLEAR_FAMILY_NAMES})`);
+const NAME_START = new RegExp(`^(?:${FAMILY_NAMES}|[阿小老])`);
+const NO_NAME =
+  /[他她它我你谁]|[城镇府家院店巷楼国朝]$|^(?:张[开望口嘴贴]|陆[续地]|谢[谢绝]|苏醒|陈[旧设年列]|徐徐|杨柳|罗盘|王[宫位子]|郑重|孙[子女]|小声|大声)/;
+const SCENERY = /[色面边风水声光间口外前后衣门路桥阶船屋树]$/;
 
 const FEMALE = /[娘姐妹婆婶妇女母后]|姑娘|公主|丫鬟|夫人|奶奶|护士|[雪月婉嫣芳娟婷玉瑶柔梅兰霜薇莲蓉琳晴禾]/;
 const MALE = /[父爷叔伯兄男公]|先生|将军|皇帝|太子|和尚|书生|少年|船夫|掌柜|老[人者]/;
@@ -37,18 +44,26 @@ const listedNames = (lines: readonly string[]): string[] =>
 
 function toldNames(clauses: readonly string[]): string[] {
   const told = clauses.join('，');
+
+  function nameAt(clause: string, { 1: short = '', 2: third = '', index }: RegExpExecArray): string[] {
+    // The third character belongs to the name only if the name never stands without it, and it is no verb.
+    const isVerb = /[着了过]/.test(clause.charAt(index + short.length + 1));
+    const name = !isVerb && countOf(told, short + third) === countOf(told, short) ? short + third : short;
+    const repeated = countOf(told, name) > 1;
+    const acts = index === 0 && ACTS.test(clause.slice(name.length));
+    if (NO_NAME.test(name)) return [];
+    if (CLEAR_NAME.test(name)) return repeated || acts ? [name] : [];
+    const unusual = !isCommonWord(short) && !isCommonWord(name) && !SCENERY.test(name);
+    return (unusual && (repeated || (acts && !isCommonWord(name.slice(1))))) || (name !== short && repeated && acts)
+      ? [name]
+      : [];
+  }
+
   return clauses.flatMap(clause => {
-    const addressed = clause.match(ADDRESSED);
-    if (addressed) return addressed;
-    const named = Array.from(clause.matchAll(NAMED)).flatMap(({ 1: short = '', 2: third = '', index }) => {
-      // The third character belongs to the name only if the name never stands without it.
-      const name = countOf(told, short + third) === countOf(told, short) ? short + third : short;
-      const acts = ACTS.test(clause.slice(index + name.length));
-      const plausible = name.length > 2 ? !isCommonWord(short) || countOf(told, name) > 1 : !isCommonWord(name);
-      return plausible && (countOf(told, name) > 1 || (acts && index === 0 && !isCommonWord(name.slice(1)))) ? [name] : [];
-    });
+    const names = clause.match(ADDRESSED) ?? Array.from(clause.matchAll(NAMED)).flatMap(found => nameAt(clause, found));
     const speaker = SPEAKING.exec(clause)?.[1];
-    return speaker && (!isCommonWord(speaker) || countOf(told, speaker) > 2) ? [...named, speaker] : named;
+    if (!speaker || NO_NAME.test(speaker)) return names;
+    return NAME_START.test(speaker) || !isCommonWord(speaker) || countOf(told, speaker) > 2 ? [...names, speaker] : names;
   });
 }
 
@@ -57,10 +72,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
   const lines = linesOf(text).map(line => line.text);
   const clauses = lines.flatMap(line => clausesOf(narrationOf(line)));
   const certain = [...known.filter(name => name && text.includes(name)), ...listedNames(lines)];
-  const guessed = [
-    ...toldNames(clauses).filter(name => !NO_NAME.test(name)),
-    ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? []),
-  ];
+  const guessed = [...toldNames(clauses), ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? [])];
   const names = distinct([...certain, ...guessed.filter(name => !certain.some(sure => name.includes(sure)))]);
   // 掌柜 is no person of its own where it only occurs as 王掌柜.
   return names
@@ -78,7 +90,7 @@ export function genderOf(name: string, text: string, people: readonly string[]):
   const sequels = text
     .split(name)
     .slice(1)
-    .map(after => /^([^\n“”]{0,40}?)[，。]([他她])(?!们)/.exec(after))
+    .map(after => /^([^\n“”他她]{0,40}?)[，。]([他她])(?!们)/.exec(after))
     .filter(found => found && !mentioned(found[1]!, people).length);
   const lean = sequels.reduce((sum, found) => sum + (found?.[2] === '她' ? 1 : -1), 0);
   if (lean) return lean > 0 ? 'female' : 'male';

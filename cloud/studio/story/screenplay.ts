@@ -69,7 +69,10 @@ function paragraphLines(paragraph: string, cast: ReturnType<typeof createCast>):
     const tag = [before, after].find(narration => SPEECH_TAG.test(narration)) ?? '';
     const manner = MANNER.exec(tag.slice(-8))?.[0];
     const words = speech[0].slice(1, -1).replace(/[，,]$/, '。');
-    lines.push(`${speaker}${manner ? `（${MANNERS[manner] ?? manner}）` : ''}：${words}`);
+    const label = `${speaker}${manner ? `（${MANNERS[manner] ?? manner}）` : ''}：`;
+    // One speech that only its tag interrupted is one line.
+    const begun = index > 0 && lines.at(-1)?.startsWith(speaker) ? lines.pop()?.replace(/^[^：]*：/, '') : '';
+    lines.push(label + begun + words);
   }
   const rest = paragraph.slice(from).trim();
   if (!speeches.length) cast.notice(rest);
@@ -122,7 +125,7 @@ export function adaptNovel(
   const route = distinct(scenes.map(scene => scene.place)).join('、');
   const name = lines.map(chapterTitle).find(Boolean) ?? scenes[0]?.place ?? '';
   return {
-    title: cut(`第 ${episodeNumber} 集 ${name}`, ADAPTATION_LIMITS.title),
+    title: cut(name || `第 ${episodeNumber} 集`, ADAPTATION_LIMITS.title),
     script: cut(script, ADAPTATION_LIMITS.script),
     summary: cut(
       `${cast.people.slice(0, 4).join('、') || '本集'}的故事发生在${route}。${ending ? `结尾：${ending}` : ''}`,

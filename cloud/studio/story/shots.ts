@@ -73,6 +73,9 @@ function cameraFor(o: { opensScene: boolean; speaker?: string; people: string[];
   return o.people.length ? `中景，镜头跟随${o.people[0]}` : '远景，镜头缓慢横摇';
 }
 
+/** The first clause that says something. */
+const gist = (text: string): string | undefined => clausesOf(text).find(clause => clause.length > 3) ?? clausesOf(text)[0];
+
 function design(
   text: string,
   o: { setting?: Setting; opensScene: boolean; people: readonly string[]; style: string; index: number },
@@ -100,7 +103,7 @@ function design(
     `声音：${sounds.slice(0, 2).join('、') || '轻微的环境声'}。`,
     o.style && `画风：${o.style}`,
   ];
-  const subject = clausesOf(action)[0] ?? (spoken[0] ? `${speaker}：${clausesOf(spoken[0].words)[0] ?? ''}` : clausesOf(text)[0]);
+  const subject = gist(action) ?? (spoken[0] ? `${speaker}：${gist(spoken[0].words) ?? ''}` : gist(text));
   return { title: cut(subject ?? `分镜 ${o.index + 1}`, 18), text, prompt: cut(prompt.filter(Boolean).join('\n'), PROMPT_LIMIT) };
 }
 

@@ -88,7 +88,7 @@ export function scanExplicit(lines: readonly ManualLine[]): ManualRow[] {
     if (!isOfType(heading, EPISODE_TYPES) && !AFTER_HEADING.test(words.body.slice(heading.length))) continue;
     const headingEnd = line.raw.length - line.content.length + heading.length;
     const title = words.bracketed ? words.title : rowTitle(line.raw.slice(0, headingEnd));
-    rows.push({ ...line, kind: 'explicit', title, type: heading.type, bracketed: words.bracketed, n: ordinal(heading.number) });
+    rows.push({ kind: 'explicit', title, type: heading.type, bracketed: words.bracketed, n: ordinal(heading.number), ...line });
   }
   return rows;
 }

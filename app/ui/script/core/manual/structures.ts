@@ -36,7 +36,7 @@ export function numericRows(lines: readonly ManualLine[]): ManualRow[] {
     if (RANGE_OR_CLOCK.test(rest)) return [];
     const n = number[1] ? number[1].charCodeAt(0) - '①'.charCodeAt(0) + 1 : ordinal(number[0]);
     const evidenceLead = (rest || words.following).replace(/^[\s：:、.．)）—–*_-]+/, '');
-    return [{ ...line, kind: 'numbered', title: words.title, bracketed: words.bracketed, n, evidenceLead }];
+    return [{ kind: 'numbered', title: words.title, bracketed: words.bracketed, n, evidenceLead, ...line }];
   });
 }
 
@@ -62,7 +62,7 @@ export function markdownCandidates(
   const headings = lines
     .filter(line => (line.depth > 0 || line.bold) && !takenLines.has(line.index))
     .filter(line => !EPISODE_TITLE.test(line.content) && !SECTION_TITLE.test(line.content))
-    .map((line): ManualRow => ({ ...line, kind: 'markdown', title: rowTitle(line.raw) }));
+    .map((line): ManualRow => ({ kind: 'markdown', title: rowTitle(line.raw), ...line }));
   return byLevel(headings)
     .filter(rows => rows.length > 1 && evidence.blockEvidence(rows).every(block => block.camera && block.body))
     .map(rows => ({ rows, kind: 'markdown', label: '分镜标题与逐段镜头信息', confidence: '同级标题、独立段落及镜头信息' }));
@@ -83,7 +83,7 @@ function timeRow(line: ManualLine): TimeRow[] {
   // A bare "1-2" is as likely a scene number.
   if (!fromUnit && !toUnit && !/[:：]/.test(from + to)) return [];
   const evidenceLead = (words.body.slice(whole.length) || words.following).replace(/^[\s：:、.．—–*_-]+/, '');
-  return [{ ...line, kind: 'time', title: words.title, begin: seconds(from), end: seconds(to), evidenceLead }];
+  return [{ kind: 'time', title: words.title, begin: seconds(from), end: seconds(to), evidenceLead, ...line }];
 }
 
 export function timeCandidate(lines: readonly ManualLine[], evidence: Evidence): ManualCandidate | null {

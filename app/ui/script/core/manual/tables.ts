@@ -52,7 +52,7 @@ function readTable(lines: readonly TableLine[], headerAt: number): { rows: Manua
     if (!key) continue;
     const number = KEY_CELL.exec(key)?.[1];
     if (!number) return { rows: null, end };
-    rows.push({ ...line, kind: 'table', title: rowTitle(cells[header.keyColumn] ?? key), n: ordinal(number) });
+    rows.push({ kind: 'table', title: rowTitle(cells[header.keyColumn] ?? key), n: ordinal(number), ...line });
   }
   return { rows, end };
 }

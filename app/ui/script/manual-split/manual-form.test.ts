@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { draftOf, episodeOf } from '../core/test-drafts.ts';
+import type { StudioEpisode } from '../core/types.ts';
+import { createManualForm } from './manual-form.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function opened(fields: Partial<StudioEpisode> = {}) {
+  const episode = episodeOf('镜头1：甲\r\n镜头2：乙', fields);
+  const draft = draftOf(episode);
+  const applyManual = vi.fn();
+  const closeIntake = vi.fn();
+  const form = createManualForm({
+    ...{ draft: () => draft, episode: () => episode, locked: () => false, guard() {}, render() {}, applyManual },
+    plugins: { workbench: { intakeMode: () => 'manual', closeIntake } },
+  });
+  form.open();
+  return { form, episode, applyManual, closeIntake };
+}
+
+it('saves only the preview of what is shown: an edited text as a new episode', async () => {
+  const { form, episode, applyManual } = opened();
+  expect(form.state().preview?.target).toBe(episode);
+  form.change({ text: '镜头1：甲\n'.repeat(51) });
+  await form.save();
+  expect(applyManual).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(120);
+  expect(form.state().status.text).toContain('已识别 51 镜。预览前 50 镜');
+  await form.save();
+  expect(applyManual.mock.calls[0]?.[0]).toMatchObject({ target: null, shots: { length: 51 } });
+});
+
+it('never replaces a novel text that still waits for its screenplay', () => {
+  expect(opened({ inputKind: 'novel' }).form.state().preview?.target).toBeNull();
+});
+
+it('saves once for two presses, and keeps its preview when the save fails', async () => {
+  const { form, applyManual, closeIntake } = opened();
+  applyManual.mockRejectedValueOnce(new Error('保存失败'));
+  await Promise.all([form.save(), form.save()]);
+  expect([applyManual.mock.calls.length, closeIntake.mock.calls.length, form.state().status.text]).toEqual([1, 0, '保存失败']);
+  await form.save();
+  expect(closeIntake).toHaveBeenCalledOnce();
+});
