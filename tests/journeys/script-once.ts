@@ -122,7 +122,7 @@ const postsOf = (app: App, project: string) =>
 const pendingIds = (draft: NovelScriptDraft) =>
   [...JSON.stringify(draft).matchAll(/"request":\{.*?"requestId":"([^"]+)"/g)].map(found => found[1]);
 
-const isMissing = (page: Frame) => page.evaluate(() => /暂未查到原(改编)?请求/.test(document.body.innerText));
+const isMissing = (page: Frame) => page.evaluate(() => /暂未查到原(改编)?请求/.test(document.body.textContent));
 
 /** The way out of a request that never arrived: stop waiting, and send it under its own id. */
 async function resubmit({ app, until }: Kills, { page, project, work }: Round): Promise<void> {

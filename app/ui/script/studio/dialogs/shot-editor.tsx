@@ -101,7 +101,7 @@ function Description({ episode, entry, disabled, change }: FormProps): VNode {
             <textarea
               class="input"
               name={key}
-              rows={3}
+              rows={key === 'video' ? 4 : 2}
               maxLength={SHOT_TEXT_LIMIT}
               disabled={disabled}
               value={fields[key]}
@@ -250,7 +250,7 @@ export function createStudioShotEditor(session: StudioSession): ShotEditor {
       unsaved: changed,
     });
     if (source) dialog.element.querySelector('details')?.setAttribute('open', '');
-    else dialog.element.querySelector('textarea')?.focus();
+    dialog.element.querySelector<HTMLElement>(source ? 'summary' : 'textarea')?.focus();
   }
 
   return { open, close: () => dialog?.close(), unsaved: () => dialog?.open === true && (saving || changed()) };

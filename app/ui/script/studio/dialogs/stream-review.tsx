@@ -116,6 +116,7 @@ export function createStudioStreamRecovery(session: StudioSession): {
       body: body(),
       busy: () => saving,
     });
+    dialog.element.querySelector('textarea')?.focus();
   }
 
   return { open, busy: () => saving, close: () => dialog?.close() };

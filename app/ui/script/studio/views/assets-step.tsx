@@ -54,9 +54,9 @@ function Extraction({
   const resubmit = offersResubmit(batch);
   const allKinds = view.filter === 'all';
   const allKindsLabel = session.allExtraction ? '正在提取全部资产' : '提取本集全部资产';
-  const due = allKinds ? !studio.episode()?.assets?.length : !batch || isOpen(batch);
-  const severalEpisodes = draft.episodes.filter(episode => /\S/.test(episode.script)).length > 1;
   const hasAssets = Boolean(studio.episode()?.assets?.length);
+  const due = allKinds ? !hasAssets && !assetBatches(studio.episode()).some(awaitsReview) : !batch || isOpen(batch);
+  const severalEpisodes = draft.episodes.filter(episode => /\S/.test(episode.script)).length > 1;
   return (
     <div class="extract">
       <header class="bar">
@@ -80,7 +80,7 @@ function Extraction({
         <Action
           id="studioRun"
           studio={studio}
-          kind={due ? 'primary' : undefined}
+          kind={due && view.assetScope === 'current' ? 'primary' : undefined}
           disabled={!hasScript(studio)}
           run={() => runs.runCurrent(resubmit)}
         >
