@@ -37,22 +37,26 @@ export async function openScript(app: App, id: string, name?: string): Promise<F
 
 /** Clicks a control as soon as a user could: it is enabled, and no dialog is on its way out in front of it. */
 export async function press(page: Frame, selector: string, text = ''): Promise<void> {
-  const found = await page.waitForFunction(
-    (selector, text) => {
-      if (document.querySelector('dialog.is-closing')) return null;
-      const front = [...document.querySelectorAll('dialog:modal')];
-      return [...document.querySelectorAll<HTMLElement>(selector)].find(
-        control =>
-          control.textContent?.includes(text) &&
-          !control.matches(':disabled') &&
-          control.checkVisibility() &&
-          (!front.length || front.some(dialog => dialog.contains(control))),
-      );
-    },
-    { polling: 30 },
-    selector,
-    text,
-  );
+  const found = await page
+    .waitForFunction(
+      (selector, text) => {
+        if (document.querySelector('dialog.is-closing')) return null;
+        const front = [...document.querySelectorAll('dialog:modal')];
+        return [...document.querySelectorAll<HTMLElement>(selector)].find(
+          control =>
+            control.textContent?.includes(text) &&
+            !control.matches(':disabled') &&
+            control.checkVisibility() &&
+            (!front.length || front.some(dialog => dialog.contains(control))),
+        );
+      },
+      { polling: 30 },
+      selector,
+      text,
+    )
+    .catch(cause => {
+      throw new Error(`${selector} "${text}" could never be pressed`, { cause });
+    });
   await page.evaluate(control => control?.click(), found);
 }
 

@@ -2,7 +2,7 @@
 import './page/base.css';
 import { render } from 'preact';
 import { installProjects } from '../kit/projects/index.ts';
-import { followWindow, startPage } from './page/lifecycle.ts';
+import { dropOldGreeting, followWindow, startPage } from './page/lifecycle.ts';
 import { createPageParts } from './page/parts.ts';
 import { PageView } from './page/page-view.tsx';
 import { refuseStrayFiles } from './page/source-editor.tsx';
@@ -10,7 +10,9 @@ import { refuseStrayFiles } from './page/source-editor.tsx';
 function draw(): void {
   const { page, studio } = parts;
   if (page.load.state === 'ready' && !page.dead) {
+    const { stylePending } = studio.view;
     studio.beforeRender();
+    dropOldGreeting(parts, stylePending && !studio.view.stylePending);
     studio.plugins.workbench.beforeRender();
   }
   render(<PageView parts={parts} />, document.getElementById('novelApp') ?? document.body);

@@ -66,6 +66,11 @@ export function AdaptationView({ studio, adaptation, modelField }: Props & { mod
   const activity = activityOf(adaptation, episode);
   const raw = needsAdaptation(episode);
   const { note } = choice;
+  const stop = adaptation.running() && (
+    <Button id="adaptationStop" onClick={adaptation.stop}>
+      停止等待
+    </Button>
+  );
   return (
     <section class="adaptation" aria-label="网文转剧本">
       {raw && (
@@ -75,19 +80,8 @@ export function AdaptationView({ studio, adaptation, modelField }: Props & { mod
           disabled={disabled}
           onSave={adaptation.saveChoice}
           modelField={modelField}
-        />
-      )}
-      {activity && <ActivityBox id="adaptationStatus" task={activity} />}
-      <div class="row" hidden={!raw && !note.text && !adaptation.running()}>
-        <p id="adaptationNote" class={note.error ? 'hint is-error' : 'hint'} role="status">
-          {note.text}
-        </p>
-        {adaptation.running() && (
-          <Button id="adaptationStop" onClick={adaptation.stop}>
-            停止等待
-          </Button>
-        )}
-        {raw && (
+        >
+          {stop}
           <Button
             id="adaptationRun"
             kind="primary"
@@ -96,8 +90,16 @@ export function AdaptationView({ studio, adaptation, modelField }: Props & { mod
           >
             {runLabel(adaptation, episode)}
           </Button>
-        )}
-      </div>
+        </TemplateArea>
+      )}
+      <p id="adaptationNote" class={note.error ? 'hint is-error' : 'hint'} role="status" hidden={!note.text}>
+        {note.text}
+      </p>
+      {activity && (
+        <ActivityBox id="adaptationStatus" task={activity}>
+          {!raw && stop}
+        </ActivityBox>
+      )}
       {needsScriptReview(episode) && <Review key={episode.id} studio={studio} adaptation={adaptation} episode={episode} />}
       {episode.adaptation?.applied && (
         <Fold title="查看本集网文原文">

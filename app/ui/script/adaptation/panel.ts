@@ -37,6 +37,8 @@ export function createStudioAdaptation(studio: StudioContext) {
     const own = choice();
     running = episode;
     own?.say('');
+    // What the studio last said was about the step before this one.
+    if (options.prepare) studio.status('');
     try {
       const task = await studio.start(async task => {
         last = { task, episode };
@@ -107,6 +109,7 @@ export function createStudioAdaptation(studio: StudioContext) {
         () => studio.save(),
       );
       studio.guard();
+      studio.status('');
       studio.showScreenplay(episode);
     } finally {
       confirming = false;

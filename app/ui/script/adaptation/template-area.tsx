@@ -44,9 +44,11 @@ interface TemplateAreaProps {
   onSave(): void;
   /** The page's model field, which stands beside the template. */
   modelField: ComponentChildren;
+  /** The buttons that start and stop the adaptation. */
+  children: ComponentChildren;
 }
 
-export function TemplateArea({ choice, disabled, onSave, modelField }: TemplateAreaProps): VNode {
+export function TemplateArea({ choice, disabled, onSave, modelField, children }: TemplateAreaProps): VNode {
   const selector = useRef<HTMLButtonElement>(null);
   const [listed, setListed] = useState(false);
   const [previewed, setPreviewed] = useState(false);
@@ -107,7 +109,6 @@ export function TemplateArea({ choice, disabled, onSave, modelField }: TemplateA
         </div>
       </div>
       <div class="row template-actions">
-        <p class="hint one-line">{source !== 'admin' && '用于本集网文改编，分镜提示词在下一步设置。'}</p>
         {prompt && (
           <Button kind="quiet" size="s" aria-haspopup="dialog" disabled={disabled} onClick={() => setPreviewed(true)}>
             查看提示词
@@ -132,6 +133,8 @@ export function TemplateArea({ choice, disabled, onSave, modelField }: TemplateA
             </Button>
           </>
         )}
+        <p class="hint one-line">{source !== 'admin' && '用于本集网文改编，分镜提示词在下一步设置。'}</p>
+        {children}
       </div>
       {previewed && (
         <ShownDialog label="改编提示词" class="wide template-preview" onDismiss={closePreview}>

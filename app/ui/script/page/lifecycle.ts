@@ -56,9 +56,16 @@ async function openDraft({ page, studio }: Parts): Promise<void> {
   await page.save();
 }
 
+const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
+
+/** The greeting must not go on asking for what the user has done or passed by. */
+export function dropOldGreeting({ page, studio }: Parts, styleJustChosen: boolean): void {
+  if (page.statusLine.text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) page.status('');
+}
+
 function greeting({ page, studio }: Parts): string {
   if (page.draft && hasPending(page.draft)) return '已保留未完成请求，可继续查询原结果。';
-  return studio.step() === 'style' ? '请先设置画风，再导入网文开始改编。' : '已恢复当前项目的制作内容。';
+  return studio.step() === 'style' ? ASK_FOR_STYLE : '已恢复当前项目的制作内容。';
 }
 
 export async function startPage(parts: Parts): Promise<void> {

@@ -12,9 +12,10 @@ const HEADING = '剧本工作台';
 
 function Foot({ parts: { page, studio, wholeDraft } }: { parts: PageParts }): VNode {
   const { saveIndicator } = page;
+  const { step } = studio.view;
   const failed = saveIndicator === SAVE_FAILED;
   // The other steps show the status in their activity box, where a later text may replace one that still holds.
-  const tells = page.stopped() || studio.view.step === 'style' || studio.view.step === 'batch';
+  const tells = page.stopped() || step === 'style' || (step === 'batch' && page.statusLine.error);
   return (
     <footer class="foot">
       {tells ? <StatusLine page={page} /> : <p class="one-line">手动切分镜不调用 AI · AI 制作分镜可能产生接口费用</p>}

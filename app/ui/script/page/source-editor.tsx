@@ -2,11 +2,15 @@
 import type { VNode } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { Failure, messageOf } from '../../../rules/failure.ts';
+import { cut } from '../../../rules/text.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { sourceTexts } from '../studio/views/index.ts';
 import { typeSource } from './episode-tools.ts';
 import type { PageParts } from './parts.ts';
 import { importSourceFile } from './source-import.ts';
+
+/** The browser takes seconds to lay out a whole novel, and most are divided into episodes without being read here. */
+const SHOWN_AT_FIRST = 20_000;
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') === true;
 
@@ -61,6 +65,14 @@ export function ImportButton({ parts: { page, studio } }: { parts: PageParts }):
 export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }): VNode {
   const texts = sourceTexts(studio);
   const disabled = page.locked() || studio.hasWork() || texts.sourceDisabled;
+  const episode = studio.episode();
+  const text = episode?.script ?? page.draft?.source ?? '';
+  const [wholeFor, setWholeFor] = useState<string | undefined | null>(null);
+  const shortened = text.length > SHOWN_AT_FIRST && wholeFor !== episode?.id;
+  const showWhole = () => setWholeFor(episode?.id);
+  const scrolled = ({ currentTarget: area }: { currentTarget: HTMLElement }) => {
+    if (shortened && area.scrollTop > area.scrollHeight / 2) showWhole();
+  };
   // Entering a child of the field is told before leaving the field itself.
   const [depth, setDepth] = useState(0);
   useEffect(() => {
@@ -101,8 +113,17 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
         placeholder={texts.placeholder}
         spellcheck={false}
         disabled={disabled}
-        value={studio.episode()?.script ?? page.draft?.source ?? ''}
-        onInput={event => typeSource(page, event.currentTarget.value)}
+        // An edit of the beginning alone would drop the rest.
+        readOnly={shortened}
+        value={shortened ? cut(text, SHOWN_AT_FIRST) : text}
+        onFocus={showWhole}
+        onPointerDown={showWhole}
+        onKeyDown={showWhole}
+        onScroll={scrolled}
+        onInput={event => {
+          typeSource(page, event.currentTarget.value);
+          setWholeFor(studio.episode()?.id);
+        }}
       />
     </label>
   );

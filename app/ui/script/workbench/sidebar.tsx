@@ -174,7 +174,11 @@ export function Sidebar({ parts, draft }: Props): VNode {
       <footer>
         {step !== 'style' && (
           <p id="studioProjectOverview" class="number">
-            {projectOverviewText(draft)}
+            {projectOverviewText(draft)
+              .split(/(?<= · | \/ (?=\D))/)
+              .map((fact, index) => (
+                <span key={index}>{fact}</span>
+              ))}
           </p>
         )}
         <ClearButton id="novelClear" size="s" parts={parts} draft={draft} />

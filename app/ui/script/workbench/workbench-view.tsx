@@ -102,7 +102,6 @@ function ExtractionEntry({ parts: { studio }, draft }: Props): VNode | null {
           onDismiss={workbench.closeExtraction}
         >
           <h2>{action} · 选择剧集</h2>
-          <DialogClose label="关闭剧集选择" onPress={workbench.closeExtraction} />
           <p class="hint">选择一集，查看提取设置并开始提取。</p>
           <div class="options">
             {draft.episodes.map((episode, index) => (
@@ -111,6 +110,7 @@ function ExtractionEntry({ parts: { studio }, draft }: Props): VNode | null {
               </button>
             ))}
           </div>
+          <DialogClose label="关闭剧集选择" onPress={workbench.closeExtraction} />
         </ShownDialog>
       )}
     </div>

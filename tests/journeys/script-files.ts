@@ -1,0 +1,123 @@
+// Files of other programs come into the script workbench, and a text that is being typed survives what may befall the page.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from 'puppeteer-core';
+import { dropFiles } from '../drop-files.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { chooseFile, chooseStyle, homeFile, openScript, press, saved, shows, storedDraft } from '../script-steps.ts';
+
+const PROJECT = 'files';
+const PROMPT_INPUT = '.adaptation input[type="file"]';
+const PICKER = '#promptFilePicker';
+
+const sample = (name: string) => join(import.meta.dirname, '../files', name);
+const brokenOff = (app: App, name: string) => homeFile(app, name, readFileSync(sample(name)).subarray(0, 600));
+
+async function novels(app: App, page: Frame): Promise<void> {
+  await dropFiles(app.page, page, '#novelSource', [sample('novel.docx'), sample('prompt.pdf')]);
+  await shows(page, '#novelStatus', '请一次拖入一个');
+  await dropFiles(app.page, page, '#novelSource', [sample('novel.docx')]);
+  await shows(page, '#novelStatus', '网文已导入');
+  const imported = await storedDraft(page, PROJECT);
+  assert.equal(imported.name, 'novel');
+  assert.match(
+    imported.episodes[0]?.script ?? '',
+    /^第一章 渡口\n+天色将晚，沈青梧提着红灯笼走到渡口 & 石桥之间。\n+第二章 夜航/,
+  );
+
+  for (const [file, refusal] of [
+    [brokenOff(app, 'novel.docx'), 'DOCX'],
+    [sample('prompt.pdf'), '支持 TXT、Markdown 和 DOCX'],
+  ] as const) {
+    await chooseFile(page, '#novelFile', file);
+    await shows(page, '#novelStatus.is-error', refusal);
+  }
+  assert.deepEqual(await storedDraft(page, PROJECT), imported);
+}
+
+async function prompts(app: App, page: Frame): Promise<void> {
+  for (const [file, refusal] of [
+    [sample('locked.pdf'), 'PDF 有密码，请解锁后导入'],
+    [brokenOff(app, 'prompt.pdf'), 'PDF 读取失败'],
+    [homeFile(app, 'large.pdf', new Uint8Array(20 * 1024 * 1024 + 1)), 'PDF 最多 20 MiB'],
+    [sample('locked.rar'), 'RAR 已加密'],
+    [homeFile(app, 'long.txt', '字'.repeat(200_001)), '超过此入口的 200,000 字上限'],
+  ] as const) {
+    await page.waitForSelector('#adaptationTemplate:enabled');
+    await chooseFile(page, PROMPT_INPUT, file);
+    await shows(page, `${PICKER} [role="status"]`, refusal);
+    await page.waitForSelector(`${PICKER} .primary:disabled`);
+    await press(page, `${PICKER} button`, '取消');
+    await page.waitForSelector(PICKER, { hidden: true });
+  }
+  assert.doesNotMatch(await page.$eval('.adaptation', panel => panel.textContent), /保存选择/);
+
+  for (const [name, choice, content] of [
+    ['prompts.rar', '1', /^hogehoge$/],
+    ['nested.zip', '2', /^分镜规则：一镜一个动作。\n$/],
+    ['prompt.pdf', '0', /^改编规则：保留全部对白。\s+每场写明地点与时间。\s*\n\n结尾留下悬念。/],
+  ] as const) {
+    await page.waitForSelector('#adaptationTemplate:enabled');
+    await chooseFile(page, PROMPT_INPUT, sample(name));
+    await page.waitForSelector(`${PICKER} select`);
+    await page.select(`${PICKER} select`, choice);
+    await press(page, `${PICKER} button`, '使用所选提示词');
+    await press(page, '.adaptation button', '保存选择');
+    await page.waitForFunction(() => !document.querySelector('.adaptation')?.textContent.includes('保存选择'));
+    assert.match((await storedDraft(page, PROJECT)).studio?.adaptationTemplate?.prompt ?? '', content);
+  }
+}
+
+export default {
+  title: 'The script workbench reads DOCX, PDF, ZIP and RAR, refuses broken ones, and loses no keystroke',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    let page = await openScript(app, PROJECT, '渡口');
+    await chooseStyle(page);
+    await press(page, '#studioScript');
+    await page.waitForSelector('#novelSource:enabled');
+    await novels(app, page);
+    tell('a dropped DOCX became the novel; two files, a broken DOCX and a PDF changed nothing');
+
+    await press(page, '#studioManualEpisodes');
+    await press(page, '#studioSaveEpisodes');
+    await prompts(app, page);
+    await page.waitForSelector('#novelModel:enabled');
+    await press(page, '.model-trigger');
+    await press(page, '.model-menu [aria-selected="false"]');
+    await shows(page, '#novelStatus', '已选择推理模型');
+    const model = await page.$eval('#novelModel', select => (select as HTMLSelectElement).value);
+    await press(page, '#adaptationRun');
+    await press(page, '#screenplayConfirm');
+    const sent = app.cloud.log.find({ method: 'POST' }).map(entry => entry.body as Record<string, string>);
+    const request = sent.find(body => body?.action === 'adapt');
+    assert.match(request?.instructions ?? '', /保留全部对白/);
+    assert.equal(request?.modelId, model);
+    tell(
+      `prompts came from a RAR, a ZIP in a ZIP and a Chinese PDF, which went to ${model}; locked, broken and large files were refused`,
+    );
+
+    await press(page, '#studioEditSource');
+    await page.locator('#novelSource:enabled').click();
+    await app.page.keyboard.type('END');
+    await page.evaluate(() => window.RozudovuWorkspace?.resetSession());
+    await app.until(() => page.detached);
+    await app.page.waitForFunction(() => window.RozudovuWorkspaceHost !== undefined);
+    page = await openScript(app, PROJECT);
+    assert.match((await storedDraft(page, PROJECT)).episodes[0]?.script ?? '', /END/);
+    tell('the end of the session reloaded the window without a question, and the last keystrokes were kept');
+
+    await page.evaluate(() =>
+      document.body.append(Object.assign(document.createElement('iframe'), { name: 'second', src: location.href })),
+    );
+    const second = await app.page.waitForFrame(frame => frame.parentFrame() === page);
+    await press(second, '#studioAdd');
+    await saved(second);
+    await shows(page, '.foot', '另一窗口已修改此草稿');
+    await page.waitForSelector('.episode:disabled');
+    await page.waitForSelector('#novelBackup:enabled', { visible: true });
+    tell('a save in another window locked this one, which offered the export of its draft');
+  },
+} satisfies Journey;

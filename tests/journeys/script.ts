@@ -1,0 +1,187 @@
+// From a novel file to storyboards, by every road that the workbench offers, and nothing of it lost afterwards.
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from 'puppeteer-core';
+import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import {
+  chooseFile,
+  chooseStyle,
+  homeFile,
+  importEpisodes,
+  NOVEL,
+  openScript,
+  press,
+  saved,
+  shows,
+  storedDraft,
+} from '../script-steps.ts';
+
+const PROJECT = 'chang-an';
+const SCREENPLAY = [
+  '第1场 望北驿 夜 内',
+  '△ 门轴一声长响。堂中无人，炉上的茶还温着。',
+  '沈青梧：鱼符昨夜才合上，这个印是谁盖的？',
+  '△ 她拆开信，纸上只有一行字。',
+  '第2场 驿站后院 夜 外',
+  '△ 雪又落下来。裴少卿吹熄了手中的火折子。',
+  '裴少卿：他们到了。',
+].join('\n');
+
+const dense = (text: string) => text.replace(/\s/g, '');
+
+/** No encoder here writes GB18030, so its two-byte table is read off the decoder. */
+function gb18030(text: string): Uint8Array {
+  const decoder = new TextDecoder('gb18030');
+  const codes = new Map<string, number[]>();
+  for (let lead = 0x81; lead <= 0xfe; lead++)
+    for (let trail = 0x40; trail <= 0xfe; trail++) codes.set(decoder.decode(Uint8Array.of(lead, trail)), [lead, trail]);
+  return Uint8Array.from([...text].flatMap(letter => (letter < '\x80' ? letter.charCodeAt(0) : (codes.get(letter) ?? []))));
+}
+
+const paidPosts = (app: App, action: string) =>
+  app.cloud.log
+    .find({ method: 'POST' })
+    .map(entry => entry.body as { action?: string; text: string })
+    .filter(body => body?.action === action);
+
+async function episodeAt(page: Frame, index: number): Promise<StudioEpisode> {
+  await saved(page);
+  const episode = (await storedDraft(page, PROJECT)).episodes[index];
+  assert(episode);
+  return episode;
+}
+
+function assertCovered({ shots = [], script }: StudioEpisode): number {
+  assert(shots.length > 1);
+  assert.equal(dense(shots.map(shot => shot.text).join('')), dense(script));
+  return shots.length;
+}
+
+async function adapt(page: Frame): Promise<void> {
+  await press(page, '#adaptationRun', '生成本集剧本');
+  await press(page, '#screenplayConfirm');
+  await shows(page, '.toolbar', '剧本已确认 · 可制作分镜');
+}
+
+/** The studio says so in a notice when the user is elsewhere; here the dialog is open, and shows the shots itself. */
+async function splitByModel(page: Frame): Promise<void> {
+  await press(page, '#studioSourceAiRun', '生成本集分镜');
+  await press(page, '#intakeFinish', '完成，查看本集分镜');
+  await page.waitForSelector('#studioCards .shot');
+}
+
+async function splitByHand(page: Frame): Promise<void> {
+  await press(page, '#screenplayManual');
+  await press(page, '.manual-split button', '自定义切分');
+  await page.locator('#studioManualPrefix').fill('△');
+  await page.locator('#studioManualSuffix').click({ count: 3 });
+  await page.page().keyboard.press('Backspace');
+  if (await page.$('#studioManualNumbered:checked')) await press(page, '#studioManualNumbered');
+  await press(page, '#studioManualSave');
+  await shows(page, '#studioStatus', '未调用 AI');
+}
+
+async function addScreenplay(page: Frame): Promise<void> {
+  await press(page, '.side [aria-label="新增一集"]');
+  await press(page, '#studioProcessingMode [value="direct"]');
+  await shows(page, '#novelStatus', '已选择直接分镜');
+  await page.locator('#novelSource:enabled').click();
+  await page.page().keyboard.sendCharacter(SCREENPLAY);
+  await press(page, '#studioManualEpisodes');
+  await press(page, '#studioConfirmEpisodes');
+}
+
+async function backUpAndRestore(app: App, page: Frame): Promise<string> {
+  const folder = join(app.home, '备份');
+  mkdirSync(folder);
+  app.desktop.answer('选择下载文件夹', folder);
+  const before = await storedDraft(page, PROJECT);
+  await page.$eval('#novelBackup', button => (button as HTMLElement).click());
+  await app.page.waitForSelector('#desktopDownloadNotice ::-p-text(已保存到)');
+  const backup = join(folder, readdirSync(folder)[0] ?? '');
+
+  await press(page, '#novelClear');
+  await press(page, 'dialog button', '清空项目剧本');
+  await shows(page, '.episodes', '导入正文，开始第一集');
+  assert.deepEqual((await storedDraft(page, PROJECT)).episodes, []);
+
+  await chooseFile(page, '#novelBackups input', backup);
+  await press(page, 'dialog button', '保留当前版本并恢复');
+  await shows(page, '#novelSaved', '草稿已保存到本机');
+  assert.deepEqual(await storedDraft(page, PROJECT), before);
+  await shows(page, '#novelBackups', '恢复前版本');
+  return backup;
+}
+
+export default {
+  title: 'A novel becomes episodes, screenplays and shots, which outlast a restart and come back from a backup',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    let page = await openScript(app, PROJECT, '长安夜行录');
+    await page.waitForSelector('#studioScript:disabled');
+    await chooseStyle(page);
+    await importEpisodes(page, homeFile(app, '长安夜行录.txt', gb18030(NOVEL.replaceAll('\n', '\r\n'))));
+    const { episodes } = await storedDraft(page, PROJECT);
+    assert.equal(episodes.map(episode => episode.script).join(''), NOVEL);
+    tell(`a GB18030 file became ${episodes.length} episodes: ${episodes.map(episode => episode.title).join('、')}`);
+
+    await adapt(page);
+    await press(page, '#screenplaySplit');
+    await splitByModel(page);
+    const first = await episodeAt(page, 0);
+    assert.equal(first.adaptation?.source, episodes[0]?.script);
+    tell(`the first was adapted, confirmed, and split into ${assertCovered(first)} shots by the model`);
+
+    await press(page, '.episodes li:nth-child(2) .episode');
+    await press(page, '#studioEditSource');
+    await adapt(page);
+    await splitByHand(page);
+    const second = await episodeAt(page, 1);
+    assert.equal(second.shots?.map(shot => shot.text).join(''), second.script);
+    assert.deepEqual([paidPosts(app, 'adapt').length, paidPosts(app, 'split').length], [2, 1]);
+    tell(`the second into ${second.shots?.length} by hand, without a request`);
+
+    await addScreenplay(page);
+    app.cloud.arm('studio.cut-output');
+    await press(page, '#studioSourceAiRun', '生成本集分镜');
+    await press(page, '#studioSourceAiRun', '核对已接收分镜');
+    await press(page, '#studioStreamRecovery[open] #studioStreamRecoveryApply');
+    await shows(page, '#intakeResultNote', '剩余原文待续作');
+    const kept = (await episodeAt(page, 3)).shots ?? [];
+    await press(page, '#studioSourceAiRun', '继续剩余原文拆镜');
+    await press(page, '#intakeFinish', '完成，查看本集分镜');
+    const fourth = await episodeAt(page, 3);
+    const [, whole, rest, ...more] = paidPosts(app, 'split').map(body => body.text);
+    assert.deepEqual([whole, more, paidPosts(app, 'adapt').length], [SCREENPLAY, [], 2]);
+    assert.equal(dense(kept.map(shot => shot.text).join('') + rest), dense(SCREENPLAY));
+    assert.deepEqual(fourth.shots?.slice(0, kept.length), kept);
+    tell(
+      `a finished screenplay went straight to ${assertCovered(fourth)} shots; ${kept.length} of a cut-off answer were kept, and only the rest asked for`,
+    );
+
+    await press(page, '.shot button', '编辑提示词');
+    await page.locator('#studioShotEditor textarea').fill('近景，炉火映着信纸。');
+    await press(page, '#studioShotSave');
+    await shows(page, '.shot', '炉火映着信纸');
+    await saved(page);
+    const beforeRestart = await storedDraft(page, PROJECT);
+    await app.kill();
+    await app.start();
+    page = await openScript(app, PROJECT);
+    assert.deepEqual(await storedDraft(page, PROJECT), beforeRestart);
+    await press(page, '.episodes li:nth-child(4) .episode');
+    await shows(page, '.shot', '炉火映着信纸');
+    await saved(page);
+    tell('after a power cut everything was there, the edited shot too');
+
+    const backup = await backUpAndRestore(app, page);
+    const other = await openScript(app, 'other', '别的项目');
+    await chooseFile(other, '#novelBackups input', backup);
+    await shows(other, '.foot', '此备份属于其他账号或项目');
+    assert.equal(await storedDraft(other, 'other'), undefined);
+    tell('the backup restored the emptied project; another project refused it');
+  },
+} satisfies Journey;
