@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { splitIntoShots } from '../../../../cloud/studio/story/shots.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { validateAiShots } from './ai-shots.ts';
-import { promptScriptChunks, scriptChunks } from './chunks.ts';
+import { promptScriptChunks, scriptChunks, scriptCutPoints } from './chunks.ts';
 import { EPISODE_MANUAL_RULES, episodeSourceSpans, manualEpisodeParts, splitManualEpisodes } from './episode-split.ts';
 import { importEpisodes } from './episodes.ts';
 import { detectScriptSections } from './manual/sections.ts';
@@ -141,15 +141,12 @@ describe('generated texts', { timeout: 120_000 }, () => {
 // No clock is read: at this size a pass for each line or character takes a moment, and one that starts over at each of them
 // runs into the time limit.
 describe('texts that invite a second pass', { timeout: 120_000 }, () => {
-  const SIZE = 200_000;
-  const filled = (unit: string, before = '', after = '') => before + unit.repeat((SIZE - 20) / unit.length) + after;
-  const scanners = [detectScriptSections, studioSceneHeadings, inspectSegmentPrompt, referenceExecutionText];
+  const padded = (start: string) => `${start}${' '.repeat(1_000_000)}x`;
+  const filled = (unit: string, before = '') => before + unit.repeat(199_000 / unit.length);
+  const scanners = [scriptCutPoints, detectScriptSections, studioSceneHeadings, inspectSegmentPrompt, referenceExecutionText];
 
   it.each([
-    [
-      'padded headings',
-      ['', '镜头', '镜头 no', '第', '第1', '1', '0s-', '# ', '- ', '场景', '内', '片段1'].map(start => filled(' ', start, 'x')),
-    ],
+    ['padded headings', ['', '镜头', '镜头 no', '第', '第1', '1', '0s-', '# ', '- ', '场景', '内', '片段1'].map(padded)],
     ['one long line', ['1', '十', '“', '"', '（', '|', '\\|', '*', '#', '。', '开始', '='].map(unit => filled(unit))],
     [
       'many lines',

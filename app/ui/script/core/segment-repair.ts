@@ -24,12 +24,23 @@ export function needsSegmentRepair(episode: StudioEpisode | undefined): boolean 
   }
 }
 
+/** Hand-split shots join to their source exactly, so a joined one also keeps the white space around its parts. */
+function keepExactSlices(joined: Pick<SegmentRepairPlan, 'shots' | 'groups'>, parts: readonly StudioShot[]): void {
+  const texts = new Map(parts.map(part => [part.id, part.text]));
+  const groups = new Map(joined.groups.map(group => [group.id, group.originalIds]));
+  for (const shot of joined.shots) {
+    const ids = groups.get(shot.id);
+    if (ids) shot.text = ids.map(id => texts.get(id)).join('');
+  }
+}
+
 /** Null when there is nothing to join. */
 export function segmentRepairPlan(episode: StudioEpisode | undefined): SegmentRepairPlan | null {
   if (!episode?.shots?.some(segmentSubshot)) return null;
   if (!episode.shotBatch?.complete || episode.shots.some(shot => shot.request) || splitPending(episode))
     throw new Failure('请先查询完成本集原请求，再修复片段。');
   const joined = joinExplicitSegments(episode.shots, episode.script);
+  if (episode.shotBatch.method === 'manual') keepExactSlices(joined, episode.shots);
   return joined.groups.length ? { ...joined, source: episode.script, before: JSON.stringify(episode.shots) } : null;
 }
 

@@ -31,6 +31,17 @@ it('saves only the preview of what is shown: an edited text as a new episode', a
   expect(applyManual.mock.calls[0]?.[0]).toMatchObject({ target: null, shots: { length: 51 } });
 });
 
+it('follows an episode that was edited on the other tab, unless the user has typed here', () => {
+  const { form, episode } = opened();
+  episode.script = '镜头1：丙';
+  form.resume();
+  expect(form.state().preview).toMatchObject({ text: '镜头1：丙', target: episode });
+  form.change({ prefix: '分镜' });
+  episode.script = '镜头1：丁';
+  form.resume();
+  expect(form.state().preview).toMatchObject({ text: '镜头1：丙', target: null });
+});
+
 it('never replaces a novel text that still waits for its screenplay', () => {
   expect(opened({ inputKind: 'novel' }).form.state().preview?.target).toBeNull();
 });

@@ -81,6 +81,23 @@ export function createManualForm(host: ManualHost) {
     }
   }
 
+  /** Takes the selected episode and the draft's rules. It is called just before a redraw. */
+  function open(): void {
+    if (disabled()) return;
+    const draft = host.draft();
+    const { pattern, prefix, suffix } = manualSettings(draft);
+    episode = host.episode();
+    input = opened = {
+      text: episode?.script.trim() ? episode.script : (draft?.source ?? ''),
+      rule: pattern === 'numbered' || pattern === 'markers' ? 'custom' : 'auto',
+      numbered: pattern !== 'markers',
+      prefix,
+      suffix,
+    };
+    preview = null;
+    makePreview();
+  }
+
   function detect(): void {
     makePreview();
     host.render();
@@ -90,21 +107,13 @@ export function createManualForm(host: ManualHost) {
     state: () => ({ input, preview, status, saving, disabled: disabled(), replaces: target() !== null }),
     detect,
 
-    /** Takes the selected episode and the draft's rules. It is called just before a redraw. */
-    open(): void {
-      if (disabled()) return;
-      const draft = host.draft();
-      const { pattern, prefix, suffix } = manualSettings(draft);
-      episode = host.episode();
-      input = opened = {
-        text: episode?.script.trim() ? episode.script : (draft?.source ?? ''),
-        rule: pattern === 'numbered' || pattern === 'markers' ? 'custom' : 'auto',
-        numbered: pattern !== 'markers',
-        prefix,
-        suffix,
-      };
-      preview = null;
-      makePreview();
+    open,
+
+    /** The tab is shown again. The episode may have been edited on the other tab meanwhile; what the user typed here stays. */
+    resume(): void {
+      if (input === opened) open();
+      else makePreview();
+      host.render();
     },
 
     change(fields: Partial<ManualInput>): void {

@@ -70,6 +70,7 @@ function ManualSplit({ form }: { form: ManualForm }): VNode {
   const { input, preview, status, saving, disabled, replaces } = form.state();
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
+    form.resume();
     // Somebody who walks through the tabs by the arrow keys stays on them.
     if (document.activeElement?.matches('[role="tab"]:focus-visible')) return;
     area.current?.setSelectionRange(0, 0);

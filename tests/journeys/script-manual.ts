@@ -1,0 +1,77 @@
+// Storyboards made and mended without a model.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
+import type { Journey } from '../journey.ts';
+import { handSplit, openScript, press, shows, storeDraft, storedDraft } from '../script-steps.ts';
+
+const PROJECT = 'by-hand';
+const TEMPLATE = '雨夜的渡口|||空镜|||灯亮起|||缓慢推近\n===\n沈青梧回头|||背影|||侧脸|||跟拍';
+const PASTED = '<远景，渡口起雾。>\n<近景，她回头。>\n<特写，鱼符😀';
+
+/** One video segment whose two inner shots were stored one by one. */
+function looseSegment(): Partial<StudioEpisode> {
+  const episode = handSplit(['门开了。', '她走进来。\n']);
+  const prompts = ['## 片段1（时长：10秒）\nS1，0-4秒', 'S2，4-10秒'];
+  const shots = episode.shots?.map((shot, index) => ({ ...shot, title: `片段1 · S${index + 1}`, prompt: prompts[index]! }));
+  return { ...episode, shots };
+}
+
+async function fill(page: Frame, selector: string, value: string): Promise<void> {
+  const field = await page.waitForSelector(`${selector}:enabled`);
+  await field?.evaluate((input, value) => {
+    Object.assign(input, { value });
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  }, value);
+}
+
+export default {
+  title: 'Loose sub-shots are joined, template text is parsed, and pasted text is cut at the user’s markers',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    await storeDraft(app, PROJECT, [looseSegment(), { script: TEMPLATE, inputKind: 'script' }]);
+    const page = await openScript(app, PROJECT, '手动分镜');
+    const stored = async (index: number) => (await storedDraft(page, PROJECT)).episodes[index];
+
+    await press(page, '.episode', '第 1 集');
+    await press(page, '#studioRepairSegments');
+    await press(page, 'dialog button', '合并修复');
+    await shows(page, '.activity', '已修复为 1 个完整片段');
+    assert.equal((await stored(0))?.shots?.[0]?.text, '门开了。她走进来。\n');
+    assert.equal(await page.$('#studioRepairSegments'), null);
+    tell('two sub-shots became one segment');
+
+    await press(page, '.episode', '第 2 集');
+    await press(page, '#studioMore summary');
+    await press(page, '#studioTemplateParse');
+    await fill(page, '#studioTemplateField', '##');
+    await press(page, '#studioTemplateDetect');
+    await shows(page, '#studioTemplateStatus', '第 1 镜解析出 1 个字段');
+    await fill(page, '#studioTemplateField', '|||');
+    await press(page, '#studioTemplateDetect');
+    await press(page, '#studioTemplateSave');
+    await shows(page, '.activity', '已手动切分并保存 2 镜');
+    assert.equal((await stored(1))?.shots?.[1]?.fields?.video, '跟拍');
+    tell('template text gave two shots with their fields');
+
+    await press(page, '#studioScript');
+    await press(page, '#intakeTab-manual');
+    await shows(page, '#studioManualDestination', '替换当前分镜');
+    await fill(page, '#studioManualText', PASTED);
+    await fill(page, '#studioManualPrefix', '<');
+    await fill(page, '#studioManualSuffix', '>');
+    await shows(page, '#studioManualStatus', '第 3 段缺少后缀“>”');
+    await page.waitForSelector('#studioManualSave:disabled');
+    await fill(page, '#studioManualText', `${PASTED}>`);
+    await shows(page, '#studioManualDestination', '追加为新集');
+    await press(page, '#studioManualSave');
+    await page.waitForSelector('#studioIntake', { hidden: true });
+    assert.deepEqual(
+      (await stored(2))?.shots?.map(shot => shot.text),
+      `${PASTED}>`.split(/(?<=>)/),
+    );
+    assert.equal((await stored(1))?.script, TEMPLATE);
+    assert.equal(app.cloud.inside.studio.requests.records.size, 0);
+    tell('pasted text became a new episode of three shots; no model was asked');
+  },
+} satisfies Journey;
