@@ -2,43 +2,27 @@
 // of what it asks, before it leaves: after a reload, a cancellation or a lost answer the same id is sent again and paid once.
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
-import { ownWords, request, withUserMessage } from '../../../kit/request.ts';
+import { objectOf } from '../../../../rules/records.ts';
+import { endsRequest, type PlainRequestOptions, plainStudioRequest, STORYBOARD_PATH } from '../../../kit/durable-request.ts';
+import { withUserMessage } from '../../../kit/request.ts';
 import type { AiRequestRecord } from '../records/batch.ts';
 import { batchAiChunks, batchAiInput, type SelectedApi, validateBatchAiResult } from './ai-boundaries.ts';
 import type { SplitResult, SplitShot } from './document.ts';
 
-const PATH = '/api/script-assets/storyboard';
-const POST_MS = 270_000;
 const GET_MS = 20_000;
-/** After these the request's id is used up. After any other failure it may still be answered. */
-const FINAL_CODES = new Set([
-  'invalid_upstream',
-  'upstream_timeout',
-  'upstream_rejected',
-  'upstream_redirect',
-  'not_configured',
-  'invalid_input',
-  'insufficient_credits',
-]);
+const TEXTS = { fallback: 'AI 识别未完成', unreadable: 'AI 结果暂未确认，请再次点击识别以查询原请求' };
 
 export async function requestBatchSplit(
   path: string,
   body: object | undefined,
-  { owner, signal, timeoutMs }: { owner: string; signal?: AbortSignal; timeoutMs?: number },
+  options: PlainRequestOptions,
 ): Promise<{ content?: unknown }> {
   try {
-    return await request(path, {
-      ...(body ? { method: 'POST', json: body } : {}),
-      headers: { 'Content-Type': 'application/json', ...(body && { 'X-Script-Stream': '1' }) },
-      owner,
-      signal,
-      timeoutMs: body ? (timeoutMs ?? POST_MS) : GET_MS,
-      message: ownWords,
-      fallback: 'AI 识别未完成',
-      unreadableText: 'AI 结果暂未确认，请再次点击识别以查询原请求',
-    });
+    return await plainStudioRequest(path, body, { ...TEXTS, ...options, ...(body ? {} : { timeoutMs: GET_MS }) });
   } catch (error) {
-    throw withUserMessage(error);
+    throw error instanceof DOMException && error.name === 'TimeoutError'
+      ? new Failure('请求超时，请稍后重试')
+      : withUserMessage(error);
   }
 }
 
@@ -60,15 +44,17 @@ async function answerTo(body: object, record: AiRequestRecord, options: Recognit
   const { owner, signal, guard, save, request: send = requestBatchSplit } = options;
   let result: { content?: unknown };
   try {
-    result = await send(PATH, { ...body, requestId: record.requestId }, { owner, signal });
+    result = await send(STORYBOARD_PATH, { ...body, requestId: record.requestId }, { owner, signal });
   } catch (error) {
     guard();
-    const code = (error instanceof Failure && error.code) || '';
-    if (FINAL_CODES.has(code)) {
+    // After any other failure the request may still be answered.
+    if (endsRequest('batchSplit', error)) {
       record.failed = true;
       save();
     }
-    throw code === 'not_configured' ? new Failure('平台尚未开通识别服务，请联系管理员；也可使用手动切分镜') : error;
+    throw objectOf(error).code === 'not_configured'
+      ? new Failure('平台尚未开通识别服务，请联系管理员；也可使用手动切分镜')
+      : error;
   }
   guard();
   record.result = result;

@@ -10,7 +10,6 @@ import {
   type RouteReading,
   sameReading,
 } from '../../../kit/model-route.ts';
-import { ownWords, request } from '../../../kit/request.ts';
 import type { SelectedApi } from './ai-boundaries.ts';
 import { requestBatchSplit } from './ai-split.ts';
 
@@ -48,9 +47,11 @@ export class BatchApiPicker {
 
   private readonly routes = modelRoutes(async (path, body, options) => {
     const { owner, projectId } = this.scope();
-    const answer = await (options?.method === 'PUT'
-      ? request(path, { method: 'PUT', json: body, owner, timeoutMs: CALL_MS, message: ownWords, fallback: 'API 切换失败' })
-      : requestBatchSplit(path, body, { owner, timeoutMs: CALL_MS }));
+    const answer = await requestBatchSplit(path, body, {
+      owner,
+      timeoutMs: CALL_MS,
+      ...(options && { ...options, fallback: 'API 切换失败' }),
+    });
     if (this.scope().owner !== owner || this.scope().projectId !== projectId) throw new Failure(SCOPE_CHANGED);
     return answer;
   }, 'API 列表读取失败，请重试');
