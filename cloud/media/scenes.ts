@@ -33,7 +33,16 @@ const folder = ['media', '../cloud/media']
   .find(path => existsSync(join(path, 'river.jpg')));
 export const sceneFile = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.jpg`);
 
+/** A script asset's prompt opens with its kind and name. The rest is mostly instructions, which speak of people whatever is asked. */
+const ASSET = /^当前(人物|场景|道具)名称（唯一身份）：(.*)/;
+
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
+  const [, kind, name = ''] = ASSET.exec(prompt) ?? [];
+  if (kind === '场景') return sceneOf(name, ratio);
+  if (kind) {
+    const isWoman = /^女性/m.test(prompt) || (!/^男性/m.test(prompt) && chance(name)(0) < 0.5);
+    return { file: sceneFile(kind === '道具' ? 'lamp' : isWoman ? 'lady' : 'hat'), drift: 'rising' };
+  }
   // Portraits fill a square at most; in a wide picture they would lose their heads.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
   if (portrait) return { file: sceneFile(portrait.name), drift: 'rising' };

@@ -35,7 +35,16 @@ function Player({ voice, speed }: { voice: LibraryAsset; speed: number }): VNode
     // Loading the sound sets the rate back to the default one.
     if (player.current) Object.assign(player.current, { defaultPlaybackRate: speed, playbackRate: speed });
   }, [speed]);
-  return <audio ref={player} controls preload="none" src={voice.dataUrl} aria-label={`试听 ${voice.name}`} />;
+  return (
+    <audio
+      ref={player}
+      controls
+      controlsList="nodownload noplaybackrate"
+      preload="none"
+      src={voice.dataUrl}
+      aria-label={`试听 ${voice.name}`}
+    />
+  );
 }
 
 export function VoiceRow({ character, audios, direction, unfolded, disabled, ...on }: RowProps): VNode {

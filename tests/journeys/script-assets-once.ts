@@ -1,0 +1,119 @@
+// "一键生图" pays for each asset's picture once, although the user presses it again after every kill and reload.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import { databases } from '../../app/rules/databases.ts';
+import type { StudioAsset } from '../../app/ui/script/core/types.ts';
+import type { App } from '../harness.ts';
+import { CREATE } from '../image-page.ts';
+import type { Journey } from '../journey.ts';
+import { atRequest, atStoreWrite, type Kills, type StoreMatch, startKills } from '../kills/index.ts';
+import { openScript, press, shows, storeDraft, storedDraft } from '../script-steps.ts';
+
+const CAST = [
+  ['character', '沈青梧'],
+  ['scene', '临江客栈'],
+  ['prop', '灯笼'],
+] as const;
+
+const KEYS: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"imageKey"') };
+const RECORDS = { database: databases.assetLibrary, store: 'generated_results' };
+const NEW: StoreMatch = { ...RECORDS, holds: record => record.pending && !record.accepted };
+const FINISHED: StoreMatch = { ...RECORDS, holds: record => !record.pending && record.dataUrl && !record.localSaved };
+
+const MOMENTS = {
+  'the keys are being stored': atStoreWrite('before', KEYS),
+  'the keys are stored, the jobs are not': atStoreWrite('before', NEW),
+  'the second order is on its way': atRequest('before', CREATE, { skip: 1 }),
+  'the cloud has taken the last order': atRequest('after', CREATE, { skip: 2 }),
+  'a finished picture is being stored': atStoreWrite('before', FINISHED),
+};
+
+async function openAssets(app: App, project: string): Promise<Frame> {
+  const page = await openScript(app, project);
+  await press(page, '.side button', '全部资产');
+  return page;
+}
+
+async function furnish(app: App, project: string): Promise<Frame> {
+  const projectAssets = CAST.map(
+    ([kind, name]): StudioAsset => ({
+      id: kind,
+      identityId: kind,
+      versionName: '基础版',
+      kind,
+      name,
+      description: '',
+      prompt: `${name}，出自《${project}》`,
+      evidence: [],
+      manual: true,
+    }),
+  );
+  const assetRefs = projectAssets.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
+  await app.request('POST', '/api/library/projects', { id: project, name: project });
+  await storeDraft(app, project, [{ script: '夜。', inputKind: 'script', assetRefs }], { projectAssets });
+  return openAssets(app, project);
+}
+
+/** Presses the button, and agrees to whatever it asks. */
+async function generate(page: Frame): Promise<void> {
+  await press(page, '#studioGenerateImages');
+  const outcome = () => {
+    if (document.querySelector('#siteConfirmDialog[open]:not(.is-closing)')) return 'asks';
+    return document.querySelector('#studioGenerateImages:enabled') && 'done';
+  };
+  if ((await (await page.waitForFunction(outcome, { polling: 30 })).jsonValue()) === 'done') return;
+  await press(page, '#siteConfirmDialog button', '开始生图');
+  await page.waitForSelector('#studioGenerateImages:enabled');
+}
+
+const states = (page: Frame) => page.$$eval('.asset', cards => cards.map(card => card.getAttribute('data-image-state')));
+
+/** Presses at once, and again when an order that never arrived has been given up. */
+async function finish({ app, until }: Kills, page: Frame, project: string): Promise<void> {
+  const settled = async () => (await states(page)).every(state => state === 'done' || state === 'failed');
+  for (let presses = 0; presses < 2; presses++) {
+    await generate(page);
+    await until(settled);
+  }
+  await until(async () => (await states(page)).every(state => state === 'done'));
+  await generate(page);
+  await shows(page, '#studioStatus', '所选资产已有图片或正在生成');
+
+  const { images, accounts } = app.cloud.inside;
+  const jobs = [...images.jobs.values()].filter(job => job.prompt.includes(`《${project}》`));
+  const { projectAssets = [] } = await storedDraft(page, project);
+  assert.deepEqual(jobs.map(job => job.prompt).sort(), projectAssets.map(asset => asset.imagePrompt).sort(), project);
+  const charges = [...accounts.entries.values()].filter(entry => entry.kind === 'consume');
+  assert.deepEqual(charges.map(charge => charge.about).sort(), [...images.jobs.values()].map(job => job.jobId).sort());
+}
+
+export default {
+  title: 'Pressed again after a kill or a reload, "一键生图" makes no second paid job for an asset',
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    let project = 'reloaded';
+    let page = await furnish(app, project);
+
+    // The cloud has taken every order, and the page that sent them never hears of it.
+    const unanswered = app.cloud.arm('drop-after', { match: CREATE, times: CAST.length });
+    await generate(page);
+    await app.until(() => unanswered.used === CAST.length);
+    await app.reload();
+    await finish(kills, await openAssets(app, project), project);
+
+    await kills.run({
+      moments: MOMENTS,
+      async prepare({ number }) {
+        project = `killed-${number}`;
+        page = await furnish(app, project);
+      },
+      work: () => generate(page),
+      async resume() {
+        page = await openAssets(app, project);
+      },
+      check: () => finish(kills, page, project),
+    });
+    traveller.tell(`${app.cloud.inside.images.jobs.size} pictures for as many assets, each paid once`);
+  },
+} satisfies Journey;
