@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto';
 import { HEADER_NAMES } from '../../app/rules/cloud-paths.ts';
+import { isAssetKind } from '../../app/rules/asset-kinds.ts';
+import { objectOf } from '../../app/rules/records.ts';
 import { money } from '../../app/rules/prices.ts';
 import { type Call, type Json, listOf, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
@@ -163,6 +165,10 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
     if (!tier || !Object.hasOwn(tier.sizes, ratio)) throw refuse('当前清晰度不支持所选比例');
     const count = Number(body.count ?? 1);
     if (![1, 2, 3, 4].includes(count)) throw refuse('每次可生成 1 至 4 张图片');
+    if (body.styleRef !== undefined && !(text(objectOf(body.styleRef).id) && isAssetKind(body.stylePurpose)))
+      throw refuse('画风或画风用途无效');
+    if (call.scenario('image.unavailable', { key: jobId }))
+      throw new Refusal(503, '图片生成服务暂不可用，请稍后再试', { code: 'image_service_unavailable', ...NOTHING_SENT });
     const now = clock.now();
     const partial = call.scenario('image.partial', { key: jobId })?.options;
     const error = text(partial?.error) || '图片未通过内容审核，请调整提示词后重试';
@@ -193,7 +199,12 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
   };
 
   return [
-    { method: 'GET', path: '/api/image-generation/config', access: 'account', answer: () => ({ settings }) },
+    {
+      method: 'GET',
+      path: '/api/image-generation/config',
+      access: 'account',
+      answer: call => ({ settings: { ...settings, ...objectOf(call.scenario('image.config')?.options.settings) } }),
+    },
     {
       method: 'POST',
       path: '/api/image-generation/jobs',

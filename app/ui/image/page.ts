@@ -31,6 +31,7 @@ export function createImagePage({ grid, embedded, ...options }: PageOptions) {
   const session = new Session(options);
   const results = new ImageResults(session);
   const show = (jobId: string, focus: boolean) => {
+    if (embedded || !grid) return;
     session.drawNow();
     showImageJob(jobId, { focus });
   };

@@ -3,6 +3,7 @@ import './image.css';
 import { render } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
+import type { DaveduImageComposer } from '../kit/contracts/image.ts';
 import { installSecondaryChrome } from '../kit/page/page-chrome.tsx';
 import { isDiscarding, onPageUpdate, onRestart } from '../kit/page/restart.ts';
 import { onView, poll } from '../kit/page/visible.ts';
@@ -17,7 +18,7 @@ import { createStudioBridge } from './studio-bridge.ts';
 
 const EVERY = { expiryMs: 60_000, savesMs: 10_000, configMs: 30_000 };
 
-function element(id: string): HTMLElement {
+export function pageElement(id: string): HTMLElement {
   const found = document.getElementById(id);
   if (!found) throw new Error(`The page has no element ${id}.`);
   return found;
@@ -47,15 +48,15 @@ function startTimers({ session, results, localSaves, settings }: ImagePage): voi
   poll(() => settings.loadImageConfig(), { everyMs: EVERY.configMs });
 }
 
-export function startImagePage({ embedded }: { embedded: boolean }): ImagePage {
+export function startImagePage({ embedded }: { embedded: boolean }): DaveduImageComposer {
   const root = document.documentElement;
   root.toggleAttribute('data-studio-embed', embedded);
   root.toggleAttribute('data-framed', window.parent !== window);
   installSecondaryChrome();
   installProjects();
 
-  const panel = element('imageComposer');
-  const grid = element(IDS.grid);
+  const panel = pageElement('imageComposer');
+  const grid = pageElement(IDS.grid);
   const View = embedded ? EmbeddedView : ComposerView;
   const page: ImagePage = createImagePage({
     projects: window.DaveduProjects,
@@ -68,14 +69,15 @@ export function startImagePage({ embedded }: { embedded: boolean }): ImagePage {
       render(<View {...page} />, panel);
     },
   });
-  const drawGallery = galleryView(page.gallery, element('imageGalleryTop'), grid);
+  const drawGallery = galleryView(page.gallery, pageElement('imageGalleryTop'), grid);
 
   listen(page);
-  publish('DaveduImageComposer', createStudioBridge(page));
+  const bridge = createStudioBridge(page);
+  publish('DaveduImageComposer', bridge);
   page.session.redraw();
   void page.account.loadAccount();
   startTimers(page);
   onPageUpdate(page.isIdle);
   onRestart(page.prepareRestart);
-  return page;
+  return bridge;
 }

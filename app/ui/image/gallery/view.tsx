@@ -13,6 +13,8 @@ import { isExpiring, summaryOf } from './texts.ts';
 
 /** About a screenful. */
 const EAGER_CARDS = 24;
+/** Of a long gallery these are drawn first, and the others once their previews have had the page to themselves. */
+const OPENING = { cards: 100, ms: 300 };
 const NEAR_MARGIN = '900px';
 
 const hasImage = (record: ImageResultRecord) => Boolean(record.dataUrl) && !isMissing(record);
@@ -172,6 +174,12 @@ function nearTheView(grid: Element): CardProps['follow'] {
 export function galleryView(gallery: Gallery, top: Element, grid: Element): () => void {
   const { session, results, jobs } = gallery.parts;
   const follow = nearTheView(grid);
+  let mostCards = Infinity;
+  let hadCards = false;
+  const drawTheRest = () => {
+    mostCards = Infinity;
+    session.redraw('gallery');
+  };
   return () => {
     const isLoaded = session.owner !== '' && results.resultsOwner === session.owner;
     const images: ImageResultRecord[] = [];
@@ -180,6 +188,11 @@ export function galleryView(gallery: Gallery, top: Element, grid: Element): () =
       if (!session.galleryImage(record)) continue;
       const { id, retryJobId } = record;
       images.push(record);
+      if (!hadCards && images.length === OPENING.cards) {
+        mostCards = OPENING.cards;
+        setTimeout(drawTheRest, OPENING.ms);
+      }
+      if (images.length > mostCards) continue;
       cards.push(
         <Card
           key={id}
@@ -196,6 +209,7 @@ export function galleryView(gallery: Gallery, top: Element, grid: Element): () =
         />,
       );
     }
+    hadCards = cards.length > 0;
     render(<Header gallery={gallery} images={images} isLoaded={isLoaded} />, top);
     render(cards.length ? cards : <Empty session={session} isLoaded={isLoaded} />, grid);
   };

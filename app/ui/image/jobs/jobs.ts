@@ -192,21 +192,27 @@ export class ImageJobs {
     });
   }
 
-  /** A new job whose record follows the failed one. */
-  async generateAgain(source: ImageResultRecord): Promise<void> {
+  generateAgain(source: ImageResultRecord): Promise<void> {
+    return this.generatePrompt(retryOrder(source), source);
+  }
+
+  /** Stores and sends one job. The records of a retry follow the failed one and take its name. */
+  async generatePrompt(order: ImageOrder, source?: ImageResultRecord): Promise<void> {
     const { session, results } = this;
+    if (!session.owner) return;
     const scope = session.capture();
-    const [fresh] = this.prepare([retryOrder(source)]);
-    if (!fresh || !session.owner) return;
-    const record = { ...fresh, name: source.name || fresh.name, retryOf: source.id, progressStatus: '正在提交…' };
-    results.update(source.id, { retryJobId: record.jobId });
+    const records = this.prepare([order]).map(record =>
+      source ? { ...record, name: source.name || record.name, retryOf: source.id, progressStatus: '正在提交…' } : record,
+    );
+    const jobId = records[0]?.jobId ?? '';
+    if (source) results.update(source.id, { retryJobId: jobId });
     try {
-      if (!(await this.submit([record], scope.current, source.id))) return;
+      if (!(await this.submit(records, scope.current, source?.id))) return;
     } catch (error) {
-      if (scope.current()) results.update(source.id, { retryJobId: source.retryJobId });
+      if (source && scope.current()) results.update(source.id, { retryJobId: source.retryJobId });
       throw error;
     }
-    this.options.onRetry(record.jobId);
-    session.setStatus('已创建重试任务，正在所定位的卡片中生成。');
+    if (source) this.options.onRetry(jobId);
+    session.setStatus(source ? '已创建重试任务，正在所定位的卡片中生成。' : '任务已提交，刷新页面后会自动继续查看进度。');
   }
 }

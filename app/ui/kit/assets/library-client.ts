@@ -239,7 +239,7 @@ export function createLibraryClient(): RozudovuLibrary {
   /** After a reload into an older main process, local imports would go to the cloud. */
   function refuseUnreadyDesktop(): void {
     const files = desktop.files();
-    if (!files || files.runtimeReady || window.top?.document.getElementById('demoGuide')) return;
+    if (!files || files.runtimeReady || window.top?.RozudovuDemo?.enabled) return;
     throw new Failure('本地保存服务尚未启动，请关闭并重新打开开发版后再导入素材');
   }
 

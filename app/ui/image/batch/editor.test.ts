@@ -1,0 +1,74 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { ImageBatchEditor } from './editor.ts';
+import { parsePromptText, readPromptFile } from './prompt-text.ts';
+
+const REFERENCE = { url: '/api/uploaded-image/uploads/ab.png', name: '灯' };
+const txt = (content: BlobPart, name = 'a.txt', type = '') => new File([content], name, { type });
+
+function editor(): ImageBatchEditor {
+  const made = new ImageBatchEditor({ onChange() {}, onClear() {} });
+  made.setOwner('inn');
+  return made;
+}
+
+afterEach(() => {
+  sessionStorage.clear();
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  ['A\r\nB\r\rC', '', '', ['A', 'B', 'C']],
+  ['a END b END', '', 'END', ['a', 'b']],
+  ['x S one S two', 'S', '', ['S one', 'S two']],
+  ['S one E x S two', 'S', 'E', ['S one E', 'S two']],
+  ['#a##b#', '#', '#', ['#a#', '#b#']],
+])('%j with the markers %j and %j', (text, start, end, prompts) => expect(parsePromptText(text, start, end)).toEqual(prompts));
+
+test.each([
+  [[0xef, 0xbb, 0xbf, 0xe7, 0x81, 0xaf], '灯'],
+  [[0xba, 0xec, 0xb5, 0xc6], '红灯'],
+  [[0x61, 0xff], 'a\uFFFD'],
+])('the bytes %j are read as %j', async (bytes, text) => expect(await readPromptFile(txt(new Uint8Array(bytes)))).toBe(text));
+
+test.each([
+  [txt('a\n'.repeat(30)), ''],
+  [txt('a\n'.repeat(31)), '单次最多导入 30 条提示词'],
+  [txt('a'.repeat(2049)), 'TXT 中每条提示词不能超过 2048 个字符'],
+  [txt('a', 'a.md', 'text/markdown'), '请选择 TXT 文本文件'],
+  [txt('a'.repeat(1024 * 1024 + 1)), 'TXT 文件不能超过 1 MB'],
+])('file %# blocks the batch or not', async (file, error) => {
+  const batch = editor();
+  await batch.importFile(file);
+  expect(batch.blockingError()).toBe(error);
+});
+
+test('references outlast a change of markers and a reload; an upload that was running does not', async () => {
+  const answers: ((reply: Response) => void)[] = [];
+  vi.stubGlobal('fetch', () => new Promise(answer => answers.push(answer)));
+  vi.stubGlobal(
+    'URL',
+    class extends URL {
+      static override createObjectURL = () => 'blob:a';
+      static override revokeObjectURL() {}
+    },
+  );
+  const batch = editor();
+  await batch.importFile(txt('甲\n乙'));
+  const [first, second] = batch.rows.map(row => batch.pickReference(row, txt('x', '灯', 'image/png')));
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  const uploaded = () => Response.json({ ok: true, image: { url: REFERENCE.url } });
+  answers[0]?.(uploaded());
+  await first;
+  batch.updateMarkers('', '\n');
+  expect(batch.blockingError()).toBe('第 2 条：参考图正在上传');
+  const reloaded = editor();
+  expect(reloaded.rows[0]?.slot.reference).toEqual(REFERENCE);
+  expect(reloaded.blockingError()).toBe('第 2 条：参考图上传未完成，请重新选择或移除');
+
+  batch.removeReference(batch.rows[1]!);
+  answers[1]?.(uploaded());
+  await second;
+  expect(batch.snapshot().map(({ reference }) => reference)).toEqual([REFERENCE, null]);
+  batch.setReferenceEnabled(false);
+  expect(batch.blockingError()).toBe('第 1 条：当前接口不支持参考图，请移除后重试');
+});

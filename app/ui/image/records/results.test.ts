@@ -1,0 +1,89 @@
+import { IDBFactory, IDBObjectStore } from 'fake-indexeddb';
+import { expect, test, vi } from 'vitest';
+import { localAssetId } from '../saving/local-saves.ts';
+import { pass, startWorld } from '../../../../tests/image-world.ts';
+import { makeUniqueName, safeFileStem } from './record.ts';
+
+const SAVED = {
+  localSaved: true,
+  localSaveState: 'saved',
+  assetId: 'a',
+  dataUrl: '/api/library/assets/a/content?version=1',
+} as const;
+const journal = () => JSON.parse(localStorage.getItem('rozudovu_image_jobs_v1:demo') ?? '[]');
+
+async function withImage() {
+  const world = await startWorld();
+  const page = await world.open();
+  await page.generate();
+  return { world, page, id: page.results.all[0]?.id ?? '' };
+}
+
+test('two pages keep each other’s changes, and a stale copy undoes no local save', async () => {
+  const { world, page, id } = await withImage();
+  const other = await world.open();
+  page.results.update(id, SAVED);
+  await page.results.persistResults();
+  other.results.update(id, { name: '新名字', localSaveState: 'error', assetId: 'b' });
+  await other.results.persistResults();
+  page.results.update(id, { saved: true, assetStorage: 'database' });
+  await page.results.persistResults();
+  expect((await world.open()).results.get(id)).toMatchObject({ ...SAVED, name: '新名字' });
+});
+
+test('a deletion wins over a page that never heard of it', async () => {
+  const { world, page, id } = await withImage();
+  const other = await world.open();
+  await page.results.delete([id]);
+  localStorage.clear();
+  other.results.update(id, { name: '还在' });
+  await other.results.persistResults();
+  expect((await world.open()).results.all).toEqual([]);
+});
+
+test('without its database a finished image is found again through its job', async () => {
+  const { world, id } = await withImage();
+  expect(journal()).toMatchObject([{ id, pending: true }]);
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  const page = await world.open();
+  await pass();
+  expect(page.results.get(id)).toMatchObject({ pending: false, dataUrl: expect.stringMatching(/\/images\/0$/) });
+  expect(world.orders()).toHaveLength(1);
+});
+
+test('the journal lets go of an image on the disk only once the database has it', async () => {
+  const { world, page, id } = await withImage();
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
+    throw new Error('disk');
+  });
+  page.results.update(id, SAVED);
+  await page.results.persistResults();
+  expect(journal()).toMatchObject([{ ...SAVED, pending: false }]);
+  expect(page.session.status.text).toContain('图片暂未保存到本机');
+  await page.results.persistResults();
+  expect(journal()).toEqual([]);
+  expect((await world.open()).results.get(id)).toMatchObject(SAVED);
+  page.results.update(id, { localSaved: false, localSaveState: 'missing' });
+  await page.results.persistResults();
+  expect(journal()).toHaveLength(1);
+});
+
+test('a pending record of an older version comes back failed', async () => {
+  const world = await startWorld();
+  localStorage.setItem('rozudovu_image_jobs_v1:demo', JSON.stringify([{ id: 'old', owner: 'demo', pending: true }, null]));
+  expect((await world.open()).results.all).toMatchObject([{ pending: false, error: '这条旧任务无法自动恢复，请重新生成' }]);
+});
+
+test.each([
+  ['###', 'AI生图'],
+  ['..\\..\\a\u0001b', '.. .. a b'],
+  ['山'.repeat(40), '山'.repeat(28)],
+  [`${'山'.repeat(27)}😀`, '山'.repeat(27)],
+])('the name %j becomes %j', (text, stem) => expect(safeFileStem(text)).toBe(stem));
+
+test('names and ids that others rely on', async () => {
+  expect(makeUniqueName('x', new Set(['x', 'x_2']))).toBe('x_3');
+  expect(await localAssetId({ owner: 'alice', projectId: 'p1', id: 'job1-0' })).toBe(
+    'image-3152b85d3be636ae974c0bae7006be57b3827434',
+  );
+});

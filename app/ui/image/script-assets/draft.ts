@@ -1,0 +1,97 @@
+// A script, the assets found in it, and the run that finds them.
+import { ASSET_KINDS, type AssetKind } from '../../../rules/asset-kinds.ts';
+import { isObject } from '../../../rules/records.ts';
+import type { ScriptAssetCandidate } from '../../../rules/script/script-chunks.ts';
+import { type CategoryPrompts, categoryPrompts } from './prompts.ts';
+
+export type ExtractedAsset = ScriptAssetCandidate;
+export type ExtractionMode = 'key' | 'all';
+
+/** Stored before its request leaves. */
+export interface ExtractionBatchRequest {
+  modelId?: string;
+  requestId: string;
+  knownAssets: { name: string; kind: AssetKind }[];
+  /** It has failed for good: the batch may be sent under a new id. */
+  retryable?: boolean;
+  /** The service has never received it: it may be sent again under the same id. */
+  resubmit?: boolean;
+  failure?: string;
+}
+
+export interface ExtractionWork {
+  text: string;
+  options: { kinds: AssetKind[]; mode: ExtractionMode };
+  /** How many batches are done. */
+  index: number;
+  total: number;
+  requests: ExtractionBatchRequest[];
+  candidates: ExtractedAsset[];
+  done: boolean;
+  error: string;
+  history?: (ExtractionBatchRequest & { batch: number })[];
+}
+
+export interface ScriptAssetDraft {
+  text: string;
+  fileName: string;
+  style: string;
+  imagePrompts: CategoryPrompts;
+  kinds: AssetKind[];
+  mode: ExtractionMode;
+  /** Of the last run that was finished. */
+  assets: ExtractedAsset[];
+  work: ExtractionWork | null;
+  /** Earlier runs, without their text: all pages share the store's room. */
+  history?: Omit<ExtractionWork, 'text'>[];
+}
+
+export const freshDraft = (): ScriptAssetDraft => ({
+  text: '',
+  fileName: '',
+  style: '',
+  imagePrompts: categoryPrompts(),
+  kinds: [...ASSET_KINDS],
+  mode: 'key',
+  assets: [],
+  work: null,
+});
+
+/** Fails for a text that is no JSON; JSON of another shape counts as no draft. */
+export function parseDraft(text: string): ScriptAssetDraft {
+  const value: unknown = text ? JSON.parse(text) : null;
+  if (!isObject(value) || typeof value.text !== 'string' || !Array.isArray(value.assets)) return freshDraft();
+  return { ...freshDraft(), ...value, imagePrompts: categoryPrompts(value.imagePrompts) };
+}
+
+export const newWork = ({ text, kinds, mode }: ScriptAssetDraft): ExtractionWork => ({
+  text,
+  options: { kinds: [...kinds], mode },
+  index: 0,
+  total: 0,
+  requests: [],
+  candidates: [],
+  done: false,
+  error: '',
+});
+
+export const currentRequest = ({ work }: ScriptAssetDraft): ExtractionBatchRequest | undefined =>
+  (work && !work.done && work.requests[work.index]) || undefined;
+
+/** The fate of the current batch must be read from the service before anything else happens to the run. */
+export function isPending(draft: ScriptAssetDraft): boolean {
+  const request = currentRequest(draft);
+  return request !== undefined && !request.retryable;
+}
+
+/** The next step costs nothing: it only reads what became of the current batch. */
+export function onlyReadsBack(draft: ScriptAssetDraft): boolean {
+  const request = currentRequest(draft);
+  return request !== undefined && (request.retryable ? !request.failure : !request.resubmit);
+}
+
+export const isResumable = (draft: ScriptAssetDraft): boolean =>
+  isPending(draft) || (draft.work !== null && !draft.work.done && draft.work.text === draft.text);
+
+/** The assets are those of the text as it stands. */
+export const isExtracted = ({ work, text }: ScriptAssetDraft): boolean => work?.done === true && work.text === text;

@@ -1,0 +1,176 @@
+// The draft on show: whose it is, and its saving. A draft is written only over the text that this window last saw there, so two
+// windows never overwrite each other; the one that comes second stops.
+import type { AssetKind } from '../../../rules/asset-kinds.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { notice } from '../../../rules/notice.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import type { DaveduImageComposer } from '../../kit/contracts/image.ts';
+import { withUserMessage } from '../../kit/request.ts';
+import { stored } from '../../kit/stored.ts';
+import { freshDraft, parseDraft, type ScriptAssetDraft } from './draft.ts';
+
+const FIRST_STATUS = '上传后，点击按钮开始推理。';
+
+/** An action's hold on the draft in which it began. */
+export interface Ticket {
+  /** False once that draft was left, also when the user has come back since. */
+  current(): boolean;
+  /** Fails when the action may not go on. */
+  guard(): void;
+  /** Aborted when the draft is left. */
+  signal: AbortSignal;
+}
+
+export class Workspace {
+  /** The draft's key; empty without a project. */
+  scope = '';
+  draft: ScriptAssetDraft = freshDraft();
+  /** What this window last read or wrote under the key. */
+  lastKnown = '';
+  conflict = false;
+  /** A file is being read, or a clearance confirmed. */
+  reading = false;
+  /** A run is under way. */
+  busy = false;
+  stopAsked = false;
+  filter: AssetKind | 'all' = 'all';
+  page = 1;
+  status = { text: FIRST_STATUS, isError: false };
+  private visit = new AbortController();
+
+  constructor(
+    readonly composer: Pick<DaveduImageComposer, 'context' | 'useAssets'>,
+    readonly redraw: () => void,
+  ) {}
+
+  get locked(): boolean {
+    return this.busy || this.reading || !this.scope || this.conflict;
+  }
+
+  /** The handed-over script that the address names; empty for the project's main draft. */
+  get scriptId(): string {
+    return new URLSearchParams(location.search).get('script') ?? '';
+  }
+
+  private draftKey(): string {
+    const { owner, projectId } = this.composer.context();
+    if (!owner || !projectId) return '';
+    return this.scriptId ? storedKeys.imageScriptText(owner, projectId, this.scriptId) : storedKeys.imageScript(owner, projectId);
+  }
+
+  say(text: string, isError = false): void {
+    this.status = { text: notice.text(text), isError };
+    this.redraw();
+  }
+
+  // ---- The scope
+
+  /** Shows the draft that account, project and address name now. */
+  followScope(): void {
+    const key = this.draftKey();
+    if (key === this.scope && key) return;
+    this.leave();
+    if (!key) {
+      this.say('请先在首页选择或创建创作项目。');
+      return;
+    }
+    this.scope = key;
+    this.lastKnown = stored(key).get();
+    const stopListening = stored(key).onChange(text => {
+      if ((text ?? '') === this.lastKnown) return;
+      this.enterConflict();
+      this.say('另一页面已修改提取草稿，请刷新后继续。', true);
+    });
+    this.visit.signal.addEventListener('abort', stopListening);
+    try {
+      this.draft = parseDraft(this.lastKnown);
+      const error = this.draft.work?.error;
+      this.say(error || FIRST_STATUS, Boolean(error));
+    } catch {
+      // Nothing may overwrite it before it could be exported.
+      this.enterConflict();
+      this.say('本地草稿无法读取，请先导出备份。', true);
+    }
+  }
+
+  leave(): void {
+    this.visit.abort();
+    this.visit = new AbortController();
+    this.stopAsked = true;
+    this.scope = '';
+    this.lastKnown = '';
+    this.conflict = false;
+    this.draft = freshDraft();
+    this.show('all');
+  }
+
+  show(filter: Workspace['filter'], page = 1): void {
+    this.filter = filter;
+    this.page = page;
+    this.redraw();
+  }
+
+  private enterConflict(): void {
+    this.conflict = true;
+    this.stopAsked = true;
+  }
+
+  ticket(): Ticket {
+    const { scope } = this;
+    const { signal } = this.visit;
+    const guard = () => {
+      if (!scope || scope !== this.scope || scope !== this.draftKey()) throw new Failure('请先选择创作项目，或返回原项目继续');
+      if (signal.aborted) throw new Failure('项目已切换，请继续原任务查询结果');
+      if (this.conflict) throw new Failure('另一页面已修改草稿，请刷新后继续');
+    };
+    return { current: () => !signal.aborted, guard, signal };
+  }
+
+  /** Runs an action and shows its failure, unless the draft was left meanwhile. */
+  async attempt(action: (ticket: Ticket) => unknown): Promise<void> {
+    const ticket = this.ticket();
+    try {
+      await action(ticket);
+    } catch (error) {
+      if (ticket.current()) this.say(messageOf(withUserMessage(error)), true);
+    }
+    this.redraw();
+  }
+
+  // ---- Saving
+
+  save(): void {
+    this.ticket().guard();
+    const place = stored(this.scope);
+    if (place.get() !== this.lastKnown) {
+      this.enterConflict();
+      throw new Failure('另一页面已修改草稿，已停止后续操作，请刷新后继续');
+    }
+    const text = JSON.stringify(this.draft);
+    if (text !== this.lastKnown && !place.set(text)) throw new Failure('本机草稿空间不足，修改尚未保存');
+    this.lastKnown = text;
+    this.redraw();
+  }
+
+  /** Takes and saves another draft. When it can't be saved, the one before stays. */
+  replace(draft: ScriptAssetDraft): void {
+    const before = this.draft;
+    this.draft = draft;
+    try {
+      this.save();
+    } catch (error) {
+      this.draft = before;
+      throw error;
+    }
+  }
+
+  /** What the user types or ticks. It stays on the screen also when it can't be saved. */
+  async edit(change: (draft: ScriptAssetDraft) => unknown): Promise<void> {
+    if (this.busy || this.reading) return;
+    await this.attempt(({ guard }) => {
+      guard();
+      change(this.draft);
+      this.save();
+    });
+  }
+}

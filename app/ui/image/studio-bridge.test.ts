@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import type { StudioImageEntry } from '../kit/contracts/image.ts';
+import { pass, startWorld } from '../../../tests/image-world.ts';
+
+const SCOPE = { owner: 'demo', projectId: 'inn', documentId: 'novel' };
+const entry = (key: string, more = {}): StudioImageEntry => ({ key, name: key, kind: 'character', prompt: '斗笠客', ...more });
+
+test('a key gets one job, however often it is asked for, and a failure one retry', async () => {
+  const world = await startWorld();
+  const { bridge, gallery } = await world.open({ embedded: true });
+  world.cloud.arm('image.partial');
+  const styleRef = { id: 'ink', version: 1 };
+  const run = { ...SCOPE, ratio: '9:16', entries: [entry('a', { styleRef }), entry('b'), entry('b')] };
+  await bridge.generateStudioAssets(run);
+  await pass();
+  const [failed] = await bridge.generateStudioAssets(run);
+  expect(world.orders().map(({ body }) => body)).toMatchObject([
+    { styleRef, stylePurpose: 'character', ratio: '9:16' },
+    { count: 1 },
+  ]);
+
+  const retry = { ...SCOPE, ids: [failed?.id ?? ''] };
+  expect(await bridge.retryStudioImages(retry)).toEqual({ retried: 1, failed: [], cancelled: false });
+  expect((await bridge.retryStudioImages(retry)).retried).toBe(0);
+  await pass();
+  expect(bridge.studioResults('novel').map(({ key, error }) => [key, Boolean(error)])).toEqual([
+    ['a', true],
+    ['a', false],
+    ['b', false],
+  ]);
+  expect(gallery.selectableImages()).toEqual([]);
+});
+
+test.each([
+  [{ projectId: 'snow' }, '账号或项目已变化'],
+  [{ ratio: '2:1' }, '剧本画幅无效'],
+  [{ entries: [entry('a', { kind: 'person' })] }, '每项资产需有效提示词'],
+  [{ entries: [entry('a', { prompt: '字'.repeat(2049) })] }, '每项资产需有效提示词'],
+  [{ entries: [entry('a', { reference: { url: 'https://elsewhere.test/a.png' } })] }, '参考图上传地址无效'],
+  [{ options: { ratio: '1:1', resolution: '2k', steps: 4, size: '2048x2048' } }, '生图参数已变化'],
+])('case %# is refused before anything is stored', async (change, message) => {
+  const page = await (await startWorld()).open({ embedded: true });
+  await expect(page.bridge.generateStudioAssets({ ...SCOPE, ratio: '1:1', entries: [entry('a')], ...change })).rejects.toThrow(
+    message,
+  );
+  expect([page.results.all, page.lock.held]).toEqual([[], false]);
+});
+
+test('the studio’s frame leaves the prompt of the image page’s draft alone', async () => {
+  const world = await startWorld();
+  const [studio, page] = [await world.open({ embedded: true }), await world.open()];
+  page.composer.setPrompt('写了一半');
+  studio.bridge.studioOptions('9:16');
+  studio.composer.choose({ resolution: '2k' });
+  const { composer, settings } = await world.open();
+  expect([composer.prompt, settings.choices]).toMatchObject(['写了一半', { ratio: '1:1', resolution: '2k' }]);
+});

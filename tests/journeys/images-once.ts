@@ -1,0 +1,78 @@
+// A click on "开始生成图片" makes at most one job and one charge, and what the cloud has made reaches the user, whatever dies on the way.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import { databases } from '../../app/rules/databases.ts';
+import type { Armed } from '../../cloud/core/scenarios.ts';
+import type { App } from '../harness.ts';
+import { CREATE, cardsOf, compose, openImages, picturesIn, picturesMade } from '../image-page.ts';
+import type { Journey } from '../journey.ts';
+import { atDisk, atRequest, atStoreWrite, type StoreMatch, startKills } from '../kills/index.ts';
+
+const START = 500;
+const QUERY = { method: 'GET', path: /^\/api\/image-generation\/jobs\/[^/]+$/ };
+const PICTURE = { method: 'GET', path: /^\/api\/image-generation\/jobs\/[^/]+\/images\/\d$/ };
+const RECORDS = { database: databases.assetLibrary, store: 'generated_results' };
+const NEW: StoreMatch = { ...RECORDS, holds: record => record.pending && !record.accepted };
+const FINISHED: StoreMatch = { ...RECORDS, holds: record => !record.pending && record.dataUrl && !record.localSaved };
+
+const MOMENTS = {
+  'the records are being stored': atStoreWrite('before', NEW),
+  'the records are stored, nothing is sent': atStoreWrite('after', NEW),
+  'the order is on its way': atRequest('before', CREATE),
+  'the cloud has taken the order': atRequest('after', CREATE),
+  'the answer is half there': atRequest('during', CREATE),
+  'the order was taken, and then its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
+  'the answer was lost, and the job is queried': atRequest('after', QUERY),
+  'the finished picture is being stored': atStoreWrite('before', FINISHED),
+  'the picture is half fetched': atRequest('during', PICTURE),
+  'the file has its name': atDisk('after', 'rename', /图片\/[^.]+\.png$/),
+};
+
+export default {
+  title: 'Killed between the click and the picture, an image job is made once, paid once and never lost',
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    const folder: string = body.project.localFolder;
+    let page = await openImages(app, 'inn');
+    let lost: Armed | undefined;
+
+    await kills.run({
+      moments: MOMENTS,
+      async prepare({ number, moment, turn }) {
+        await compose(page, `第 ${number} 夜的长街`, 1 + ((number + turn) % 2));
+        lost = moment.includes('lost') ? app.cloud.arm('drop-after', { match: CREATE }) : undefined;
+      },
+      work: () => page.click('#generateImageBtn'),
+      whileDead: () => lost?.disarm(),
+      async resume() {
+        page = await openImages(app, 'inn');
+      },
+      async check({ moment }) {
+        await kills.until(() => page.evaluate(() => !document.querySelector('.work.pending, #imageExpiryNotice:not([hidden])')));
+        await check(app, page, folder, moment);
+      },
+    });
+    traveller.tell(await check(app, page, folder, 'at the end'));
+  },
+} satisfies Journey;
+
+async function check(app: App, page: Frame, folder: string, when: string): Promise<string> {
+  const { images, accounts } = app.cloud.inside;
+  const jobs = [...images.jobs.values()];
+  const sent = app.cloud.log.find(CREATE).map(entry => entry.body as { jobId: string; prompt: string });
+  const charges = [...accounts.entries.values()].filter(entry => entry.kind === 'consume');
+  // Every click has a prompt of its own.
+  assert.equal(new Set(sent.map(({ prompt }) => prompt)).size, sent.length, `${when}: a click was sent twice`);
+  assert.deepEqual(charges.map(({ about }) => about).sort(), jobs.map(({ jobId }) => jobId).sort(), when);
+
+  const cards = await cardsOf(page);
+  const made = jobs.flatMap(job => job.endsAt.map((_, index) => `${job.jobId}-${index}`));
+  const shown = cards.filter(({ state }) => state === 'ready').map(({ id }) => id);
+  assert.deepEqual(shown.sort(), made.sort(), `${when}: the gallery is not what the cloud has made`);
+  assert.deepEqual(picturesIn(folder), await picturesMade(app), `${when}: the folder is not what the cloud has made`);
+  const { body } = await app.request('GET', '/api/credits');
+  assert.equal(body.credits, Math.round(START * 10 - made.length) / 10, when);
+  return `${sent.length} jobs sent, ${charges.length} paid, ${made.length} pictures in gallery and folder; ${cards.length - made.length} never sent and shown as failed`;
+}
