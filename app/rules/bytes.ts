@@ -10,24 +10,34 @@ export async function sha256(data: Uint8Array | string): Promise<string> {
   return hex(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)));
 }
 
-let table: Uint32Array | null = null;
+let table: Int32Array | null = null;
 
-function crcTable(): Uint32Array {
+/** Eight rows of 256: row n holds what a byte adds to the checksum when n more bytes follow it. */
+function crcTable(): Int32Array {
   if (table) return table;
-  table = new Uint32Array(256);
-  for (let index = 0; index < 256; index++) {
-    let value = index;
+  table = new Int32Array(8 * 256);
+  for (let index = 0; index < table.length; index++) {
+    let value = index < 256 ? index : table[index - 256]!;
     for (let bit = 0; bit < 8; bit++) value = value & 1 ? 0xedb88320 ^ (value >>> 1) : value >>> 1;
-    table[index] = value >>> 0;
+    table[index] = value;
   }
   return table;
 }
 
-/** The checksum of ZIP. `seed` is the result for the bytes before these. */
+/** The checksum of ZIP, eight bytes a step. `seed` is the result for the bytes before these. */
 export function crc32(data: Uint8Array, seed = 0): number {
   const known = crcTable();
+  const view = new DataView(data.buffer, data.byteOffset, data.length);
+  const ofWord = (word: number, row: number) =>
+    known[row + 768 + (word & 255)]! ^
+    known[row + 512 + ((word >>> 8) & 255)]! ^
+    known[row + 256 + ((word >>> 16) & 255)]! ^
+    known[row + (word >>> 24)]!;
   let value = ~seed;
-  for (let index = 0; index < data.length; index++) value = known[(value ^ data[index]!) & 255]! ^ (value >>> 8);
+  let at = 0;
+  for (const last = data.length - 8; at <= last; at += 8)
+    value = ofWord(value ^ view.getInt32(at, true), 1024) ^ ofWord(view.getInt32(at + 4, true), 0);
+  for (; at < data.length; at++) value = known[(value ^ data[at]!) & 255]! ^ (value >>> 8);
   return ~value >>> 0;
 }
 

@@ -9,6 +9,9 @@ import { Failure } from './failure.ts';
 
 export const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50 } as const;
 const UTF8_NAMES = 0x0800;
+/** `unzip` takes names that were made on DOS for a DOS code page, whatever their flag says. Those of Unix need a file mode. */
+const UNIX_VERSION = 0x0314;
+const PLAIN_FILE = 0o100644 * 0x10000;
 const SLICE = 4 * 1024 * 1024;
 
 export interface ZipProgress {
@@ -56,7 +59,25 @@ function record(
 
 const turn = () => new Promise<void>(resolve => setTimeout(resolve));
 
-export async function writeZip(entries: readonly { name: string; data: Blob }[], options: ZipOptions): Promise<Blob> {
+async function checksumOf(data: Blob, read: (bytes: number) => void): Promise<number> {
+  let sum = 0;
+  for (let at = 0; at < data.size; at += SLICE) {
+    const part = new Uint8Array(await data.slice(at, at + SLICE).arrayBuffer());
+    sum = crc32(part, sum);
+    read(part.length);
+    await turn(); // the page draws between two slices
+  }
+  return sum;
+}
+
+export interface ZipEntry {
+  name: string;
+  data: Blob;
+  /** The data's CRC-32, from whoever had the bytes in hand already: they are then not read again. */
+  checksum?: number;
+}
+
+export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions): Promise<Blob> {
   const names = entries.map(entry => new TextEncoder().encode(entry.name));
   const total = entries.reduce((sum, entry) => sum + entry.data.size, 0);
   const size = names.reduce((sum, name) => sum + 76 + 2 * name.length, total + 22);
@@ -68,16 +89,14 @@ export async function writeZip(entries: readonly { name: string; data: Blob }[],
   let loaded = 0;
   let offset = 0;
   let directorySize = 0;
-  for (const [index, { data }] of entries.entries()) {
+  for (const [index, { data, checksum }] of entries.entries()) {
     const name = names[index]!;
-    let sum = 0;
-    for (let at = 0; at < data.size; at += SLICE) {
-      const part = new Uint8Array(await data.slice(at, at + SLICE).arrayBuffer());
-      sum = crc32(part, sum);
-      loaded += part.length;
+    const report = (bytes: number) => {
+      loaded += bytes;
       options.progress?.({ loaded, total, index: index + 1, count: entries.length });
-      await turn(); // the page draws between two slices
-    }
+    };
+    if (checksum !== undefined) report(data.size);
+    const sum = checksum ?? (await checksumOf(data, report));
     const common = (u16: (value: number) => void, u32: (value: number) => void) => {
       for (const value of [20, UTF8_NAMES, 0, time, date]) u16(value);
       for (const value of [sum, data.size, data.size]) u32(value);
@@ -88,12 +107,13 @@ export async function writeZip(entries: readonly { name: string; data: Blob }[],
       u32(SIGNATURES.local);
       common(u16, u32);
     });
+    const isAscii = name.every(byte => byte < 0x80);
     const central = record(46, (u16, u32) => {
       u32(SIGNATURES.central);
-      u16(20);
+      u16(isAscii ? 20 : UNIX_VERSION);
       common(u16, u32);
       for (let field = 0; field < 3; field++) u16(0);
-      u32(0);
+      u32(isAscii ? 0 : PLAIN_FILE);
       u32(offset);
     });
     files.push(local, name, data);

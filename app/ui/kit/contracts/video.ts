@@ -128,8 +128,19 @@ export interface DaveduProjectTasks<Task = Record<string, unknown>> {
   remove(task: Task): Promise<void>;
 }
 
+/** Whether the cloud upscales a task's video, and how far that is. While `primary` gives a job, only its result counts. */
+export interface DaveduVideoUpscale<Task = { parentTaskId?: string }> {
+  primary(task: Task): { taskId: string; status: string; attempt?: number; contentUrl?: string } | null;
+  presentation(task: Task): TaskPresentation | null;
+  decorate(task: Task, card: HTMLElement): void;
+  poll(): Promise<void>;
+  /** Reads at once, unless a read is under way. */
+  refresh(): Promise<void>;
+}
+
 declare global {
   interface PageGlobals {
+    DaveduVideoUpscale?: DaveduVideoUpscale;
     WorkflowVideoService?: WorkflowVideoService;
     DaveduProjectTasks?: DaveduProjectTasks<{ projectId?: string; status?: string }>;
     /** Opens the registration with an invitation code filled in. */

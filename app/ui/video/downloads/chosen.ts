@@ -1,6 +1,7 @@
 // The videos that a folder download or a package takes, and how one of them is fetched into the page.
 import { Failure } from '../../../rules/failure.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
+import { pause } from '../../../rules/waits.ts';
 import { withUserMessage } from '../../kit/request.ts';
 import { state } from '../state.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
@@ -41,41 +42,52 @@ export interface FetchProgress {
 }
 
 const REPORT_MS = 100;
+/** The browser takes over the bytes in pieces of this size; a whole video at once would hold the page still. */
+const PIECE_BYTES = 4 * 1024 * 1024;
 
-async function readBody(reply: Response, onProgress: (progress: FetchProgress) => void): Promise<Blob> {
+type OnProgress = (progress: FetchProgress) => void;
+type OnBytes = (bytes: Uint8Array) => void;
+
+async function readBody(reply: Response, onProgress?: OnProgress, onBytes?: OnBytes): Promise<Blob> {
   const length = reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length'));
   const total = length > 0 ? length : undefined;
   const reader = reply.body?.getReader();
+  const pieces: Blob[] = [];
   const chunks: Uint8Array<ArrayBuffer>[] = [];
   let loaded = 0;
+  let handedOver = 0;
   let reportedAt = performance.now();
   try {
-    onProgress({ loaded, total });
+    onProgress?.({ loaded, total });
     for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
+      onBytes?.(part.value);
       chunks.push(part.value);
       loaded += part.value.length;
+      if (loaded - handedOver >= PIECE_BYTES) {
+        pieces.push(new Blob(chunks.splice(0)));
+        handedOver = loaded;
+        // While bytes are waiting, reading them never gives the page a turn by itself.
+        await pause(0);
+      }
       if (performance.now() - reportedAt < REPORT_MS) continue;
       reportedAt = performance.now();
-      onProgress({ loaded, total });
+      onProgress?.({ loaded, total });
     }
   } catch (error) {
     reader?.cancel().catch(() => undefined);
     throw error;
   }
   if (total && loaded < total) throw new Failure('视频未完整接收，请重试');
-  onProgress({ loaded, total: loaded });
-  return new Blob(chunks, { type: reply.headers.get('content-type') || 'video/mp4' });
+  onProgress?.({ loaded, total: loaded });
+  return new Blob([...pieces, ...chunks], { type: reply.headers.get('content-type') || 'video/mp4' });
 }
 
-/** A failure thrown by `onProgress` ends the reading. */
-export async function fetchDownloadBlob(
-  address: string,
-  onProgress: (progress: FetchProgress) => void = () => {},
-): Promise<Blob> {
+/** `onBytes` sees all of the video as it passes. A failure thrown by `onProgress` ends the reading. */
+export async function fetchDownloadBlob(address: string, onProgress?: OnProgress, onBytes?: OnBytes): Promise<Blob> {
   try {
     const reply = await fetch(address, { credentials: 'include', cache: 'no-store' });
     await requireVideoReply(reply);
-    const video = await readBody(reply, onProgress);
+    const video = await readBody(reply, onProgress, onBytes);
     if (!video.size) throw new Failure('服务器返回了空文件');
     return video;
   } catch (error) {

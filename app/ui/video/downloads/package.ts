@@ -1,9 +1,10 @@
 // "一键打包": the chosen videos as one ZIP package, with a list of those that didn't arrive.
+import { crc32 } from '../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { fileName, freeNameAmong } from '../../../rules/file-names.ts';
 import { objectOf, own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { writeZip, type ZipProgress } from '../../../rules/zip.ts';
+import { writeZip, type ZipEntry, type ZipProgress } from '../../../rules/zip.ts';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { factsOf } from '../failure.ts';
 import { safeStorageJsonGet, safeStorageJsonSet } from '../state.ts';
@@ -18,10 +19,6 @@ const MOST_BYTES = KB ** 3;
 const TOO_LARGE = 'package_size_limit';
 const ADDRESS_KEPT_MS = 30_000;
 
-interface Entry {
-  name: string;
-  data: Blob;
-}
 type Skipped = DownloadItem & { reason: string };
 
 export function formatDownloadBytes(bytes: number): string {
@@ -48,38 +45,44 @@ export function uniquePackageDownloadName(value: string): string {
   return count ? `${base}(${count}).zip` : `${base}.zip`;
 }
 
-export const buildZipBlob = (entries: readonly Entry[], progress?: (progress: ZipProgress) => void): Promise<Blob> =>
+export const buildZipBlob = (entries: readonly ZipEntry[], progress?: (progress: ZipProgress) => void): Promise<Blob> =>
   writeZip(entries, { tooLarge: '打包内容过大，请分批选择视频下载', stamp: new Date(), progress });
 
 export const triggerBlobDownload = (bytes: Blob, filename: string): void => offerDownload(bytes, filename, ADDRESS_KEPT_MS);
 
-function failureList(skipped: readonly Skipped[]): Entry {
+function failureList(skipped: readonly Skipped[]): ZipEntry {
   const lines = skipped.map(({ taskNo, taskId, reason }) => `任务 #${taskNo}${taskId ? `（${taskId}）` : ''}：${reason}`);
   const text = ['以下视频未能加入本次压缩包，请稍后重新下载：', '', ...lines].join('\r\n');
   return { name: '下载失败记录.txt', data: new Blob([text], { type: 'text/plain;charset=utf-8' }) };
 }
 
 /** Ends as soon as the video is known not to fit into `room` bytes. */
-function fetchVideo({ url, taskNo }: DownloadItem, title: string, room: number): Promise<Blob> {
+async function fetchVideo({ url, taskNo }: DownloadItem, title: string, room: number): Promise<Omit<ZipEntry, 'name'>> {
   updatePackageProgress({ title, detail: `任务 #${taskNo}：正在连接，等待视频数据…` });
-  return fetchDownloadBlob(url, ({ loaded, total }: FetchProgress) => {
+  const show = ({ loaded, total }: FetchProgress) => {
     if (Math.max(loaded, total ?? 0) > room) throw new Failure('所选视频总大小超过 1 GB，请分批打包下载', { code: TOO_LARGE });
     const size = formatDownloadBytes(loaded);
     const detail = total ? `${size} / ${formatDownloadBytes(total)}` : `已下载 ${size} · 文件大小未知`;
     updatePackageProgress({ title, detail: `任务 #${taskNo}：${detail}`, percent: total ? (loaded / total) * 100 : undefined });
+  };
+  // Summed up while the line is the slower one, so that packing costs no second reading.
+  let checksum = 0;
+  const data = await fetchDownloadBlob(url, show, bytes => {
+    checksum = crc32(bytes, checksum);
   });
+  return { data, checksum };
 }
 
-async function fetchVideos(videos: readonly DownloadItem[]): Promise<{ entries: Entry[]; skipped: Skipped[] }> {
+async function fetchVideos(videos: readonly DownloadItem[]): Promise<{ entries: ZipEntry[]; skipped: Skipped[] }> {
   const names = uniqueZipNames(videos.map(video => video.filename));
-  const entries: Entry[] = [];
+  const entries: ZipEntry[] = [];
   const skipped: Skipped[] = [];
   let room = MOST_BYTES;
   for (const [index, video] of videos.entries()) {
     try {
-      const data = await fetchVideo(video, `正在下载视频 ${index + 1}/${videos.length}`, room);
-      room -= data.size;
-      entries.push({ name: names[index] ?? video.filename, data });
+      const fetched = await fetchVideo(video, `正在下载视频 ${index + 1}/${videos.length}`, room);
+      room -= fetched.data.size;
+      entries.push({ name: names[index] ?? video.filename, ...fetched });
     } catch (error) {
       if (factsOf(error).code === TOO_LARGE) throw error;
       const reason = shortReason(messageOf(error, '下载失败'));

@@ -97,11 +97,16 @@ async function libraryVideos(owner: string): Promise<Map<string, DownloadRecord>
   return videos;
 }
 
+/** Tasks whose download the desktop has told of. */
+const asked = new WeakSet<VideoTaskRecord>();
+let lateSync: ReturnType<typeof setTimeout> | undefined;
+
 async function readRecords(bridge: DaveduDownloadSettings, owner: string): Promise<void> {
   const { revision } = manualDownloadState;
   const current = () => taskListInView() && signedInName() === owner && manualDownloadState.revision === revision;
   const tasks = state.tasks.filter(task => task.videoUrl && !isSavedInProject(task));
-  const keys = [...new Set(tasks.map(taskManualDownloadUrl))].filter(Boolean);
+  const taskKeys = tasks.map(taskManualDownloadUrl);
+  const keys = [...new Set(taskKeys)].filter(Boolean);
 
   const items = new Map<string, DownloadRecord>();
   for (let start = 0; start < keys.length; start += KEYS_PER_CALL) {
@@ -112,6 +117,7 @@ async function readRecords(bridge: DaveduDownloadSettings, owner: string): Promi
   const legacy = keys.length && localMode() ? await libraryVideos(owner) : new Map<string, DownloadRecord>();
   if (!current()) return;
 
+  for (const [index, task] of tasks.entries()) if (taskKeys[index]) asked.add(task);
   const before = JSON.stringify([[...manualDownloadState.items], [...manualDownloadState.legacy]]);
   Object.assign(manualDownloadState, { items, legacy });
   if (JSON.stringify([[...items], [...legacy]]) !== before) renderTasks();
@@ -120,10 +126,16 @@ async function readRecords(bridge: DaveduDownloadSettings, owner: string): Promi
 export function syncManualDownloadStates(force = false): void {
   const bridge = manualDownloadBridge();
   const owner = signedInName();
-  // A list that isn't restored yet has nothing to ask about, and must not use up the turn of the one that is.
-  if (!bridge || !owner || !state.tasks.length || !taskListInView()) return;
+  if (!bridge || !owner || !taskListInView()) return;
   holdRecordsOf(owner);
-  if (manualDownloadState.pending || (!force && Date.now() - manualDownloadState.lastAt < GAP_MS)) return;
+  clearTimeout(lateSync);
+  const wait = force ? 0 : manualDownloadState.lastAt + GAP_MS - Date.now();
+  if (manualDownloadState.pending || wait > 0) {
+    // Cards that came since the last refresh must not wait for the list's next change, which may never come.
+    const isNew = (task: VideoTaskRecord) => task.videoUrl && task.localResult?.state !== 'saved' && !asked.has(task);
+    if (state.tasks.some(isNew)) lateSync = setTimeout(syncManualDownloadStates, wait > 0 ? wait : GAP_MS);
+    return;
+  }
   manualDownloadState.lastAt = Date.now();
   manualDownloadState.pending = Promise.resolve()
     .then(() => readRecords(bridge, owner))

@@ -176,12 +176,6 @@ export function createVideoUpscale(tasks: Pick<DaveduProjectTasks<Task>, 'scope'
   return { decorate, poll, primary, presentation, refresh, reset };
 }
 
-declare global {
-  interface PageGlobals {
-    DaveduVideoUpscale?: Omit<ReturnType<typeof createVideoUpscale>, 'reset'>;
-  }
-}
-
 export function installVideoUpscale(tasks: Parameters<typeof createVideoUpscale>[0]): void {
   const { reset, ...upscale } = createVideoUpscale(tasks);
   publish('DaveduVideoUpscale', upscale);

@@ -62,7 +62,7 @@ export function createApiView(): ViewFeature {
         <div class="api-docs" role="tabpanel" aria-labelledby="studioApiDocsTab" hidden={tab !== 'docs'}>
           {docsOpened && <iframe id="studioApiDocsFrame" title="接口文档" src={DOCS} />}
         </div>
-        <footer id="studioApiMessage" hidden={!message}>
+        <footer id="studioApiMessage" hidden={!message || tab !== 'manage'}>
           <Notice kind={messageIsError ? 'fail' : 'info'}>{message}</Notice>
         </footer>
       </>

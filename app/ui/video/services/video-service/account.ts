@@ -4,6 +4,7 @@ import { Failure } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
 import { signedInName } from '../../account/name.ts';
 import { authRequest } from '../../account/request.ts';
+import { factsOf } from '../../failure.ts';
 
 const LOOK_MS = 100;
 const SIGN_IN_MS = 45_000;
@@ -44,6 +45,10 @@ export async function ownedRequest<T = Record<string, unknown>>(owner: string, p
 
 /** The page may not have heard yet that the session belongs to somebody else now. */
 export async function requireSession(owner: string, refusal: string): Promise<void> {
-  const { user } = await ownedRequest<{ user?: { username?: unknown } | null }>(owner, '/auth/me');
-  if (user?.username !== owner) throw refused(refusal, 401);
+  const reply = await ownedRequest<{ user?: { username?: unknown } | null }>(owner, '/auth/me').catch(error => {
+    // The refusal of a request that names another account than the session's.
+    if (factsOf(error).status === 409) return null;
+    throw error;
+  });
+  if (reply?.user?.username !== owner) throw refused(refusal, 401);
 }

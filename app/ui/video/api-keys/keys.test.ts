@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
+import { client } from '../../../../cloud/test-client.ts';
+import { authState } from '../state.ts';
+import { ApiKeys, parseQuota, userApiKeyOwner } from './keys.ts';
+
+let cloud: SimulatedCloud;
+let keys: ApiKeys;
+const say = vi.fn();
+const store = { texts: new Map<string, string>(), locked: false };
+const keptUnder = (name: string) => JSON.parse(store.texts.get(name) ?? '{}');
+const signIn = (username: string) =>
+  Object.assign(authState, { authenticated: true, user: { username, apiAccessEnabled: true } });
+
+beforeEach(async () => {
+  cloud = createCloud();
+  const demo = await client(cloud, 'demo');
+  vi.stubGlobal('fetch', (path: string, { method, body }: RequestInit) => demo.fetch(path, { method, body }));
+  vi.stubGlobal('DaveduProtectedText', {
+    read: async (name: string) => (store.locked ? Promise.reject(new Error('locked')) : (store.texts.get(name) ?? '')),
+    write: async (name: string, text: string) => Boolean(store.texts.set(name, text)),
+  });
+  Object.assign(store, { texts: new Map(), locked: false });
+  say.mockClear();
+  signIn('demo');
+  keys = new ApiKeys({ say, changed() {} });
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await cloud.close();
+});
+
+test('values that could not be read are never written over, and are joined with newer ones once they can', async () => {
+  const name = userApiKeyOwner();
+  store.texts.set(name, '{"old":"first"}');
+  store.locked = true;
+  await keys.loadApiKeyStatus();
+  await keys.createApiKeyForUser();
+  expect(say).toHaveBeenLastCalledWith('API Key 已创建，但本设备保存失败，请立即复制保存', true);
+  expect(keptUnder(name)).toEqual({ old: 'first' });
+
+  store.locked = false;
+  await keys.loadApiKeyStatus();
+  const { id = '', value } = keys.state.revealed ?? {};
+  expect(keptUnder(name)).toEqual({ old: 'first', [id]: value });
+});
+
+test('values that an older version kept in the open move into the protected store', async () => {
+  const name = userApiKeyOwner();
+  localStorage.setItem(name, '{"old":"first"}');
+  await keys.loadApiKeyStatus();
+  expect([keptUnder(name), localStorage.getItem(name)]).toEqual([{ old: 'first' }, null]);
+});
+
+test('a key that arrives after another account has signed in is kept for its own, and shown to nobody', async () => {
+  const name = userApiKeyOwner();
+  const created = keys.createApiKeyForUser();
+  signIn('other');
+  keys.syncUserApiKeyOwner();
+  await created;
+  expect([Object.keys(keptUnder(name)).length, keptUnder(userApiKeyOwner())]).toEqual([1, {}]);
+  expect([keys.state.revealed, keys.state.keys, say.mock.calls]).toEqual([null, [], []]);
+});
+
+test('a limit is digits with at most six decimals, or nothing', () => {
+  expect(['0', ' 1.5 ', '1000000000', ''].map(parseQuota)).toEqual([0, 1.5, 1_000_000_000, null]);
+  for (const text of ['1.1234567', '-1', '1e3', '1,000', '1000000000.5']) expect(parseQuota(text)).toBeUndefined();
+});

@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { downloadAddress } from '../../kit/media/save-file.ts';
+import { authState, state } from '../state.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskManualDownloadUrl } from './addresses.ts';
+import type { GrantedDirectory } from './directory.ts';
+import { downloadSelectedTasksToDirectory } from './folder.ts';
+import { downloadSelectedTasksAsPackage, uniquePackageDownloadName, uniqueZipNames } from './package.ts';
+import { followDownloads, manualDownloadState, syncManualDownloadStates, taskManualDownloadRecord } from './records.ts';
+import { downloadVideo } from './single.ts';
+
+vi.mock('../../kit/media/save-file.ts');
+vi.mock('../../kit/design/toast.tsx');
+
+const ADDRESS = '/api/user/tasks/t/content';
+const video = (body = 'video', headers = {}) => new Response(body, { headers: { 'Content-Type': 'video/mp4', ...headers } });
+const item = (name: string) => ({ taskNo: name, taskId: name, url: `/${name}`, filename: `${name}.mp4` });
+
+beforeEach(() => {
+  Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user' } });
+  document.body.innerHTML = '<p id="statusLine"></p>';
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+  state.tasks = [];
+});
+
+test.each<[() => Response | Promise<Response>, RegExp]>([
+  [() => Response.json({ error: { code: 'video_result_pending' } }, { status: 404 }), /^成片仍在准备，请稍后重试。$/],
+  [() => new Response('<h1>Bad gateway</h1>', { status: 502 }), /^视频服务暂时无法连接（HTTP 502）/],
+  [() => new Response('<p>登录</p>', { headers: { 'Content-Type': 'text/html' } }), /^服务器没有返回视频文件/],
+  [() => video(''), /^返回的视频文件为空/],
+  [() => Promise.reject(new TypeError('Failed to fetch')), /^视频连接中断，下载尚未开始/],
+])('what is no video is never handed over: %#', async (answer, text) => {
+  vi.stubGlobal('fetch', async () => answer());
+  const notify = vi.fn();
+  await downloadVideo(ADDRESS, '1', notify);
+  expect(notify).toHaveBeenLastCalledWith(expect.stringMatching(text), true);
+  expect(downloadAddress).not.toHaveBeenCalled();
+});
+
+test('two clicks start one download', async () => {
+  vi.stubGlobal('fetch', async () => video());
+  await Promise.all([downloadVideo(ADDRESS, '1'), downloadVideo(ADDRESS, '1')]);
+  expect(downloadAddress).toHaveBeenCalledOnce();
+});
+
+test("records are asked for in slices, and neither an older answer nor another account's news overwrites them", async () => {
+  const task = (n: number) => ({ parentTaskId: `t${n}`, channel: 'derodo', videoUrl: ADDRESS }) as VideoTaskRecord;
+  state.tasks = Array.from({ length: 450 }, (_, n) => task(n));
+  const statuses = vi.fn(async (urls: string[]) => ({ owner: 'demo', items: urls.map(url => ({ url, state: 'missing' })) }));
+  vi.stubGlobal('DaveduDownloadSettings', { statuses });
+  const push = (notice: object) =>
+    window.dispatchEvent(
+      new CustomEvent('davedu:download-state', { detail: { url: taskManualDownloadUrl(task(0)), ...notice } }),
+    );
+  followDownloads();
+  syncManualDownloadStates(true);
+  await manualDownloadState.pending;
+  expect(statuses.mock.calls.map(([urls]) => urls.length)).toEqual([200, 200, 50]);
+
+  statuses.mockImplementationOnce(async urls => {
+    push({ owner: 'demo', state: 'failed', savedState: 'completed' });
+    push({ owner: 'other', state: 'downloading' });
+    return { owner: 'demo', items: urls.map(url => ({ url, state: 'missing' })) };
+  });
+  syncManualDownloadStates(true);
+  await manualDownloadState.pending;
+  expect([0, 1].map(n => taskManualDownloadRecord(task(n)).state)).toEqual(['completed', 'missing']);
+});
+
+test('a granted folder gets free names, and keeps no part of a file that could not be written', async () => {
+  const files = new Set(['a.mp4', 'a(1).mp4']);
+  state.downloadDirectoryHandle = {
+    async getFileHandle(name: string, options?: { create: boolean }) {
+      if (!options?.create && !files.has(name)) throw new Error('missing');
+      files.add(name);
+      const write = async () => name === 'b.mp4' && Promise.reject(new Error('磁盘已满'));
+      return { createWritable: async () => ({ write, close: async () => {}, abort: async () => {} }) };
+    },
+    removeEntry: async (name: string) => files.delete(name),
+  } as unknown as GrantedDirectory;
+  vi.stubGlobal('fetch', async () => video());
+  await downloadSelectedTasksToDirectory([item('b'), item('a')]);
+  expect([...files]).toEqual(['a.mp4', 'a(1).mp4', 'a(2).mp4']);
+  expect(document.body.textContent).toBe('已下载到授权文件夹 1 个，失败 1 个：任务 #b：磁盘已满');
+});
+
+test.each([
+  [2 ** 30 - 4, '所选视频总大小超过 1 GB，请分批打包下载', video],
+  [9, '所选 2 个视频均下载失败；任务 #a：服务器返回了空文件', () => video('')],
+])('no package is made when the second video says that it has %i bytes: %s', async (size, message, first) => {
+  vi.stubGlobal('fetch', async (url: string) => (url === '/a' ? first() : video('video', { 'Content-Length': size })));
+  await expect(downloadSelectedTasksAsPackage([item('a'), item('b')], '')).rejects.toThrow(message);
+});
+
+test('names in and of a package are never used twice', () => {
+  expect(uniqueZipNames(['a.mp4', 'a.mp4', 'a(1).mp4', '.env', '.env'])).toEqual([
+    'a.mp4',
+    'a(1).mp4',
+    'a(1)(1).mp4',
+    '.env',
+    '.env(1)',
+  ]);
+  expect(['样片', '样片.ZIP'].map(uniquePackageDownloadName)).toEqual(['样片.zip', '样片(1).zip']);
+});

@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { authState, userVideoHistoryState as history } from '../state.ts';
+import { deleteUserVideoHistoryTasks } from './deletion.ts';
+import { clearUserVideoHistoryState } from './history.ts';
+import { loadUserVideoHistory } from './reading.ts';
+
+const rows = Array.from({ length: 10 }, (_, n) => ({ taskId: `t${n}`, status: 'processing', createdAt: Date.now() - n * 1000 }));
+
+beforeEach(() => {
+  Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user' } });
+  clearUserVideoHistoryState();
+});
+afterEach(() => void vi.unstubAllGlobals());
+
+test('the newest eight unfinished rows are asked about, three at a time, and a list that lags takes no result back', async () => {
+  let [running, most] = [0, 0];
+  vi.stubGlobal('fetch', async (path: string) => {
+    if (path.startsWith('/api/user/tasks')) return Response.json({ tasks: rows });
+    most = Math.max(most, ++running);
+    await new Promise(done => setTimeout(done));
+    running -= 1;
+    return Response.json({ status: 'SUCCEEDED', video_url: 'https://supplier.test/a.mp4' });
+  });
+  await loadUserVideoHistory({ reset: true, refreshStatuses: true });
+  expect([most, history.notice]).toEqual([3, '已更新 8 条任务状态']);
+  expect(history.tasks.filter(row => row.status !== 'succeeded').map(row => row.taskId)).toEqual(['t8', 't9']);
+});
+
+test('a page that arrives after the history was cleared changes nothing', async () => {
+  vi.stubGlobal('fetch', async () => {
+    clearUserVideoHistoryState();
+    return Response.json({ tasks: rows });
+  });
+  await loadUserVideoHistory({ reset: true });
+  expect(history).toMatchObject({ tasks: [], loading: false, loaded: false });
+});
+
+test('a deletion that is confirmed after another account has signed in sends nothing', async () => {
+  const fetch = vi.fn();
+  vi.stubGlobal('fetch', fetch);
+  vi.stubGlobal('siteConfirm', async () => {
+    authState.user = { username: 'other', role: 'user' };
+    return true;
+  });
+  await deleteUserVideoHistoryTasks(['t1']);
+  expect(fetch).not.toHaveBeenCalled();
+});

@@ -1,0 +1,55 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { taskDiagnostic } from '../../../../rules/task-diagnostic.ts';
+import { authState } from '../../state.ts';
+import { ApiRecords } from './records.ts';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+/** Five pages of a hundred, of which the first holds only tasks of the page. */
+function recordsOver(next = (page: number) => (page < 4 ? String(page + 1) : '')): ApiRecords {
+  Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user' } });
+  vi.stubGlobal('fetch', async (path: string) => {
+    const page = Number(new URL(path, location.href).searchParams.get('cursor'));
+    const tasks = Array.from({ length: 100 }, (_, n) => ({ taskId: `${page}-${n}`, source: page ? 'API' : 'web' }));
+    return Response.json({ tasks, nextCursor: next(page) });
+  });
+  return new ApiRecords(() => {});
+}
+
+test('reading goes past tasks of the page, and a refresh as far as the list had come', async () => {
+  const records = recordsOver();
+  const counts: number[] = [];
+  for (const reset of [true, false, true]) {
+    await records.loadApiTasks(reset);
+    counts.push(records.apiRows().length);
+  }
+  expect(counts).toEqual([100, 200, 200]);
+});
+
+test('a cursor that comes twice ends the read', async () => {
+  const records = recordsOver(() => '0');
+  await records.loadApiTasks(true);
+  expect(records.state).toMatchObject({ error: '任务分页暂时异常，请刷新重试', loaded: false, loading: false });
+});
+
+test('a report for support holds nothing but known values', () => {
+  const row = {
+    taskId: 'sk-secret',
+    requestId: 'r-1',
+    status: 'expired',
+    prompt: '秘密',
+    code: '秘密',
+    billing: { actual: 2, refunded: null },
+  };
+  expect(JSON.parse(taskDiagnostic(row))).toEqual({
+    ...{
+      任务编号: '未提供',
+      请求追踪编号: 'r-1',
+      提交时间: '未提供',
+      状态: '待核对',
+      HTTP状态: '未记录',
+      错误码: '未记录标准错误码',
+    },
+    账务: { expected: '待核对', charged: '待核对', actual: 2, refunded: '待核对' },
+  });
+});

@@ -1,0 +1,46 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { createVideoUpscale } from './upscale.ts';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+function setUp(count: number, answer: (ids: string[]) => Response) {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const account = { name: 'demo' };
+  const reads: number[] = [];
+  vi.stubGlobal('DaveduProjects', { owner: () => account.name });
+  vi.stubGlobal('fetch', async (path: string) => {
+    const ids = new URL(path, location.href).searchParams.get('ids')?.split(',') ?? [];
+    reads.push(ids.length);
+    return answer(ids);
+  });
+  const tasks = Array.from({ length: count }, (_, n) => ({ parentTaskId: `t${n}`, status: 'succeed' }) as VideoTaskRecord);
+  const upscale = createVideoUpscale({ scope: () => tasks, render() {}, save: () => true });
+  return { account, reads, upscale, states: () => tasks.map(task => upscale.primary(task)?.status) };
+}
+
+test('a read that fails half way keeps what it had learned, and the next one waits a minute', async () => {
+  const { reads, upscale, states } = setUp(65, ids =>
+    reads.length === 2 ? new Response('', { status: 502 }) : Response.json({ ok: true, jobs: [], inactiveIds: ids }),
+  );
+  await upscale.poll();
+  expect(states().slice(29, 31)).toEqual([undefined, 'checking']);
+  vi.setSystemTime(Date.now() + 59_000);
+  await upscale.poll();
+  expect(reads).toEqual([30, 30]);
+  vi.setSystemTime(Date.now() + 1_000);
+  await upscale.poll();
+  expect(reads.slice(2)).toEqual([30, 30, 5]);
+});
+
+test('what was read for one account says nothing to another', async () => {
+  const jobs = [{ taskId: 't0', status: 'succeeded', attempt: 2 }];
+  const { account, upscale, states } = setUp(2, () => Response.json({ ok: true, jobs, inactiveIds: ['t1'] }));
+  await upscale.poll();
+  expect(states()).toEqual(['succeeded', undefined]);
+  account.name = 'other';
+  expect(states()).toEqual(['checking', 'checking']);
+});

@@ -1,0 +1,62 @@
+// A package of 500 MiB from a cloud that gives 100 MiB a second, against fetching the same videos and doing nothing with them.
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Measurement } from '../bench.ts';
+import { round } from '../bench-windows.ts';
+import * as videos from '../finished-videos.ts';
+import { startApp } from '../harness.ts';
+
+const MIB = 2 ** 20;
+
+export default (async () => {
+  const app = await startApp({ as: 'demo' });
+  try {
+    const folder = videos.downloadFolder(app);
+    await app.request('POST', '/api/library/projects', { id: videos.PROJECT, name: '临江客栈' });
+    const tasks = videos.addVideos(app.cloud, 10, { ageMs: 19 * videos.HOUR, each: () => ({ bytes: 50 * MIB }) });
+    for (const task of tasks) await videos.cloudHash(app.cloud, task);
+    app.cloud.arm('slow-body', { rate: 100 * MIB, times: 999, match: { path: /\/content$/ } });
+    const page = await videos.openProject(app);
+    await page.evaluate(() => window.top?.DaveduDownloadSettings?.choose());
+    await videos.turnProjectsOff(page);
+    await videos.says(page, '#videoExpiryNotice', '10 个视频');
+    await page.waitForFunction(() => !document.querySelector('#taskList .badge.processing'));
+
+    const fetched = await page.evaluate(
+      async ids => {
+        const began = performance.now();
+        for (const id of ids)
+          await (await fetch(`/api/user/tasks/${id}/content`, { cache: 'no-store' })).body?.pipeTo(new WritableStream());
+        return performance.now() - began;
+      },
+      tasks.map(task => task.id),
+    );
+
+    await videos.press(page, '#videoExpiryNotice button');
+    await videos.press(page, '#downloadModal[open] [data-value="package"]');
+    const { packed, saved, held } = await page.evaluate(async () => {
+      const began = performance.now();
+      const times = { packed: 0, saved: 0, held: 0 };
+      window.top?.DaveduDownloadSettings?.onNotice(notice => {
+        if (typeof notice !== 'string' && notice.state === 'completed') times.saved = performance.now() - began;
+      });
+      document.querySelector<HTMLElement>('#downloadModal .primary')?.click();
+      while (!times.saved && !document.querySelector('#packageProgress[data-status="error"]')) {
+        const asked = performance.now();
+        await new Promise(done => setTimeout(done, 10));
+        times.held = Math.max(times.held, performance.now() - asked - 10);
+        if (document.querySelector('#packageProgress[data-status="complete"]')) times.packed ||= performance.now() - began;
+      }
+      return times;
+    });
+    if (statSync(join(folder, videos.filesIn(folder)[0] ?? 'none')).size < 500 * MIB)
+      throw new Error('The package is incomplete');
+    const detail = `${Math.round(packed)} against ${Math.round(fetched)} ms; on the disk after ${Math.round(saved)} ms`;
+    return [
+      { name: 'package of 500 MiB, of fetching its videos', value: round(packed / fetched), aim: '≤ 1.5', detail },
+      { name: 'longest hold of the page meanwhile', value: Math.round(held), aim: '≤ 100', unit: 'ms' },
+    ];
+  } finally {
+    await app.close();
+  }
+}) satisfies Measurement;

@@ -1,0 +1,102 @@
+// Finished videos in the simulated cloud, and what journeys about them do again and again.
+import { createHash, randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from 'puppeteer-core';
+import type { SimulatedCloud } from '../cloud/index.ts';
+import type { VideoTask } from '../cloud/video/tasks.ts';
+import type { App } from './harness.ts';
+
+export const HOUR = 3_600_000;
+export const PROJECT = 'tea-house';
+
+/** Gives `demo` videos numbered from `first`, the last of them finished `ageMs` ago. They cost nothing. */
+export function addVideos(
+  { inside }: SimulatedCloud,
+  count: number,
+  { first = 1, ageMs = 60_000, each = (_number: number): Partial<VideoTask> => ({}) } = {},
+): VideoTask[] {
+  const account = inside.accounts.accounts.get('demo')!;
+  return Array.from({ length: count }, (_, index) => {
+    const number = first + index;
+    const endsAt = inside.clock.now() - ageMs - (count - index - 1) * 1000;
+    return inside.tasks.accept(account, {
+      ...{ key: `web:${randomUUID()}`, fingerprint: '', source: 'web', modelId: 'yunjing-2-pro', modelName: '云境视频' },
+      ...{ prompt: `雨后的长街，第 ${number} 镜`, resolution: '720p', ratio: '16:9', duration: 5, references: [], amount: 0 },
+      ...{ projectId: '', versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
+      ...{ createdAt: endsAt - 500, generatingAt: endsAt, preparedAt: endsAt, endsAt, ...each(number) },
+    });
+  });
+}
+
+export const hashOf = (file: string): string => createHash('sha256').update(readFileSync(file)).digest('hex');
+
+/** Of what the cloud holds, past everything on this computer. */
+export const cloudHash = async ({ inside }: SimulatedCloud, task: VideoTask, upscale = task.upscale): Promise<string> =>
+  (await inside.deliveries.file(task, upscale)).sha256;
+
+export const filesIn = (folder: string): string[] =>
+  existsSync(folder) ? readdirSync(folder).filter(name => !name.startsWith('.')) : [];
+
+export const holdsFile = (folder: string, hash: string): boolean =>
+  filesIn(folder).some(name => hashOf(join(folder, name)) === hash);
+
+/** A folder that the user chooses whenever he is asked where downloads go. */
+export function downloadFolder(app: App): string {
+  const folder = join(app.home, '成片');
+  mkdirSync(folder);
+  app.desktop.answer('文件夹', folder);
+  return folder;
+}
+
+export async function openProject(app: App): Promise<Frame> {
+  await app.open(`/?project=${PROJECT}#generate`);
+  await app.reload();
+  const page = await app.frame('video');
+  await page.waitForSelector('#studioGenerateView .model-trigger:enabled', { visible: true });
+  return page;
+}
+
+/** The page as it is where there are no projects: every task is listed, and none is saved by itself. */
+export const turnProjectsOff = (page: Frame): Promise<void> =>
+  page.evaluate(() => {
+    Object.defineProperty(window, 'DaveduProjects', {
+      value: Object.create(window.DaveduProjects!, { enabled: { value: false } }),
+    });
+    window.DaveduProjectTasks?.render();
+  });
+
+/** Without aiming: a dialog may still be arriving. */
+export async function press(page: Frame, selector: string): Promise<void> {
+  await page.waitForSelector(selector);
+  await page.$eval(selector, control => (control as HTMLElement).click());
+}
+
+export const says = (page: Frame, selector: string, text: string): Promise<unknown> =>
+  page
+    .waitForFunction((selector, text) => document.querySelector(selector)?.textContent?.includes(text), {}, selector, text)
+    .catch(async () => {
+      const found = await page.evaluate(selector => document.querySelector(selector)?.textContent, selector);
+      throw new Error(`${selector} says "${found}" instead of "${text}"`);
+    });
+
+/** Answers the page's question with yes, after typing into its field when it has one. */
+export async function agree(page: Frame, typed?: string): Promise<void> {
+  const question = '.site-confirm[open]:not(.is-closing)';
+  await page.waitForSelector(question);
+  if (typed !== undefined) {
+    await page.$eval(
+      `${question} input`,
+      (field, text) => {
+        field.value = text;
+        field.dispatchEvent(new Event('input', { bubbles: true }));
+      },
+      typed,
+    );
+  }
+  await press(page, `${question} .btn:is(.primary, .danger)`);
+  await page.waitForSelector('.site-confirm[open]', { hidden: true });
+}
+
+/** The card of a task in the task list. */
+export const cardOf = (task: VideoTask): string => `#taskList > .task:has(.task-id code[title="${task.id}"])`;
