@@ -60,7 +60,8 @@ async function type(project: string, count: number): Promise<number[]> {
   await wait(1500);
   field.focus();
   field.setSelectionRange(20, 20);
-  const length = field.value.length;
+  const counted = async () => Number((await find('#novelLength')).textContent?.replace(/\D/g, ''));
+  const length = await counted();
   const times: number[] = [];
   while (times.length < count) {
     const due = performance.now() + 100;
@@ -77,8 +78,7 @@ async function type(project: string, count: number): Promise<number[]> {
     });
     times.push(late + performance.now() - start);
   }
-  const shown = (await find('#novelLength')).textContent ?? '';
-  if (!shown.startsWith((length + count).toLocaleString())) throw new Error(`The page did not follow the typing: ${shown}`);
+  if ((await counted()) !== length + count) throw new Error('The page did not follow the typing.');
   return times;
 }
 

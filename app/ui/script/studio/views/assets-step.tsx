@@ -41,17 +41,14 @@ function settingsSummary(draft: NovelScriptDraft, filter: AssetFilter): string {
   return [...facts, ...(extractionInstructions.trim() ? ['已补充要求'] : [])].join(' · ');
 }
 
-function Extraction({
-  studio,
-  draft,
-  modelChoice,
-}: StudioProps & { draft: NovelScriptDraft; modelChoice: ComponentChildren }): VNode {
+function Extraction({ studio, draft, modelChoice, extractionEntry }: AssetsStepProps & { draft: NovelScriptDraft }): VNode {
   const [settingsOpen, setSettingsOpen] = useState(false);
   const { session, runs, view } = studio;
   const { ExtractionSettings } = studio.plugins.assets;
   const kind = session.extractionKind();
   const batch = session.selectedAssetBatch();
   const resubmit = offersResubmit(batch);
+  const wholeProject = view.assetScope === 'all' && draft.episodes.length > 0;
   const allKinds = view.filter === 'all';
   const allKindsLabel = session.allExtraction ? '正在提取全部资产' : '提取本集全部资产';
   const hasAssets = Boolean(studio.episode()?.assets?.length);
@@ -60,10 +57,10 @@ function Extraction({
   return (
     <div class="extract">
       <header class="bar">
-        <h2 id="studioHeading" class="summary">
+        <h2 id="studioHeading" class={wholeProject ? 'only-read' : 'summary'}>
           提取资产
         </h2>
-        <StepHint studio={studio} batch={batch} />
+        {wholeProject ? extractionEntry : <StepHint studio={studio} batch={batch} />}
         <Button
           kind="quiet"
           size="s"
@@ -80,7 +77,8 @@ function Extraction({
         <Action
           id="studioRun"
           studio={studio}
-          kind={due && view.assetScope === 'current' ? 'primary' : undefined}
+          kind={due && !wholeProject ? 'primary' : undefined}
+          title={studio.episode()?.title}
           disabled={!hasScript(studio)}
           run={() => runs.runCurrent(resubmit)}
         >
@@ -229,8 +227,7 @@ export function AssetsStep({ studio, modelChoice, extractionEntry }: AssetsStepP
   const { Tools } = studio.plugins.assets;
   return (
     <>
-      {extractionEntry}
-      <Extraction studio={studio} draft={draft} modelChoice={modelChoice} />
+      <Extraction studio={studio} draft={draft} modelChoice={modelChoice} extractionEntry={extractionEntry} />
       <Tools filters={<Filters studio={studio} />} />
       <div class="scroll studio-step">
         <div id="studioCards" class="assets">

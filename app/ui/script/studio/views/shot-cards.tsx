@@ -70,7 +70,7 @@ interface ShotCardProps extends StudioProps {
   locked: boolean;
 }
 
-/** Drawn anew only when something that it shows has changed: the page redraws at every keystroke. */
+/** Drawn anew only when something that it shows has changed: the page redraws at every line of a task's progress. */
 function ShotWords({ studio, episode, shot, index, locked }: ShotCardProps): VNode {
   const description = studioShotDescription(shot, episode);
   const action = describeLabel(episode, shot);

@@ -113,22 +113,19 @@ interface GroupProps extends StudioProps {
 
 function GroupHeading({ studio, episode, index, open, locked }: GroupProps): VNode {
   const count = episode.shots?.length ?? 0;
-  return useMemo(
-    () => (
-      <button
-        type="button"
-        class="group"
-        data-episode-index={index}
-        aria-expanded={open}
-        disabled={locked}
-        onClick={() => studio.attempt(() => studio.navigation.toggleEpisode(episode))}
-      >
-        <Icon name="chevron-right" class="turns" />
-        <b class="one-line">{studioEpisodeHeading(episode, index)}</b>
-        <span>{`${count > 0 ? `${count} 镜` : '待切分'} · ${open ? '收起' : '展开'}`}</span>
-      </button>
-    ),
-    [episode, episode.title, index, count, open, locked],
+  return (
+    <button
+      type="button"
+      class="group"
+      data-episode-index={index}
+      aria-expanded={open}
+      disabled={locked}
+      onClick={() => studio.attempt(() => studio.navigation.toggleEpisode(episode))}
+    >
+      <Icon name="chevron-right" class="turns" />
+      <b class="one-line">{studioEpisodeHeading(episode, index)}</b>
+      <span>{`${count > 0 ? `${count} 镜` : '待切分'} · ${open ? '收起' : '展开'}`}</span>
+    </button>
   );
 }
 
@@ -161,6 +158,12 @@ function EpisodeGroups({ studio, selected }: StudioProps & { selected: StudioEpi
 export function ShotsStep({ studio, screenplay }: StudioProps & { screenplay: ComponentChildren }): VNode {
   const episode = studio.episode();
   const awaitsFirstShots = studio.view.aiOpen && !episode?.shots?.length;
+  // Behind the intake dialog, where the page redraws at every keystroke, the cards follow only a change of the shots.
+  const covered = studio.plugins.workbench.intakeMode() !== null;
+  const groups = useMemo(
+    () => episode && <EpisodeGroups studio={studio} selected={episode} />,
+    covered ? [episode, episode?.shots] : undefined,
+  );
   return (
     <>
       <ShotTools studio={studio} />
@@ -168,7 +171,7 @@ export function ShotsStep({ studio, screenplay }: StudioProps & { screenplay: Co
       <div key={episode?.id} class="scroll studio-step">
         {screenplay}
         <SplitChoice studio={studio} episode={episode} />
-        {episode ? !awaitsFirstShots && <EpisodeGroups studio={studio} selected={episode} /> : <NoEpisode />}
+        {episode ? !awaitsFirstShots && groups : <NoEpisode />}
       </div>
     </>
   );
