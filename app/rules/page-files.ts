@@ -30,6 +30,7 @@ export const pageFiles = {
   mediaCore: 'media-runtime/ffmpeg-core.js',
   mediaCoreParts: [0, 1, 2, 3].map(part => `media-runtime/ffmpeg-core.${part}.bin`),
   pdfReaderFolder: 'chat-vendor/',
+  novelDraftWorker: 'novel-draft-worker.js',
   promptImportWorker: 'prompt-import-worker.js',
   rarDecoder: 'prompt-import-rar.wasm',
   data: ['openapi.json', 'api-client-example.mjs', 'mobile-admin-launcher.js'],

@@ -74,7 +74,7 @@ export default {
   title: 'The script workbench reads DOCX, PDF, ZIP and RAR, refuses broken ones, and loses no keystroke',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    let page = await openScript(app, PROJECT, '渡口');
+    const page = await openScript(app, PROJECT, '渡口');
     await chooseStyle(page);
     await press(page, '#studioScript');
     await page.waitForSelector('#novelSource:enabled');
@@ -100,17 +100,27 @@ export default {
     );
 
     await press(page, '#studioEditSource');
+    const typed = await storedDraft(page, PROJECT);
     await page.locator('#novelSource:enabled').click();
     await app.page.keyboard.type('END');
-    await page.evaluate(() => window.RozudovuWorkspace?.resetSession());
-    await app.until(() => page.detached);
-    await app.page.waitForFunction(() => window.RozudovuWorkspaceHost !== undefined);
-    page = await openScript(app, PROJECT);
-    assert.match((await storedDraft(page, PROJECT)).episodes[0]?.script ?? '', /END/);
-    tell('the end of the session reloaded the window without a question, and the last keystrokes were kept');
+    await saved(page);
+    const script = await page.$eval('#novelSource', area => (area as HTMLTextAreaElement).value);
+    Object.assign(typed.episodes[0] ?? {}, { script, adaptation: { ...typed.episodes[0]?.adaptation, reviewConfirmed: false } });
+    assert.match(script, /END/);
+    assert.deepEqual(await storedDraft(page, PROJECT), typed);
+
+    const long = `第1章 远行\n${'长路漫漫。\n'.repeat(5000)}尾`;
+    await chooseFile(page, '#novelFile', homeFile(app, '长篇.txt', long));
+    await shows(page, '#novelStatus', '网文已导入');
+    await page.locator('#novelSource:enabled').click();
+    await app.page.keyboard.type('A');
+    await saved(page);
+    const { script: edited = '' } = (await storedDraft(page, PROJECT)).episodes[2] ?? {};
+    assert.deepEqual([edited.length, edited.replace('A', '')], [long.length + 1, long]);
+    tell('typing was saved with the rest of the draft unchanged, and took nothing from the unshown end of a long text');
 
     await page.evaluate(() =>
-      document.body.append(Object.assign(document.createElement('iframe'), { name: 'second', src: location.href })),
+      document.body.append(Object.assign(document.createElement('iframe'), { src: `${location.href}&second` })),
     );
     const second = await app.page.waitForFrame(frame => frame.parentFrame() === page);
     await press(second, '#studioAdd');

@@ -1,25 +1,21 @@
-// The store of one project's draft. Every save compares the stored revision inside its own transaction, so two windows can never
-// both build on the same one. Older versions of the page kept the draft in the key-value store: that copy is read and watched,
-// but never written.
-import { databases } from '../../../rules/databases.ts';
+// The store of one project's draft: saves in order, revisions and restore points. Older versions of the page kept the draft in the
+// key-value store: that copy is read and watched, but never written.
 import { Failure } from '../../../rules/failure.ts';
+import { pageFiles } from '../../../rules/page-files.ts';
 import { serial } from '../../../rules/queue.ts';
-import { objectOf } from '../../../rules/records.ts';
+import { isObject, objectOf } from '../../../rules/records.ts';
 import { NOVEL_DRAFTS_CHANNEL } from '../../../rules/stored-keys.ts';
-import { type Database, database } from '../../kit/database.ts';
-import type { NovelScriptDraft } from '../core/types.ts';
-
-/** Older drafts may lack any field. */
-export type StoredDraft = Partial<NovelScriptDraft>;
-
-interface DraftRow {
-  value: StoredDraft;
-  /** Of the current draft. */
-  revision?: number;
-  legacyRaw?: string | null;
-  /** Of a restore point. */
-  at?: number;
-}
+import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
+import {
+  type Commit,
+  type CommitOutcome,
+  commitDraft,
+  type DraftRow,
+  type Drafts,
+  openDrafts,
+  type StoredDraft,
+  withEpisode,
+} from './commit.ts';
 
 export interface RestorePoint {
   key: string;
@@ -38,6 +34,13 @@ const NOT_SAVED = '本机草稿保存失败，请保留窗口并导出内容';
 
 const pointOf = (key: string, { at = 0, value }: DraftRow): RestorePoint => ({ key, at, name: value.name || '未命名' });
 
+/** A deep copy that shares the texts, which are nearly all of a draft and can't change. */
+function snapshot<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(snapshot) as T;
+  if (!isObject(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, snapshot(inner)])) as T;
+}
+
 export class NovelDocument {
   /** Saves that are queued or running. */
   pending = 0;
@@ -48,9 +51,13 @@ export class NovelDocument {
 
   private readonly inTurn = serial();
   private readonly channel = new BroadcastChannel(NOVEL_DRAFTS_CHANNEL);
+  /** What the store will hold when the queue is through; nothing while it holds no record. */
+  private queued: StoredDraft | undefined;
+  /** Null once it has failed to start. */
+  private worker: Worker | null | undefined;
 
   private constructor(
-    private readonly store: Database<{ drafts: DraftRow }>,
+    private readonly drafts: Drafts,
     readonly key: string,
     /** The old copy as it was at opening. */
     readonly raw: string | null,
@@ -58,6 +65,7 @@ export class NovelDocument {
     /** What was last committed. */
     public value: StoredDraft,
   ) {
+    if (revision) this.queued = value;
     this.channel.onmessage = ({ data }) => {
       const notice = objectOf(data);
       if (notice.key === key && notice.revision !== this.revision) this.onConflict();
@@ -65,12 +73,11 @@ export class NovelDocument {
   }
 
   static async open(key: string): Promise<NovelDocument> {
-    // A request is paid for right after its save, so a save counts only when it is on the disk.
-    const store = database<{ drafts: DraftRow }>(databases.novelDrafts, { keepOpen: true, durable: true });
-    const row = await store.run(['drafts'], 'readonly', tx => tx.get('drafts', key));
+    const drafts = openDrafts();
+    const row = await drafts.run(['drafts'], 'readonly', tx => tx.get('drafts', key));
     const raw = localStorage.getItem(key);
     if (row && row.legacyRaw !== raw) throw new Failure('旧窗口修改过此草稿，请先导出旧窗口内容后再处理版本冲突。');
-    const document = new NovelDocument(store, key, raw, row?.revision ?? 0, row?.value ?? (raw ? JSON.parse(raw) : {}));
+    const document = new NovelDocument(drafts, key, raw, row?.revision ?? 0, row?.value ?? (raw ? JSON.parse(raw) : {}));
     document.restorePoints = await document.listRestorePoints();
     return document;
   }
@@ -81,7 +88,7 @@ export class NovelDocument {
 
   /** Newest first. Reads one draft at a time: they are large, and nothing removes them. */
   listRestorePoints(): Promise<RestorePoint[]> {
-    return this.store.run(['drafts'], 'readonly', async tx => {
+    return this.drafts.run(['drafts'], 'readonly', async tx => {
       const points: RestorePoint[] = [];
       for (const key of await tx.keys('drafts', IDBKeyRange.bound(this.pointPrefix, `${this.pointPrefix}\uffff`))) {
         const row = await tx.get('drafts', key);
@@ -93,19 +100,47 @@ export class NovelDocument {
 
   async readRestorePoint(key: string): Promise<StoredDraft> {
     if (!key.startsWith(this.pointPrefix)) throw new Failure('恢复点不属于当前项目');
-    const row = await this.store.run(['drafts'], 'readonly', tx => tx.get('drafts', key));
+    const row = await this.drafts.run(['drafts'], 'readonly', tx => tx.get('drafts', key));
     if (!row) throw new Failure('恢复点不存在');
     return row.value;
   }
 
-  /** The value is copied at once: later edits don't reach this save. */
-  save(value: StoredDraft, options: SaveOptions = {}): Promise<void> {
-    const copy = structuredClone(value);
+  /** The draft is copied at once: later edits don't reach this save. */
+  save(draft: StoredDraft, { archiveCurrent, archiveValue }: SaveOptions = {}): Promise<void> {
+    const value = snapshot(draft);
+    return this.enqueue(value, async base => {
+      const row = { at: Date.now(), value: archiveValue ?? this.value };
+      const restorePoint = archiveCurrent ? { key: this.pointPrefix + crypto.randomUUID(), row } : undefined;
+      const outcome = await commitDraft(this.drafts, { ...base, change: { value }, restorePoint });
+      if (restorePoint && outcome === 'saved') this.restorePoints.unshift(pointOf(restorePoint.key, row));
+      return outcome;
+    });
+  }
+
+  /** `save` for a draft in which only this episode has changed. It costs the page the episode, however large the draft is. */
+  saveEpisode(draft: NovelScriptDraft, episode: StudioEpisode): Promise<void> {
+    if (this.queued?.episodes?.[draft.episodes.indexOf(episode)]?.id !== episode.id) return this.save(draft);
+    const change = { episode: snapshot(episode), selected: draft.selected };
+    return this.enqueue(withEpisode(this.queued, change), base => this.commitInWorker({ ...base, change }));
+  }
+
+  async flush(): Promise<void> {
+    while (this.pending) await this.inTurn(async () => {});
+    if (this.error) throw this.error;
+  }
+
+  private enqueue(value: StoredDraft, commit: (base: Omit<Commit, 'change'>) => Promise<CommitOutcome>): Promise<void> {
+    this.queued = value;
     this.pending++;
     return this.inTurn(async () => {
       try {
         if (this.error) throw this.error;
-        await this.commit(copy, options);
+        const { key, revision, raw } = this;
+        const outcome = localStorage.getItem(key) === raw ? await commit({ key, revision, legacyRaw: raw }) : 'conflict';
+        if (outcome !== 'saved') throw new Failure(outcome === 'conflict' ? CONFLICT : NOT_SAVED);
+        this.revision++;
+        this.value = value;
+        this.channel.postMessage({ key, revision: this.revision });
       } catch (error) {
         this.error ??= error instanceof Failure ? error : new Failure(NOT_SAVED, { cause: error });
         throw this.error;
@@ -115,25 +150,16 @@ export class NovelDocument {
     });
   }
 
-  async flush(): Promise<void> {
-    while (this.pending) await this.inTurn(async () => {});
-    if (this.error) throw this.error;
-  }
-
-  private async commit(value: StoredDraft, { archiveCurrent, archiveValue }: SaveOptions): Promise<void> {
-    if (localStorage.getItem(this.key) !== this.raw) throw new Failure(CONFLICT);
-    const point = await this.store.run(['drafts'], 'readwrite', async tx => {
-      const row = await tx.get('drafts', this.key);
-      if ((row?.revision ?? 0) !== this.revision) throw new Failure(CONFLICT);
-      const archive = { at: Date.now(), value: archiveValue ?? row?.value ?? this.value };
-      const archiveKey = this.pointPrefix + crypto.randomUUID();
-      if (archiveCurrent) await tx.put('drafts', archive, archiveKey);
-      await tx.put('drafts', { revision: this.revision + 1, legacyRaw: this.raw, value }, this.key);
-      return archiveCurrent ? pointOf(archiveKey, archive) : null;
+  private commitInWorker(commit: Commit): Promise<CommitOutcome> {
+    if (this.worker === null) return commitDraft(this.drafts, commit);
+    const worker = (this.worker ??= new Worker(`/${pageFiles.novelDraftWorker}`, { type: 'module' }));
+    return new Promise(resolve => {
+      worker.onmessage = ({ data }: MessageEvent<CommitOutcome>) => resolve(data);
+      worker.onerror = () => {
+        this.worker = null;
+        resolve(commitDraft(this.drafts, commit));
+      };
+      worker.postMessage(commit);
     });
-    this.revision++;
-    this.value = value;
-    if (point) this.restorePoints.unshift(point);
-    this.channel.postMessage({ key: this.key, revision: this.revision });
   }
 }

@@ -19,17 +19,18 @@ function appendEpisode(draft: NovelScriptDraft): StudioEpisode {
   return episode;
 }
 
-export const typeSource = (page: ScriptPage, text: string): void =>
-  page.type(draft => editEpisodeScript(currentEpisode(draft) ?? appendEpisode(draft), text));
+export function typeSource(page: ScriptPage, episode: StudioEpisode | undefined, text: string): void {
+  if (episode) page.type(episode, () => editEpisodeScript(episode, text));
+  else page.edit(draft => editEpisodeScript(appendEpisode(draft), text));
+}
 
-export const typeTitle = (page: ScriptPage, title: string): void =>
-  page.type(draft => {
-    const episode = currentEpisode(draft);
-    if (episode) episode.title = title;
+export const typeTitle = (page: ScriptPage, episode: StudioEpisode, title: string): void =>
+  page.type(episode, () => {
+    episode.title = title;
   });
 
 export const typeName = (page: ScriptPage, name: string): void =>
-  page.type(draft => {
+  page.edit(draft => {
     draft.name = name;
   });
 

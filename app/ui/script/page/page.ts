@@ -4,15 +4,15 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';
 import { withUserMessage } from '../../kit/request.ts';
-import type { NovelScriptDraft } from '../core/types.ts';
-import type { NovelDocument, SaveOptions } from '../draft/document.ts';
+import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
+import type { NovelDocument } from '../draft/document.ts';
 import { bindDraft } from '../draft/draft.ts';
 
 export const SAVING = '正在保存…';
 export const SAVED = '项目已自动保存';
 export const SAVE_FAILED = '项目保存失败';
 
-/** A save copies the whole draft, which takes longer than a keystroke may. Typing is saved at its next pause, or after a second. */
+/** A save writes the whole draft to the disk, so typing is saved at its next pause, or after a second. */
 const TYPING_PAUSE_MS = 250;
 const TYPING_LONGEST_MS = 1000;
 
@@ -38,7 +38,7 @@ export class ScriptPage {
   saveIndicator = '';
 
   private drawQueued = false;
-  private typing: { timer: number; since: number } | null = null;
+  private typing: { episode: StudioEpisode; timer: number; since: number } | null = null;
 
   constructor(
     readonly projectId: string,
@@ -103,13 +103,14 @@ export class ScriptPage {
   /** A failed save has told the user by itself. */
   edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.save().catch(() => {}));
 
-  /** `edit` for a keystroke. */
-  type = (change: (draft: NovelScriptDraft) => void): void =>
+  /** `edit` for a keystroke, which changes nothing but the episode. */
+  type = (episode: StudioEpisode, change: () => void): void =>
     this.change(change, () => {
+      if (this.typing?.episode !== episode) this.saveTyping();
       const since = this.typing?.since ?? performance.now();
       const wait = Math.min(TYPING_PAUSE_MS, since + TYPING_LONGEST_MS - performance.now());
       clearTimeout(this.typing?.timer);
-      this.typing = { since, timer: window.setTimeout(this.saveTyping, wait) };
+      this.typing = { episode, since, timer: window.setTimeout(this.saveTyping, wait) };
       this.saveIndicator = SAVING;
     });
 
@@ -128,17 +129,18 @@ export class ScriptPage {
 
   /** Asks no guard: the keystrokes passed it, and must be kept even when the session is ending. */
   saveTyping = (): void => {
-    if (this.typing && this.doc && this.draft) this.write(this.doc, this.draft).catch(() => {});
+    const { typing, doc, draft } = this;
+    if (typing && doc && draft) this.follow(doc.saveEpisode(draft, typing.episode)).catch(() => {});
   };
 
   save = async (): Promise<void> => {
     const { doc, draft } = this.guard();
-    await this.write(doc, bindDraft(draft));
+    await this.follow(doc.save(bindDraft(draft)));
   };
 
   /** Puts another draft in the open one's place, once it is stored. `keep` becomes a restore point. */
   async replace(next: NovelScriptDraft, keep?: NovelScriptDraft): Promise<void> {
-    await this.write(this.guard().doc, bindDraft(next), { archiveCurrent: Boolean(keep), archiveValue: keep });
+    await this.follow(this.guard().doc.save(bindDraft(next), { archiveCurrent: Boolean(keep), archiveValue: keep }));
     this.guard();
     this.draft = next;
     this.render();
@@ -149,13 +151,14 @@ export class ScriptPage {
     await this.doc?.flush();
   };
 
-  private async write(doc: NovelDocument, draft: NovelScriptDraft, options?: SaveOptions): Promise<void> {
+  /** Shows how a save is doing. Every save holds what was typed before it. */
+  private async follow(save: Promise<void>): Promise<void> {
     clearTimeout(this.typing?.timer);
     this.typing = null;
     this.saveIndicator = SAVING;
     this.render();
     try {
-      await doc.save(draft, options);
+      await save;
       this.saveIndicator = this.saving() ? SAVING : SAVED;
     } catch (error) {
       this.saveIndicator = SAVE_FAILED;

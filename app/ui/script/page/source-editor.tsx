@@ -121,7 +121,7 @@ export function SourceEditor({ parts: { page, studio } }: { parts: PageParts }):
         onKeyDown={showWhole}
         onScroll={scrolled}
         onInput={event => {
-          typeSource(page, event.currentTarget.value);
+          typeSource(page, studio.episode(), event.currentTarget.value);
           setWholeFor(studio.episode()?.id);
         }}
       />

@@ -107,7 +107,7 @@ function SourceColumn({ parts }: { parts: PageParts }): VNode {
               maxLength={80}
               value={episode.title}
               disabled={page.locked() || studio.hasWork()}
-              onInput={event => typeTitle(page, event.currentTarget.value)}
+              onInput={event => typeTitle(page, episode, event.currentTarget.value)}
             />
           </Field>
         </div>

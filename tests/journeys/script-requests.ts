@@ -1,0 +1,103 @@
+// What becomes of a paid adaptation that is stopped, refused or overtaken by the end of the session, and of older drafts' requests.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import { recordKeys } from '../../app/rules/databases.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { chooseStyle, homeFile, importEpisodes, NOVEL, openScript, press, saved, shows, storedDraft } from '../script-steps.ts';
+
+const PROJECT = 'requests';
+const SLOW_MS = 3_600_000;
+
+const adaptations = (app: App) =>
+  app.cloud.log
+    .find({ method: 'POST' })
+    .map(entry => entry.body as { action?: string; requestId: string })
+    .filter(body => body?.action === 'adapt');
+
+async function startSlowly(app: App, page: Frame): Promise<void> {
+  const before = adaptations(app).length;
+  app.cloud.arm('studio.slow', { options: { ms: SLOW_MS } });
+  await press(page, '#adaptationRun', '生成本集剧本');
+  await app.until(() => adaptations(app).length > before);
+}
+
+/** A draft as the page's first version kept it, with an adaptation whose answer it never took. */
+async function olderDraft(app: App): Promise<void> {
+  const ask = { action: 'adapt', text: NOVEL, instructions: '改编', episodeNumber: 1, episodeCount: 1, targetSeconds: 120 };
+  const context = { previousSummary: '', storyBible: '', globalPlan: '' };
+  const pending = { ...ask, ...context, projectId: 'older', requestId: 'older-request' };
+  assert.equal((await app.request('POST', '/api/script-assets/storyboard', pending)).status, 200);
+  const episode = {
+    id: 'one',
+    title: '旧稿',
+    script: '旧的剧本',
+    source: NOVEL,
+    summary: '',
+    notes: '',
+    start: 0,
+    end: 0,
+    pending,
+  };
+  const studio = { style: 'ink', ratio: '9:16', scope: 'all', rules: '', styleChoice: { type: 'preset', id: 'ink', version: 1 } };
+  const draft = JSON.stringify({ name: '旧作', episodes: [episode], studio });
+  await app.page.evaluate((key, text) => localStorage.setItem(key, text), recordKeys.novelDraft('demo', 'older'), draft);
+
+  const page = await openScript(app, 'older', '旧项目');
+  await press(page, '#studioScript');
+  await press(page, '#novelSettings');
+  await press(page, '#novelSettingsDialog button', '查询 旧稿');
+  await shows(page, '#novelSettingsDialog', '历史结果已取回');
+  const [taken] = (await storedDraft(page, 'older')).episodes;
+  assert.match(taken?.script ?? '', /沈青梧/);
+  assert.deepEqual(
+    [taken?.pending, taken?.versions[0]?.script, app.cloud.log.posts(pending.requestId)],
+    [undefined, '旧的剧本', 1],
+  );
+
+  await press(page, '#novelSettingsDialog button', '完成');
+  await page.$eval('#novelBackups p button', button => (button as HTMLElement).click());
+  await press(page, 'dialog button', '保留当前版本并恢复');
+  await shows(page, '#novelStatus', '待确认请求及原编号保留');
+  assert.deepEqual((await storedDraft(page, 'older')).episodes[0]?.pending, pending);
+}
+
+export default {
+  title: 'An adaptation is asked for once, whether it is stopped, refused or left behind',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    let page = await openScript(app, PROJECT, '长安夜行录');
+    await chooseStyle(page);
+    await importEpisodes(page, homeFile(app, '长安.txt', NOVEL));
+
+    app.cloud.arm('studio.code', { options: { code: 'insufficient_credits' } });
+    await press(page, '#adaptationRun', '生成本集剧本');
+    await page.waitForSelector('.adaptation .activity[data-state="error"]');
+    await startSlowly(app, page);
+    await press(page, '#adaptationStop');
+    await shows(page, '#adaptationRun', '查询本集改编结果');
+    await saved(page);
+    assert.equal((await storedDraft(page, PROJECT)).episodes[0]?.adaptation?.recoveryState, 'stopped');
+    app.cloud.clock.advance(SLOW_MS);
+    await press(page, '#adaptationRun');
+    await press(page, '#screenplayConfirm');
+    const [refused, stopped, ...more] = adaptations(app);
+    assert.notEqual(refused?.requestId, stopped?.requestId);
+    assert.deepEqual(more, []);
+    tell('a refused request made way for a new one; that was stopped, and later only read');
+
+    await press(page, '.episodes li:nth-child(2) .episode');
+    await press(page, '#studioEditSource');
+    await startSlowly(app, page);
+    await Promise.all([app.page.waitForNavigation(), page.evaluate(() => window.RozudovuWorkspace?.resetSession())]);
+    app.cloud.clock.advance(SLOW_MS);
+    page = await openScript(app, PROJECT);
+    await shows(page, '.episodes li:nth-child(2)', '待审阅剧本');
+    assert.equal(adaptations(app).length, 3);
+    tell('a busy page did not hold the end of the session up, and took its answer at the next opening');
+
+    await app.reload();
+    await olderDraft(app);
+    tell('a draft of the first version opened, its request was read back, and its restore point brought it back as it was');
+  },
+} satisfies Journey;
