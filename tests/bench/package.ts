@@ -51,9 +51,15 @@ export default (async () => {
     });
     if (statSync(join(folder, videos.filesIn(folder)[0] ?? 'none')).size < 500 * MIB)
       throw new Error('The package is incomplete');
-    const detail = `${Math.round(packed)} against ${Math.round(fetched)} ms; on the disk after ${Math.round(saved)} ms`;
+    const detail = `${Math.round(packed)} against ${Math.round(fetched)} ms`;
     return [
       { name: 'package of 500 MiB, of fetching its videos', value: round(packed / fetched), aim: '≤ 1.5', detail },
+      {
+        name: 'the same until it is on the disk',
+        value: round(saved / fetched),
+        aim: '≤ 1.5',
+        detail: `${Math.round(saved)} ms`,
+      },
       { name: 'longest hold of the page meanwhile', value: Math.round(held), aim: '≤ 100', unit: 'ms' },
     ];
   } finally {
