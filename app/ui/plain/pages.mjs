@@ -13,7 +13,6 @@ const PAGES = {
   'api-docs': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
   'api-docs-public': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
   'api-settings': { title: 'API 配置 · Rezove DA', name: 'API 配置', about: '使用自己的模型接口。' },
-  admin: { title: '管理后台 - DaveduAI', name: '管理后台', about: '账号、任务、模型和财务的管理。' },
   'admin-rewards': { title: '签到与邀请账务 · Rezove DA', name: '签到与邀请账务', about: '核对各项奖励余额的来源。' },
   'balance-monitor': { title: '余额监控 · Rezove DA', name: '余额监控', about: '查看上游平台的余额和提醒。' },
   'payment-settings-preview': {

@@ -1,0 +1,129 @@
+// The console of one signed-in administrator. It is made anew at every sign-in, and its tabs with it, so nothing of an earlier
+// administrator can stay on the screen.
+import type { VNode } from 'preact';
+import { messageOf } from '../../../rules/failure.ts';
+import { customerErrorMessage } from '../../../rules/notice.ts';
+import { ConsoleData } from './data.ts';
+import { isFinanceTab, type TabKey } from './page-info.ts';
+
+export interface ConsoleTab {
+  /** Drawn in the tab's section while it is the current one; the section stays in the page when another is chosen. */
+  View(): VNode;
+  /** Reads what the tab shows. A failure goes to the page's error line. */
+  load(cause: 'chosen' | 'refresh'): Promise<unknown> | undefined;
+  /** Another tab was chosen, or the administrator's work ends: reads and timers stop. */
+  leave?(): void;
+  /** Sets the tab's filters to one account, before it is chosen. */
+  showAccount?(username: string): void;
+}
+
+export type TabFactories = Partial<Record<TabKey, (admin: AdminConsole) => ConsoleTab>>;
+
+export interface Administrator {
+  username: string;
+  role?: string;
+  primaryAdmin?: boolean;
+}
+
+interface Page {
+  draw(): void;
+  showLogin(): void;
+}
+
+export class AdminConsole {
+  readonly username: string;
+  /** The super administrator. */
+  readonly isPrimary: boolean;
+  readonly data: ConsoleData;
+  readonly tabs: Partial<Record<TabKey, ConsoleTab>> = {};
+  tab: TabKey = 'overview';
+  lastFinanceTab: TabKey = 'ledger';
+  error = '';
+  refreshing = false;
+
+  private readonly ending = new AbortController();
+  private readonly drawers = new Set<() => void>();
+  private drawDue = false;
+  /** Aborts when this administrator's work in the page ends. */
+  readonly signal = this.ending.signal;
+
+  constructor(
+    user: Administrator,
+    factories: TabFactories,
+    private readonly page: Page,
+  ) {
+    this.username = user.username;
+    this.isPrimary = user.primaryAdmin === true;
+    this.data = new ConsoleData(this);
+    for (const [key, create] of Object.entries(factories)) this.tabs[key as TabKey] = create(this);
+  }
+
+  /** Draws the page and the open dialogs, once for all calls of the running task. */
+  readonly redraw = (): void => {
+    if (this.drawDue || this.signal.aborted) return;
+    this.drawDue = true;
+    queueMicrotask(() => {
+      this.drawDue = false;
+      this.page.draw();
+      for (const draw of this.drawers) draw();
+    });
+  };
+
+  onRedraw(draw: () => void): () => void {
+    this.drawers.add(draw);
+    return () => this.drawers.delete(draw);
+  }
+
+  /** Shows a failure or a text in the page's error line; the empty text clears it. */
+  readonly pageError = (error: unknown): void => {
+    this.error = customerErrorMessage(messageOf(error));
+    this.redraw();
+  };
+
+  readonly showLogin = (): void => {
+    if (!this.signal.aborted) this.page.showLogin();
+  };
+
+  /** Runs what the operator asked for: the error line is cleared, and a failure goes there. */
+  async attempt(work: () => unknown): Promise<void> {
+    this.pageError('');
+    try {
+      await work();
+    } catch (error) {
+      this.pageError(error);
+    }
+    this.redraw();
+  }
+
+  selectAdminTab(asked: TabKey): void {
+    const tab = asked === 'rechargeAudit' && !this.isPrimary ? 'overview' : asked;
+    if (tab !== this.tab) this.leaveTab();
+    this.tab = tab;
+    if (isFinanceTab(tab)) this.lastFinanceTab = tab;
+    void this.attempt(() => this.tabs[tab]?.load('chosen'));
+  }
+
+  async refreshAdminPage(): Promise<void> {
+    if (this.refreshing) return;
+    this.refreshing = true;
+    await this.attempt(() => this.tabs[this.tab]?.load('refresh'));
+    this.refreshing = false;
+    this.redraw();
+  }
+
+  /** Opens the tasks or the ledger of one account. */
+  showAccountIn(tab: TabKey, username: string): void {
+    this.tabs[tab]?.showAccount?.(username);
+    this.selectAdminTab(tab);
+  }
+
+  end(): void {
+    this.leaveTab();
+    this.ending.abort();
+  }
+
+  private leaveTab(): void {
+    this.data.stop();
+    this.tabs[this.tab]?.leave?.();
+  }
+}

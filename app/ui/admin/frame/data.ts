@@ -1,0 +1,185 @@
+// The data that several tabs draw from, and its loading. One load runs at a time; its sections are read side by side, and each
+// is shown as soon as it comes.
+import { latest } from '../../kit/scope.ts';
+import type {
+  AccountUsage,
+  Announcement,
+  ModelSummary,
+  OperationsReport,
+  PlatformStats,
+  ProviderSummary,
+  UserAccount,
+} from './records.ts';
+import { refusesSignIn, request } from './request.ts';
+
+export type Scope = 'all' | 'overview' | 'users' | 'api' | 'announcement';
+
+interface ModelsReply {
+  models?: ModelSummary[];
+  privateFixedPromptSupported?: boolean;
+}
+
+interface Host {
+  redraw(): void;
+  pageError(error: unknown): void;
+  showLogin(): void;
+}
+
+interface Section {
+  label: string;
+  scopes: Scope[];
+  path: string;
+  take(reply: never): void;
+  failed?(): void;
+}
+
+export class ConsoleData {
+  stats: PlatformStats | null = null;
+  report: OperationsReport | null = null;
+  reportFailed = false;
+  usage = new Map<string, AccountUsage>();
+  /** Replaced, never changed in place: what is sorted from it is kept until it is another list. */
+  users: readonly UserAccount[] = [];
+  accountNamesLoaded = false;
+  usersFailed = false;
+  /** Null until they are read. */
+  apis: ProviderSummary[] | null = null;
+  models: ModelSummary[] = [];
+  /** The whole last reply of the model list, with what the cloud says it supports. */
+  modelsReply: ModelsReply = {};
+  modelsLoadedAt = 0;
+  announcement: Announcement | null = null;
+  /** The outcome of the last reading of the overview's figures. */
+  overviewRefreshStatus: { ok: boolean; at: number } | null = null;
+  /** Raised by every load and every change that the console made itself: a poll that began before is out of date. */
+  revision = 0;
+
+  private byName = new Map<string, UserAccount>();
+  private readonly loads = latest();
+  private running: { scope: Scope; done: Promise<void> } | null = null;
+
+  constructor(private readonly host: Host) {}
+
+  get loadingScope(): Scope | null {
+    return this.running?.scope ?? null;
+  }
+
+  user(username: string): UserAccount | undefined {
+    return this.byName.get(username);
+  }
+
+  setUsers(users: readonly UserAccount[]): void {
+    this.users = users;
+    this.byName = new Map(users.map(user => [user.username, user]));
+    this.accountNamesLoaded = true;
+    this.revision += 1;
+    this.host.redraw();
+  }
+
+  takeReport(report: OperationsReport): void {
+    this.report = report;
+    this.reportFailed = false;
+    if (Array.isArray(report.usage)) this.usage = new Map(report.usage.map(row => [row.username, row]));
+  }
+
+  /** Without `reuse` a running load is given up, so that nothing read before a write is shown after it. Never fails. */
+  loadData({ reuse = false, scope = 'all' }: { reuse?: boolean; scope?: Scope } = {}): Promise<void> {
+    if (reuse && this.running?.scope === scope) return this.running.done;
+    const load = { scope, done: this.load(scope) };
+    this.running = load;
+    return load.done;
+  }
+
+  stop(): void {
+    this.loads.end();
+    this.running = null;
+  }
+
+  private sections(scope: Scope): Section[] {
+    const all: Section[] = [
+      {
+        label: '统计',
+        scopes: ['overview'],
+        path: '/api/admin/stats',
+        take: (reply: { stats?: PlatformStats }) => {
+          this.stats = reply.stats ?? {};
+        },
+      },
+      {
+        label: '用户',
+        scopes: ['users'],
+        path: '/api/admin/users',
+        take: (reply: { users?: UserAccount[] }) => this.setUsers(reply.users ?? []),
+        failed: () => {
+          this.usersFailed = true;
+        },
+      },
+      {
+        label: '接口',
+        scopes: ['overview', 'api'],
+        path: '/api/admin/apis',
+        take: (reply: { apis?: ProviderSummary[] }) => {
+          this.apis = reply.apis ?? [];
+        },
+      },
+      {
+        label: '模型',
+        scopes: ['overview', 'api'],
+        path: '/api/admin/models',
+        take: (reply: ModelsReply) => {
+          this.modelsReply = reply;
+          this.models = reply.models ?? [];
+          this.modelsLoadedAt = Date.now();
+        },
+      },
+      {
+        label: '公告',
+        scopes: ['announcement'],
+        path: '/api/admin/announcement',
+        take: ({ announcement }: { announcement?: Partial<Announcement> | null }) => {
+          const { title, content, enabled } = announcement ?? {};
+          this.announcement = { title: title ?? '', content: content ?? '', enabled: Boolean(enabled) };
+        },
+      },
+      {
+        label: '运营统计',
+        scopes: ['overview', 'users'],
+        path: `/api/admin/operations${scope === 'overview' ? '?summary=1' : ''}`,
+        take: (reply: OperationsReport) => this.takeReport(reply),
+        failed: () => {
+          this.reportFailed = true;
+        },
+      },
+    ];
+    return all.filter(section => scope === 'all' || section.scopes.includes(scope));
+  }
+
+  private async load(scope: Scope): Promise<void> {
+    const turn = this.loads.begin();
+    const sections = this.sections(scope);
+    const failed = new Set<Section>();
+    this.revision += 1;
+    this.host.pageError('');
+    await Promise.all(
+      sections.map(async section => {
+        try {
+          const reply = await request<never>(section.path, { signal: turn.signal });
+          if (turn.current()) section.take(reply);
+        } catch (error) {
+          if (!turn.current()) return;
+          if (refusesSignIn(error)) return this.host.showLogin();
+          failed.add(section);
+          section.failed?.();
+        }
+        this.host.redraw();
+      }),
+    );
+    if (!turn.current()) return;
+    this.running = null;
+    if (scope === 'all' || scope === 'overview') this.overviewRefreshStatus = { ok: !failed.size, at: Date.now() };
+    const labels = sections.filter(section => failed.has(section)).map(section => section.label);
+    if (labels.length)
+      this.host.pageError(`部分数据暂时无法加载：${labels.join('、')}。可用内容已显示，请点击右上角“刷新”重试。`);
+    this.host.redraw();
+  }
+}

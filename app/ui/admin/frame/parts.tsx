@@ -1,0 +1,169 @@
+// The small parts from which the console's tabs and dialogs are made.
+import type { ComponentChildren, VNode } from 'preact';
+import { useRef, useState } from 'preact/hooks';
+import { notice } from '../../../rules/notice.ts';
+import { Button, type ButtonProps } from '../../kit/design/button.tsx';
+import { DialogClose, type DialogOptions, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
+import { Icon } from '../../kit/design/icon.tsx';
+import type { AdminConsole } from './console.ts';
+
+const NUMBERS = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 6 });
+
+/** Grouped, with at most six decimals; an empty value is 0. */
+export const number = (value: unknown): string => NUMBERS.format(Number(value || 0));
+
+export const pageText = (page: number, pages: number, total: number): string => `第 ${page} / ${pages} 页 · 共 ${total} 条`;
+
+/** A button that is busy while its work runs; a failure goes to the page's error line. */
+export function ActionButton({ admin, run, ...button }: ButtonProps & { admin: AdminConsole; run(): unknown }): VNode {
+  const [busy, setBusy] = useState(false);
+  // Two presses may come before the next drawing.
+  const running = useRef(false);
+  const press = async () => {
+    if (running.current) return;
+    running.current = true;
+    setBusy(true);
+    await admin.attempt(run);
+    running.current = false;
+    setBusy(false);
+  };
+  return <Button {...button} busy={busy || button.busy} onClick={press} />;
+}
+
+/** The answer to an action, next to the thing it is about. */
+export interface Message {
+  text: string;
+  kind?: 'ok' | 'fail';
+}
+
+export function StatusLine({ id, message }: { id?: string; message?: Message | null }): VNode {
+  return (
+    <p class={`status-line ${message?.kind ?? ''}`} id={id} role="status">
+      {message && notice.text(message.text)}
+    </p>
+  );
+}
+
+export interface Figure {
+  id?: string;
+  label: string;
+  value: string;
+  note?: string;
+}
+
+export function Metrics({ id, figures }: { id?: string; figures: readonly Figure[] }): VNode {
+  return (
+    <div class="metrics" id={id}>
+      {figures.map(figure => (
+        <div class="metric card" key={figure.label}>
+          <span class="label">{figure.label}</span>
+          <b id={figure.id}>{figure.value}</b>
+          {figure.note && <small class="hint">{figure.note}</small>}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** Ties a text of a form's state to its control: `<input class="input" {...bind(admin, form, 'note')} />`. */
+export function bind<Name extends string>(page: { redraw(): void }, form: Record<NoInfer<Name>, string>, name: Name) {
+  return {
+    value: form[name],
+    onInput(event: { currentTarget: { value: string } }) {
+      form[name] = event.currentTarget.value;
+      page.redraw();
+    },
+  };
+}
+
+/** For `onSubmit`: the page stays, and the work runs. */
+export const submitting = (work: () => unknown) => (event: Event) => {
+  event.preventDefault();
+  void work();
+};
+
+interface SearchFieldProps {
+  id?: string;
+  label: string;
+  placeholder?: string;
+  value: string;
+  disabled?: boolean;
+  onInput(event: { currentTarget: { value: string } }): void;
+}
+
+export function SearchField({ label, placeholder = label, ...input }: SearchFieldProps): VNode {
+  return (
+    <span class="search">
+      <Icon name="search" />
+      <input {...input} class="input" type="search" aria-label={label} placeholder={placeholder} />
+    </span>
+  );
+}
+
+interface FoldProps {
+  id?: string;
+  class?: string;
+  title: ComponentChildren;
+  /** Beside the title. */
+  hint?: ComponentChildren;
+  open?: boolean;
+  onToggle?(open: boolean): void;
+  children: ComponentChildren;
+}
+
+export function Fold({ class: more = '', title, hint, onToggle, children, ...native }: FoldProps): VNode {
+  return (
+    <details {...native} class={`fold ${more}`} onToggle={event => onToggle?.(event.currentTarget.open)}>
+      <summary>
+        <Icon name="chevron-right" />
+        {title}
+        {hint && <span class="hint one-line">{hint}</span>}
+      </summary>
+      {children}
+    </details>
+  );
+}
+
+export interface DialogContent {
+  title: string;
+  /** Under the title. */
+  line?: ComponentChildren;
+  body: ComponentChildren;
+}
+
+interface ConsoleDialogOptions extends Omit<DialogOptions, 'label' | 'body'> {
+  closeLabel?: string;
+  /** Called at every redraw of the console. `dismiss` leaves like Escape does. */
+  content(dismiss: () => void): DialogContent;
+}
+
+/** A dialog with a head and a close button that is redrawn with the console and closes when the administrator's work ends. */
+export function openConsoleDialog(admin: AdminConsole, options: ConsoleDialogOptions): OpenDialog {
+  const dismiss = () => dialog.dismiss();
+  const frame = ({ title, line, body }: DialogContent) => (
+    <>
+      <header>
+        <h2>{title}</h2>
+        {line && <p class="hint">{line}</p>}
+      </header>
+      {body}
+      <DialogClose label={options.closeLabel} disabled={options.busy?.()} onPress={dismiss} />
+    </>
+  );
+  const first = options.content(dismiss);
+  const dialog = openDialog({
+    ...options,
+    class: `console-dialog ${options.class ?? ''}`,
+    label: first.title,
+    body: frame(first),
+    onClose() {
+      stopDrawing();
+      admin.signal.removeEventListener('abort', dialog.close);
+      options.onClose?.();
+    },
+  });
+  const stopDrawing = admin.onRedraw(() => dialog.update(frame(options.content(dismiss))));
+  admin.signal.addEventListener('abort', dialog.close);
+  if (admin.signal.aborted) dialog.close();
+  return dialog;
+}

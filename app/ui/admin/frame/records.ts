@@ -1,0 +1,65 @@
+// What the cloud's administration tells several tabs.
+
+export interface UserAccount {
+  username: string;
+  loginName?: string;
+  email?: string;
+  role?: string;
+  primaryAdmin?: boolean;
+  approved?: boolean | number;
+  blocked?: boolean;
+  machineCount?: number;
+  credits?: number;
+  /** A studio's team wallet. */
+  agentBalance?: number;
+  /** An employee's studio. */
+  agentUsername?: string;
+  subsiteId?: string;
+  subsiteName?: string;
+  subsiteCustomer?: boolean;
+  /** Null while the cloud has not added it up. */
+  rechargeTotal?: number | null;
+  signinBalance?: number | null;
+  inviteBalance?: number | null;
+  /** Null or absent when the cloud can't switch it. */
+  apiAccessEnabled?: boolean | number | null;
+  apiAccessPreview?: boolean;
+  apiAccessUnverified?: boolean;
+  createdAt?: string;
+}
+
+export interface AccountUsage {
+  username: string;
+  /** Held by tasks that still generate. */
+  processing?: number;
+  /** Charged and not refunded. */
+  used?: number;
+}
+
+export type PlatformStats = Partial<Record<'total' | 'users' | 'admins' | 'credits', number>>;
+
+export interface OperationsReport {
+  today?: Partial<Record<'tasks' | 'succeeded' | 'failed' | 'processing' | 'net' | 'refunds' | 'signins', number>>;
+  totals?: { invitedUsers?: number };
+  usage?: AccountUsage[];
+}
+
+export interface Announcement {
+  title: string;
+  content: string;
+  enabled: boolean;
+}
+
+/** What the overview needs of an upstream provider. */
+export interface ProviderSummary {
+  enabled?: boolean | number;
+}
+
+/** What the task monitor needs of a video model. */
+export interface ModelSummary {
+  id: string;
+  name?: string;
+  archived?: boolean | number;
+  modelEnabled?: boolean | number;
+  apiEnabled?: boolean | number;
+}
