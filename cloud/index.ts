@@ -202,7 +202,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
       if (o.pages) return o.pages(request);
       throw new Refusal(501, `页面文件不在云端：${url.pathname}`, { code: 'answered_by_the_desktop' });
     }
-    refuseStrays(request.method, url);
+    refuseStrays(request.method, url, body);
     const owner = request.headers.get(HEADER_NAMES.owner);
     if (owner !== null && account && owner !== encodeURIComponent(account.username))
       throw new Refusal(409, '账号已切换', { code: 'account_changed' });

@@ -17,7 +17,12 @@ const strays: [RegExp, Test][] = [
   [/^\/api\/user\/video-upscales\/(?:options|sources|upload|[^/]+\/(?:quote|create))$/, () => true],
 ];
 
-export function refuseStrays(method: string, url: URL): void {
+/** A page that works with a library on the disk always says `inLibrary`; without one, as in the demonstration, its picture comes here. */
+export const isPictureUpload = (body: Record<string, unknown>): boolean =>
+  body.inLibrary === undefined && String(body.dataUrl).startsWith('data:image/');
+
+export function refuseStrays(method: string, url: URL, body: Record<string, unknown>): void {
+  if (method === 'POST' && url.pathname === '/api/library/assets' && isPictureUpload(body)) return;
   if (strays.some(([path, test]) => path.test(url.pathname) && test(method, url)))
     throw new Refusal(501, `此接口由桌面端处理：${url.pathname}`, { code: 'answered_by_the_desktop' });
 }

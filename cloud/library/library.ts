@@ -1,5 +1,7 @@
+import { sniff } from '../../app/rules/media-types.ts';
 import { personalSkillDigest, type PersonalSkillRecord } from '../../app/rules/skill-record.ts';
 import { defaultConfig } from '../../app/rules/workflow-core.ts';
+import { isPictureUpload } from '../core/desktop-paths.ts';
 import { type Call, isJson, type Json, listOf, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { type MediaFile, serveFile } from '../media/media.ts';
@@ -28,6 +30,9 @@ export interface CloudAsset {
   createdAt: number;
   /** The video of a task, or a painted picture. */
   taskId?: string;
+  /** The address of a picture that a page has sent. */
+  upload?: string;
+  sourceImageId?: string;
 }
 
 interface Skills {
@@ -55,14 +60,16 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
     if (!asset || asset.username !== call.account.username) throw new Refusal(404, '素材不存在', { code: 'asset_not_found' });
     return asset;
   };
-  const fileOf = (asset: CloudAsset): Promise<MediaFile> => {
+  const fileOf = async (asset: CloudAsset): Promise<MediaFile> => {
+    const sent = asset.upload && (await cloud.uploads.bytesOf(asset.upload));
+    if (sent) return sent;
     const task = asset.taskId ? cloud.tasks.tasks.get(asset.taskId) : undefined;
     if (task) return cloud.deliveries.file(task);
     return cloud.media.picture({ seed: asset.id, prompt: asset.prompt || asset.name, width: 768, height: 1024, type: 'png' });
   };
   const viewOf = async (asset: CloudAsset): Promise<Json> => {
     const file = await fileOf(asset);
-    const { username, taskId, ...fields } = asset;
+    const { username, taskId, upload, ...fields } = asset;
     return {
       ...fields,
       ...(taskId ? { taskId } : {}),
@@ -73,6 +80,25 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
       createdAt: time(asset.createdAt),
       updatedAt: time(asset.createdAt),
     };
+  };
+  const keepPicture = async ({ body, account: { username } }: Call, id: string): Promise<CloudAsset> => {
+    const bytes = Buffer.from(String(body.dataUrl).split(',')[1] ?? '', 'base64');
+    const found = sniff(bytes.subarray(0, 64));
+    const name = text(body.name, 200);
+    if (!/^[\w-]{1,100}$/.test(id) || !name || !found?.type.startsWith('image/'))
+      throw new Refusal(400, '素材信息无效', { code: 'invalid_asset' });
+    return assets.set(id, {
+      id,
+      username,
+      name,
+      projectId: text(body.projectId, 100),
+      kind: text(body.kind, 20) || 'reference',
+      prompt: text(body.prompt, 10_000),
+      sourceImageId: text(body.sourceImageId, 200),
+      version: 1,
+      createdAt: clock.now(),
+      upload: await cloud.uploads.keep(username, bytes, { type: found.type, extension: found.extension.slice(1), name }),
+    });
   };
   const documentOf = (kind: string): Route => ({
     method: 'GET',
@@ -153,6 +179,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
         const known = assets.get(id);
         if (known && known.username !== account.username) throw new Refusal(409, '素材编号已被使用', { code: 'asset_taken' });
         if (known) return { asset: await viewOf(known), duplicate: true };
+        if (isPictureUpload(body)) return { asset: await viewOf(await keepPicture(call, id)), duplicate: false };
         const task = cloud.tasks.tasks.get(text(body.taskId, 200));
         if (!/^[\w-]{1,100}$/.test(id) || task?.username !== account.username)
           throw new Refusal(400, '素材信息无效', { code: 'invalid_asset' });
