@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
+import { validateStudioState } from '../../app/ui/script/core/draft-validation.ts';
 import type { StudioAsset } from '../../app/ui/script/core/types.ts';
 import type { BatchRecord } from '../../app/ui/video/batch/records/batch.ts';
 import { voiceFile } from '../batch-page.ts';
@@ -202,6 +203,8 @@ export default {
     await handOver(page);
     await app.until(async () => (await storedBatch(page))?.shots.length === BOUND.length);
 
+    // A draft that fails this check could not be restored from its own backup.
+    validateStudioState(await storedDraft(page, PROJECT), PROJECT);
     const assets = await catalog(page);
     const itemOf = (name: string) => (name.endsWith('音色') ? assets['沈青梧']?.voiceId : assets[name]?.libraryId);
     const batch = await storedBatch(page);

@@ -3,10 +3,11 @@
 // (same id, same body) only where the caller allows it and the cloud has just said that it doesn't know the job.
 import { resourcePath } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
+import { MAX_PROMPT } from '../../rules/script/asset-prompts.ts';
 import { pause } from '../../rules/waits.ts';
 import { request, RequestFailure, type RequestOptions } from './request.ts';
 
-export const MAX_IMAGE_PROMPT = 2048;
+export const MAX_IMAGE_PROMPT = MAX_PROMPT;
 const REQUEST_MS = 45_000;
 const WAIT = { betweenAnswersMs: 2500, factor: 1.5, mostMs: 15_000 };
 

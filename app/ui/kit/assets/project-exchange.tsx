@@ -7,6 +7,7 @@ import { sha256 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { usable } from '../../../rules/library-items.ts';
 import { extensionOf } from '../../../rules/media-types.ts';
+import { stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { LibraryAsset, RozudovuLibrary } from '../contracts/projects.ts';
 import { Button } from '../design/button.tsx';
@@ -117,7 +118,9 @@ function Choice({ asset, onChoose }: { asset: LibraryAsset; onChoose(): void }) 
   return (
     <button type="button" title={label} onClick={onChoose}>
       <span class="picture">
-        {type === 'image' && <img src={asset.dataUrl} alt="" loading="lazy" decoding="async" />}
+        {type === 'image' && (
+          <img src={stringOf(asset['thumbnailUrl']) || asset.dataUrl} alt="" loading="lazy" decoding="async" />
+        )}
         {type !== 'image' && <Icon name={type === 'audio' ? 'audio-lines' : 'clapperboard'} />}
       </span>
       <span class="one-line">{label}</span>

@@ -14,8 +14,8 @@ export interface DialogOptions {
   busy?: () => boolean;
   /** When true, leaving by Escape or the backdrop asks first whether the changes may go. */
   unsaved?: () => boolean;
-  /** "refused": only the dialog's own buttons close it. */
-  dismiss?: 'free' | 'refused';
+  /** "refused": only the dialog's own buttons close it. "escape": that key too, but no click beside it. */
+  dismiss?: 'free' | 'escape' | 'refused';
   /** Called once, when the dialog has gone. Drop late replies and empty secrets here. */
   onClose?: () => void;
 }
@@ -132,7 +132,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
     event.preventDefault();
     void dismiss();
   });
-  onBackdrop(element, () => void dismiss());
+  if (options.dismiss !== 'escape') onBackdrop(element, () => void dismiss());
 
   update(options.body);
   document.body.append(element);

@@ -45,7 +45,7 @@ export interface PanelDialog {
   redraw(): void;
 }
 
-/** A dialog that is drawn from its owner's state, anew with every redraw of the page. */
+/** A dialog that is drawn from its owner's state, anew with every redraw of the page. A stray click drops nothing typed. */
 export function panelDialog(view: () => ComponentChildren, options: Omit<DialogOptions, 'body'>): PanelDialog {
   let shown: OpenDialog | undefined;
   return {
@@ -57,7 +57,7 @@ export function panelDialog(view: () => ComponentChildren, options: Omit<DialogO
     },
     open() {
       if (shown?.open) shown.update(view());
-      else shown = openDialog({ ...options, body: view() });
+      else shown = openDialog({ dismiss: 'escape', ...options, body: view() });
     },
     close: () => shown?.close(),
     redraw() {

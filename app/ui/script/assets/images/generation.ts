@@ -20,7 +20,7 @@ import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import { assetLabel } from '../../core/catalog.ts';
 import { studioSettings } from '../../core/settings.ts';
 import type { StudioAsset } from '../../core/types.ts';
-import { catalogOf, openDraft } from '../host.ts';
+import { openDraft } from '../host.ts';
 import {
   characterReference,
   invalidateCharacterDependents,
@@ -193,7 +193,7 @@ async function submit({ scope }: ImageRun, composer: DaveduImageComposer, jobs: 
 export async function generate(run: ImageRun, chosen: readonly StudioAsset[], replace = false): Promise<void> {
   const { host, guard, frame, feedback } = run;
   requireInCatalog(host, chosen);
-  if (!catalogOf(host).length) throw new Failure('请先提取或关联资产');
+  if (!chosen.length) throw new Failure('请先提取或关联资产');
   const composer = await frame.composer();
   guard();
 

@@ -47,7 +47,7 @@ function pictureStatus(
   return result.localSaveState === 'error' ? ['fail', '本地保存失败，可重试保存'] : ['processing', '正在保存到本地…'];
 }
 
-export function dimensionsText(width: number, height: number, requested?: string): string {
+function dimensionsText(width: number, height: number, requested?: string): string {
   const size = `实际图片：${width} × ${height} 像素`;
   if (!requested) return size;
   const [across = 1, down = 1] = requested.split(':').map(Number);

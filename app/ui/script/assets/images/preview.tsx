@@ -17,7 +17,7 @@ export function createAssetImagePreview() {
         <StatusLine status={shown.status} />
       </>
     ),
-    { id: 'studioImagePreview', label: '资产图片放大预览', class: 'enlarged' },
+    { id: 'studioImagePreview', label: '资产图片放大预览', class: 'enlarged', dismiss: 'free' },
   );
   return {
     open(address: string, name: string): void {

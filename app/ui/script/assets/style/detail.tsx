@@ -48,7 +48,6 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
   /** Undefined for the custom style. */
   let entry: StyleEntry | undefined;
   let custom = editable(undefined);
-  let untouched = custom;
   let purpose: StylePurpose = 'base';
   let preview = '';
   let opened = capture();
@@ -59,7 +58,6 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
     label: '画风详情',
     class: 'wide single style-detail',
     busy: saving,
-    unsaved: () => custom !== untouched,
   });
   const enlarged = panelDialog(
     () => (
@@ -68,7 +66,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
         <img src={preview} alt="画风预览大图" />
       </>
     ),
-    { label: '画风预览大图', class: 'enlarged' },
+    { label: '画风预览大图', class: 'enlarged', dismiss: 'free' },
   );
 
   function tell(next: Status): void {
@@ -170,7 +168,7 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
     open(style?: StyleEntry): void {
       if (locked() || style?.id === 'none') return;
       entry = style;
-      custom = untouched = editable(choice());
+      custom = editable(choice());
       purpose = 'base';
       preview = style?.preview ?? '';
       opened = capture(host.owner, host.draft);

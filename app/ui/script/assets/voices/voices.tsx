@@ -48,7 +48,6 @@ export function createStudioVoices(host: AssetHost) {
     id: 'studioVoiceDialog',
     label: '角色音色',
     class: 'wide voices',
-    unsaved: () => edits.size > 0,
     onClose() {
       for (const player of dialog.element?.querySelectorAll('audio') ?? []) player.pause();
     },
