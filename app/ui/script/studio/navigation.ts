@@ -119,6 +119,12 @@ export function createNavigation(session: StudioSession, onScriptStep: () => voi
       });
     },
 
+    /** The assets of the selected episode, also when the whole project's were shown last. */
+    openEpisodeAssets(): Promise<void> {
+      view.assetScope = 'current';
+      return switchStep('assets');
+    },
+
     openManual(): void {
       if (!session.locked() && episodeReady()) plugins.workbench.open('manual');
     },

@@ -114,6 +114,7 @@ export function createSourceImport(session: StudioSession) {
   function open(filled: Entry): void {
     entry = filled;
     dialog = openDialog({ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body(), unsaved });
+    dialog.element.querySelector('input')?.focus();
   }
 
   return {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { studioStale } from '../../core/batches.ts';
 import { importStudioSource } from '../../core/episodes.ts';
-import type { ManualSplitSnapshot, NovelScriptDraft, StudioEpisode } from '../../core/types.ts';
+import type { ManualSplitSnapshot, NovelScriptDraft, StudioEpisode, StudioRequest } from '../../core/types.ts';
 import { draftWith, scriptOf, testStudio } from '../test-studio.ts';
 import { checkEpisode } from './reports.ts';
 
@@ -58,6 +58,25 @@ test('a preview of the episodes follows the text, and is confirmed whole with it
   partition.confirm();
   expect(draft.episodes).toHaveLength(119);
   expect(draft.episodes.map(episode => episode.script).join('')).toBe(chapters(120));
+});
+
+test('an older AI episode split is read back once, and applied only to the text that it was made of', async () => {
+  const request = {
+    action: 'split-episodes',
+    requestId: 'older-split',
+    projectId: 'project',
+    text: '甲。乙。',
+    knownAssets: [],
+  } as StudioRequest;
+  const episodes = importStudioSource('改过。', '小说');
+  const episode = Object.assign(episodes[0] as StudioEpisode, { episodeSplit: { source: request.text, request } });
+  const { studio, cloud, disk } = testStudio({ ...draftWith(), episodes }, [request]);
+  cloud.answer = vi.fn(() => ({ episodes: ['甲。', '乙。'].map(script => ({ title: script, script })) }));
+  expect(await studio.recoverEpisode(episode)).toMatchObject({ text: '原文已变化，AI 分集结果已保留；恢复原文后可继续应用' });
+  episode.script = request.text;
+  await studio.recoverEpisode(episode);
+  expect(disk.draft.episodes.map(each => each.script)).toEqual(['甲。', '乙。']);
+  expect(cloud.answer).toHaveBeenCalledOnce();
 });
 
 test('the integrity check passes an episode with more shots than one answer may hold', async () => {

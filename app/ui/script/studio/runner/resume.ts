@@ -52,7 +52,7 @@ function derivedPlan(draft: NovelScriptDraft, { kind, assetKind }: Work): Studio
   );
 }
 
-export function planToResume(draft: NovelScriptDraft, work: Work): StudioRunPlan | undefined {
+function planToResume(draft: NovelScriptDraft, work: Work): StudioRunPlan | undefined {
   const plan = storedPlan(draft, work) ?? derivedPlan(draft, work);
   if (plan?.state !== 'running' || plan.episodeIds.length === 0) return undefined;
   if (!plan.episodeIds.every(id => draft.episodes.some(episode => episode.id === id))) return undefined;

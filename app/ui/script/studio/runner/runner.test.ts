@@ -117,6 +117,23 @@ test('descriptions run three at a time; the first failure starts no more and lea
   expect(disk.draft.episodes[0]?.shots?.every(shot => shot.prompt === `描述 ${shot.text}` && !shot.request)).toBe(true);
 });
 
+test.each([
+  ['no plan', () => undefined],
+  ['the plan under its older key', (draft: NovelScriptDraft) => ({ assets: draft.studioRuns?.['assets:scene'] })],
+])('an older draft with a pending extraction and %s is resumed as the task of its kind', async (_, olderRuns) => {
+  const world = on('assets', scriptOf(3));
+  world.cloud.answer = (_body, signal) => silence(signal);
+  void world.studio.runs.run({ groupKind: 'scene' });
+  await vi.waitUntil(() => world.cloud.received.length);
+  world.disk.draft.studioRuns = olderRuns(world.disk.draft);
+  const next = world.restart();
+  await next.studio.resumePending();
+  await next.idle();
+  expect(next.cloud.received).toHaveLength(1);
+  expect(next.disk.draft.episodes[0]?.assetBatch).toMatchObject({ assetKind: 'scene', complete: true });
+  expect(Object.keys(next.disk.draft.studioRuns ?? {})).toEqual(['assets:scene']);
+});
+
 describe('the extraction of all kinds', () => {
   test('asks once, and leaves three batches to review', async () => {
     const { studio, cloud, disk } = on('assets', scriptOf(3));

@@ -81,8 +81,9 @@ export function StepHint({ studio, batch }: StudioProps & { batch: StudioBatch |
   const draft = studio.draft();
   const episode = studio.episode();
   const stale = draft && episode && studioStale(batch, episode, draft);
-  const lead = episode && `${episode.script.length.toLocaleString()} 字 · ${stepHint(studio.session, episode)}`;
-  const warning = stale ? ' · 剧本或本步骤设置已变化，旧结果待更新' : '';
+  const lead =
+    episode && `${episode.script.length.toLocaleString()} 字 · ${stepHint(studio.session, episode)}${stale ? ' · ' : ''}`;
+  const warning = stale ? '剧本或本步骤设置已变化，旧结果待更新' : '';
   return (
     <p id="studioHint" class="hint step-hint number" data-stale={stale || undefined} title={lead && lead + warning}>
       <span class="one-line">{lead}</span>

@@ -168,7 +168,7 @@ export function SourceActions({ studio }: StudioProps): VNode | null {
         </Action>
       )}
       {hasShots && (
-        <Action id="studioContinue" studio={studio} run={() => navigation.switchStep('assets')}>
+        <Action id="studioContinue" studio={studio} run={navigation.openEpisodeAssets}>
           下一步 · 资产生图
         </Action>
       )}

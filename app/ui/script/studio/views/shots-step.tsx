@@ -52,7 +52,7 @@ function ShotTools({ studio }: StudioProps): VNode {
           <Action id="studioDescribe" studio={studio} kind={unfinished ? undefined : 'primary'} run={() => studio.describe()}>
             一键生成分镜描述
           </Action>
-          <Action id="studioNext" studio={studio} run={() => navigation.switchStep('assets')}>
+          <Action id="studioNext" studio={studio} run={navigation.openEpisodeAssets}>
             管理本集资产
           </Action>
         </>
@@ -162,7 +162,7 @@ export function ShotsStep({ studio, screenplay }: StudioProps & { screenplay: Co
   const covered = studio.plugins.workbench.intakeMode() !== null;
   const groups = useMemo(
     () => episode && <EpisodeGroups studio={studio} selected={episode} />,
-    covered ? [episode, episode?.shots] : undefined,
+    [episode, episode?.shots, covered || {}],
   );
   return (
     <>
