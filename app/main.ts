@@ -8,8 +8,11 @@ import { launchBrowser } from './shell/launch.ts';
 async function run(): Promise<void> {
   // What fails while nobody waits for it concerns its own task only. The others, and works on their way to the disk, go on.
   process.on('unhandledRejection', error => console.error(error));
-  // Nobody else would end a program whose test has died. The browser ends with its pipe.
-  if (startOptions.debugging) process.once('disconnect', () => process.exit());
+  // Neither a signal nor the environment opens the debugger's port or switches the check of certificates off.
+  if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
+  delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
+  // Nobody else would end a program whose test or start script has died. The browser ends with its pipe.
+  process.once('disconnect', startOptions.debugging ? () => process.exit() : leave);
   try {
     const origin = checkOrigin(startOptions.origin || readJson('config.json')['cloudOrigin']);
     const folders = { userData: app.folder('userData'), temp: app.folder('temp') };

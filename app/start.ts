@@ -68,10 +68,18 @@ async function openNetwork(): Promise<Network> {
       import('../cloud/sample.ts'),
       import('../cloud/account/accounts.ts'),
     ]);
-    Object.assign(news, { accounts: sampleAccounts, password: SAMPLE_PASSWORD });
-    return simulatedNetwork(createCloud({ folder: simulated, sampleWorks: true }).fetch);
+    const cloud = createCloud({ folder: simulated, sampleWorks: true });
+    Object.assign(news, { accounts: sampleAccounts(cloud.inside), password: SAMPLE_PASSWORD });
+    return simulatedNetwork(cloud.fetch);
   }
   return createNetwork();
+}
+
+/** Pages list the projects on this computer. Sample projects lie in the simulated cloud, and are to stand in the first list too. */
+function withSampleProjects(request: Request, origin: string): Request {
+  const list = `${origin}/api/library/projects`;
+  const asksForList = 'accounts' in news && request.method === 'GET' && request.url === `${list}?storage=local`;
+  return asksForList ? new Request(list, { headers: request.headers, signal: request.signal }) : request;
 }
 
 /** Builds the services in their order, while the browser makes its window. */
@@ -190,7 +198,7 @@ export async function start(launch: Launch): Promise<void> {
   shell.session.handle(request => {
     // The demonstration speaks with nobody outside.
     if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
-    return gate.handle(request, dispatchRequest);
+    return gate.handle(withSampleProjects(request, origin), dispatchRequest);
   });
   const window = shell.window;
   setWindow(window);

@@ -20,6 +20,7 @@ interface Work {
   duration?: number;
   failure?: string;
   api?: true;
+  project?: string;
 }
 
 const WORKS: Work[] = [
@@ -40,7 +41,7 @@ const WORKS: Work[] = [
   { prompt: '烟火在河面上空绽开，人群的剪影仰头张望。', age: 75, model: 'yunjing-2-lite' },
 ];
 
-function addWork(cloud: Cloud, account: Account, work: Work, number: number, key: string): number {
+export function addWork(cloud: Cloud, account: Account, work: Work, number: number, key: string): number {
   const { catalog, clock, tasks } = cloud;
   const model = catalog.models.get(work.model ?? 'yunjing-2-pro')!;
   const tier = model.resolutions.find(one => one.resolution === (work.resolution ?? '720p'))!;
@@ -50,11 +51,19 @@ function addWork(cloud: Cloud, account: Account, work: Work, number: number, key
   tasks.accept(account, {
     ...{ key, fingerprint: '', source: work.api ? 'api' : 'web', modelId: model.id, modelName: model.name },
     ...{ prompt: work.prompt, resolution: tier.resolution, ratio: work.ratio ?? '16:9', duration, references: [], amount },
-    ...{ projectId: work.api ? '' : PROJECT, versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
+    ...{ projectId: work.api ? '' : (work.project ?? PROJECT), versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
     ...{ createdAt, generatingAt: createdAt + 4000, preparedAt: createdAt + 90_000, endsAt: createdAt + 95_000 },
     ...(work.failure ? { failure: work.failure } : {}),
   });
   return work.failure ? 0 : amount;
+}
+
+/** A video shows in the list of its project, so each account's samples need a project of that account. */
+function addProject({ clock, state }: Cloud, username: string, name: string): string {
+  const id = `sample-${username}`;
+  const times = { createdAt: clock.now() - 3 * DAY, updatedAt: clock.now() };
+  state.table<CloudProject>('projects').set(id, { id, username, name, projectKind: 'studio', ...times, documents: {} });
+  return id;
 }
 
 /** What the sample accounts have done before anybody signs in: without it, half of the pages would be empty. */
@@ -79,7 +88,7 @@ export function addSampleWorks(cloud: Cloud) {
     const assets = state.table<CloudAsset>('assets');
     const times = { createdAt: now - 20 * DAY, updatedAt: now - 2 * DAY };
     projects.set(PROJECT, {
-      ...{ id: PROJECT, username: 'demo', name: '星光旅行', projectKind: 'script', ...times },
+      ...{ id: PROJECT, username: 'demo', name: '星光旅行', projectKind: 'studio', ...times },
       documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text: story(), assets: [] } } },
     });
     const people = [
@@ -102,8 +111,10 @@ export function addSampleWorks(cloud: Cloud) {
       ...{ createdAt: now - 18 * DAY, quotaLimit: null, quotaUsed: 0 },
     });
 
-    for (const [n, name] of ['studio01', 'studio02', 'studio'].entries())
-      addWork(cloud, accounts.accounts.get(name)!, { ...WORKS[n]!, age: 2 + n }, 1, `web:sample:${name}`);
+    for (const [n, name] of ['studio01', 'studio02', 'studio'].entries()) {
+      const project = addProject(cloud, name, '江南短片');
+      addWork(cloud, accounts.accounts.get(name)!, { ...WORKS[n]!, age: 2 + n, project }, 1, `web:sample:${name}`);
+    }
   });
 }
 
@@ -112,13 +123,11 @@ export function addHeavyWorks(cloud: Cloud) {
   const heavy = cloud.accounts.accounts.get('heavy')!;
   if (cloud.tasks.of('heavy').length) return;
   cloud.state.together(() => {
-    for (let n = 0; n < 2000; n++)
-      addWork(
-        cloud,
-        heavy,
-        { ...WORKS[n % WORKS.length]!, age: (2000 - n) / 60, failure: n % 9 ? undefined : '生成服务繁忙，任务未完成。' },
-        n + 1,
-        `web:heavy:${n + 1}`,
-      );
+    const project = addProject(cloud, 'heavy', '两千个镜头');
+    for (let n = 0; n < 2000; n++) {
+      const failure = n % 9 ? undefined : '生成服务繁忙，任务未完成。';
+      const work = { ...WORKS[n % WORKS.length]!, age: (2000 - n) / 100, failure, project, api: undefined };
+      addWork(cloud, heavy, work, n + 1, `web:heavy:${n + 1}`);
+    }
   });
 }

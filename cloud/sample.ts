@@ -108,8 +108,14 @@ const PEOPLE: (Partial<Account> & Pick<Account, 'username' | 'role'> & { balance
   { username: 'owner', role: 'admin', balance: 0, primaryAdmin: true },
 ];
 
-/** Who can sign in, for whoever shows the simulation. */
-export const sampleAccounts = PEOPLE.map(({ username, role, balance }) => ({ username, role, balance }));
+/** Who can sign in and what he has now, for whoever shows the simulation. */
+export function sampleAccounts({ accounts, tasks }: Cloud) {
+  tasks.settle();
+  return PEOPLE.flatMap(({ username }) => {
+    const account = accounts.accounts.get(username);
+    return account ? [{ username, role: account.role, balance: accounts.balanceOf(accounts.walletOf(account)) }] : [];
+  });
+}
 
 /** Fills an empty state. Tests mostly want accounts that have done nothing yet. */
 export function addSamples(cloud: Cloud, works: boolean) {

@@ -72,7 +72,7 @@ if (process.argv[1] === import.meta.filename) {
   const { values } = parseArgs({ options: { port: text, folder: text, pace: text, pages: text, cert: text, key: text } });
   const tls =
     values.cert && values.key ? { cert: readFileSync(values.cert, 'utf8'), key: readFileSync(values.key, 'utf8') } : undefined;
-  const { origin, close } = await openCloudServer({
+  const { origin, cloud, close } = await openCloudServer({
     port: Number(values.port ?? 8787),
     folder: values.folder,
     pace: (values.pace ?? 'demo') as CloudOptions['pace'],
@@ -80,7 +80,7 @@ if (process.argv[1] === import.meta.filename) {
     pages: values.pages,
     ...(tls ? { tls } : {}),
   });
-  const accounts = sampleAccounts
+  const accounts = sampleAccounts(cloud.inside)
     .map(({ username, role, balance }) => `  ${username.padEnd(10)}${role.padEnd(8)}${balance}`)
     .join('\n');
   console.log(`Simulated cloud: ${origin}\nAccounts, all with the password ${SAMPLE_PASSWORD}:\n${accounts}`);

@@ -28,7 +28,7 @@ function packages() {
   // A folder that exists is only completed: another program may be running from it.
   const command = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci'];
   const options = { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' };
-  const { status } = spawnSync('npm', [...command, '--no-audit', '--no-fund'], options);
+  const { status } = spawnSync('npm', [...command, '--no-audit', '--no-fund', '--loglevel=error'], options);
   if (status !== 0)
     throw new Error(`npm could not install the packages (${missing.slice(0, 5).join(', ')} …). Is there a network?`);
 }
@@ -74,8 +74,17 @@ function systemPrograms(needs) {
   throw new Error(`This machine lacks ${missing.join(', ')}. Install them and start again:\n  sudo ${install.join(' ')}`);
 }
 
-/** @param {{browser?: boolean, display?: boolean}} needs */
+/**
+ * Ends the process with a plain message when something can't be put in place.
+ * @param {{browser?: boolean, display?: boolean}} needs
+ */
 export async function prepare(needs = {}) {
-  packages();
-  systemPrograms(needs);
+  try {
+    // First, so that nobody waits for the packages only to be sent away.
+    systemPrograms(needs);
+    packages();
+  } catch (error) {
+    console.error(error.message);
+    process.exit(1);
+  }
 }

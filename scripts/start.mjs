@@ -17,9 +17,12 @@ async function virtualScreen() {
   if (platform !== 'linux' || env.DISPLAY || env.WAYLAND_DISPLAY) return null;
   const screen = spawn(onPath('Xvfb'), ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    // It outlives Ctrl+C until the window has closed in order, and no longer than that.
+    detached: true,
   });
   const [number] = await Promise.race([once(screen.stdio[3], 'data'), once(screen, 'exit').then(() => [''])]);
   if (!String(number).trim()) throw new Error('This machine has no screen, and Xvfb could not make a virtual one.');
+  process.once('exit', () => screen.kill());
   env.DISPLAY = `:${String(number).trim()}`;
   console.log(`No screen here: the window opens on the virtual display ${env.DISPLAY}.`);
   return screen;
@@ -48,14 +51,22 @@ const screen = await virtualScreen();
 
 // The simulation has its own data, so that nothing of it mixes with a real account's.
 const simulation = join(dataFolder(), 'DaveduAI-Simulation');
-const program = spawn(process.execPath, [join(buildFolder, 'main.cjs'), ...(live ? [] : [`--user-data-dir=${simulation}`])], {
-  cwd: root,
-  env: { ...env, ...(!live && { DAVEDU_CLOUD: join(simulation, 'cloud') }) },
-  stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-});
+// The demonstration brings its own folder and cloud.
+const simulates = !live && !(env.DAVEDU_DEV === '1' && env.DAVEDU_DEMO === '1');
+const program = spawn(
+  process.execPath,
+  [join(buildFolder, 'main.cjs'), ...(simulates ? [`--user-data-dir=${simulation}`] : [])],
+  {
+    cwd: root,
+    env: { ...env, ...(simulates && { DAVEDU_CLOUD: join(simulation, 'cloud') }) },
+    // Ctrl+C would also hit the programs that it has started, in the middle of their work.
+    detached: platform !== 'win32',
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  },
+);
 program.on('message', tell);
-// Ctrl+C reaches the program by itself; it saves, closes its window and ends.
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => signal === 'SIGTERM' && program.kill(signal));
+// The program saves, closes its window and ends. On Windows the console tells it by itself, and a signal would end it at once.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => platform !== 'win32' && program.kill(signal));
 const [code] = await once(program, 'exit');
 screen?.kill();
 process.exitCode = code ?? 1;

@@ -15,3 +15,9 @@ export const REFRESH_TEXTS = {
   cancel: '继续创作',
   accept: '确认刷新',
 } as const;
+
+export const HANG_TEXTS = {
+  title: '页面暂时没有响应',
+  description: '可以继续等待。已提交的云端任务会继续运行，视频仍会自动保存。',
+  wait: '继续等待',
+} as const;

@@ -43,7 +43,7 @@ export function watchPages(root: string, window: DesktopWindow, channels: Pick<C
 
 /** A second program beside this one, on the simulated cloud. */
 export function startDemo(): void {
-  const env = { ...process.env, DAVEDU_DEV: '1', DAVEDU_DEMO: '1' };
+  const env = { ...process.env, DAVEDU_DEV: '1', DAVEDU_DEMO: '1', DAVEDU_CLOUD: '' };
   const demo = spawn(process.execPath, process.argv.slice(1, 2), { env, detached: true, stdio: 'ignore', windowsHide: true });
   demo.on('error', () => {});
   demo.unref();

@@ -10,6 +10,7 @@ import { dto, inLibrary, isSkillText, type LibraryAsset, pair } from './asset.ts
 import { content, versionOf } from './content.ts';
 import type { AssetInput, LibraryInfo, MediaLibrary } from './media-library.ts';
 import { versionsOf } from './commit.ts';
+import { parseRequest, requestJson } from './request-json.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
 const refused = (message: string, status: number) => new Failure(message, { status });
@@ -121,7 +122,7 @@ function pageText(asset: Readonly<LibraryAsset>): Buffer {
 /** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
 async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {
   const text = await request.text();
-  const body = objectOf(JSON.parse(text));
+  const body = parseRequest(text);
   const stored = id ? own((await library.snapshot(owner)).assets, id) : undefined;
   const size = Math.max(Number(request.headers.get('content-length')) || 0, text.length);
   if (size > LARGEST_BODY && !isSkillText(body['kind'] ?? stored?.kind, id ?? body['id'])) throw refused('请求内容过大', 413);
@@ -150,7 +151,7 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
 
 /** The user's own words on a Skill. They have a version of their own: the Skill itself doesn't change by them. */
 async function note(library: MediaLibrary, request: Request, owner: string, id: string): Promise<Response> {
-  const { note, version } = objectOf(await request.json());
+  const { note, version } = await requestJson(request);
   if (typeof note !== 'string' || note.length > 1000 || note.includes('\0')) throw refused('备注需为文字，最多 1000 个字符', 400);
   if (!Number.isInteger(version) || Number(version) < 0) throw refused('请刷新备注版本后重试', 409);
   return library.exclusive(async () => {
@@ -229,11 +230,19 @@ function requireOwner(request: Request, message: string): void {
   if (!request.headers.has('x-workspace-owner')) throw refused(message, 409);
 }
 
+function ownerNamed(header: string): string {
+  try {
+    return decodeURIComponent(header);
+  } catch {
+    throw refused('账号标识无效', 400);
+  }
+}
+
 async function answer(library: MediaLibrary, request: Request, url: URL, taskId: string | null): Promise<Response | null> {
   const owner = library.getOwner();
   library.assertOwner(owner);
   const named = request.headers.get('x-workspace-owner');
-  if (named !== null && decodeURIComponent(named) !== owner) throw refused('账号已切换', 409);
+  if (named !== null && ownerNamed(named) !== owner) throw refused('账号已切换', 409);
 
   const { method } = request;
   const path = url.pathname;
@@ -241,11 +250,11 @@ async function answer(library: MediaLibrary, request: Request, url: URL, taskId:
     if (method !== 'POST') return unsupported();
     requireOwner(request, '请刷新本地文件列表后重试');
     if (Number(request.headers.get('content-length')) > LARGEST_SELECTION) throw refused('选择的文件过多', 413);
-    return done(await library.trashAssets(owner, objectOf(await request.json())['ids']));
+    return done(await library.trashAssets(owner, (await requestJson(request))['ids']));
   }
   if (path === '/api/library/assets/remove' && method === 'POST') {
     requireOwner(request, '请刷新素材列表后重试');
-    return done(await library.removeAssets(owner, objectOf(await request.json())['ids']));
+    return done(await library.removeAssets(owner, (await requestJson(request))['ids']));
   }
   if (path === '/api/desktop-storage/status') return method === 'GET' ? done(await info(library)) : unsupported();
   if (taskId !== null) return taskVideo(library, request, owner, taskId);

@@ -42,7 +42,7 @@ async function thumbnail(library: MediaLibrary, request: Request, owner: string,
   const video = record.mimeType.startsWith('video/');
   if (!video && !record.mimeType.startsWith('image/')) throw new Failure('此素材没有图片预览', { status: 415 });
   const key = JSON.stringify([owner, path, record.contentHash, record.size, modifiedMs]);
-  const picture = await library.thumbnails.get(key, path, video);
+  const picture = await library.thumbnails.get(key, path, record.mimeType);
   library.assertOwner(owner);
   return new Response(request.method === 'HEAD' ? null : picture, {
     headers: {

@@ -111,3 +111,15 @@ test('a removed project still takes what was bound to it before, and nothing els
   expect(await project('t1')).toMatchObject({ name: '分镜', deletedAt: expect.any(String) });
   expect([await project('t2'), await project('')]).toEqual([null, null]);
 });
+
+test.each([
+  ['/api/library/assets', '{', OWNER],
+  ['/api/library/assets/remove', '{', OWNER],
+  ['/api/library/projects', '{', OWNER],
+  ['/api/desktop-storage/delete', '', OWNER],
+  ['/api/desktop-local/results', '{', OWNER],
+  ['/api/library/assets', '{}', '%E4%'],
+])('%s with the body "%s" for the owner %s is refused in our own words', async (path, body, owner) => {
+  const reply = await local.handle(new Request(ORIGIN + path, { method: 'POST', body, headers: { 'X-Workspace-Owner': owner } }));
+  expect([reply?.status, (await reply?.json())?.error]).toEqual([400, expect.stringMatching(/^[^A-Za-z]+$/)]);
+});

@@ -10,6 +10,7 @@ import { objectOf, own } from '../rules/records.ts';
 import { cloudRequest } from './api.ts';
 import { type LibraryOptions, MediaLibrary } from './media-library.ts';
 import { type LocalProject, LocalProjects } from './projects.ts';
+import { requestJson } from './request-json.ts';
 import { LocalResults } from './results/local-results.ts';
 import { validId } from './storage.ts';
 import { createSubmission, type Submission } from './submission.ts';
@@ -82,7 +83,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   /** An asset that is to live in the cloud alone: nothing is written here. */
   async function createInCloud(request: Request): Promise<Response> {
     const owner = signedIn(request);
-    const { projectId } = objectOf(await request.clone().json());
+    const { projectId } = await requestJson(request.clone());
     await registerCloudProject(owner, projectId, request.signal);
     return networkFetch(request);
   }
@@ -90,7 +91,7 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
   /** Copies older assets of the cloud's library to this computer; the cloud's own stay as they are. */
   async function migrate(request: Request): Promise<Response> {
     const owner = signedIn(request);
-    const { ids } = objectOf(await request.json());
+    const { ids } = await requestJson(request);
     if (!Array.isArray(ids) || ids.length < 1 || ids.length > LARGEST_MIGRATION || !ids.every(id => validId(id)))
       throw refused('每次可迁移 1–50 份素材');
     const outcomes = new Map<string, string | true>(ids.map(id => [id, '迁移未完成']));

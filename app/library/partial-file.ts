@@ -11,7 +11,7 @@ const inUse = new Set<string>();
 const swept = new Set<string>();
 
 /** What a stopped program left: gigabytes, perhaps, that nobody else would ever remove. Once for each folder is enough. */
-async function sweep(folder: string): Promise<void> {
+export async function sweepPartialFiles(folder: string): Promise<void> {
   if (swept.has(folder)) return;
   swept.add(folder);
   for (const name of await readdir(folder).catch(() => [])) {
@@ -26,7 +26,7 @@ export async function withPartialFile<T>(folder: string, use: (path: string) => 
   inUse.add(path);
   try {
     await mkdir(folder, { recursive: true });
-    await sweep(folder);
+    await sweepPartialFiles(folder);
     return await use(path);
   } finally {
     await rm(path, { force: true }).catch(() => {});

@@ -171,3 +171,10 @@ test('nothing of one account lands in the next', async () => {
   expect(await call('GET', 'projects')).toMatchObject({ status: 401, error: '登录账号已变化，请重新打开本地文件' });
   expect(await readdir(library.root)).toEqual([]);
 });
+
+test('reading a document brings back a folder that has gone from the disk', async () => {
+  const { project } = await create();
+  await rm(project.localFolder, { recursive: true });
+  await call('GET', 'workflow/p1/config');
+  expect(await readdir(project.localFolder)).toContain('视频');
+});

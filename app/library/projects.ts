@@ -11,6 +11,7 @@ import { Failure, refuse } from '../rules/failure.ts';
 import { isId, isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { defaultConfig, validatePromptConfig } from '../rules/workflow-core.ts';
 import { cloudRequest } from './api.ts';
+import { requestJson } from './request-json.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
@@ -313,11 +314,9 @@ export class LocalProjects {
       if (next !== document) project.updatedAt = new Date().toISOString();
       document = next;
     } else if (method !== 'GET') throw refused('不支持的操作', 405);
-    // Reading writes only what it has brought.
-    if (document !== stored || !project.localFolder) {
-      data.documents[`${id}:${kind}`] = document;
-      await this.commit(owner, file, data, id);
-    }
+    // Reading commits too: that brings back folders and script files that have gone from the disk.
+    data.documents[`${id}:${kind}`] = document;
+    await this.commit(owner, file, data, id);
     const { revision, mutationId, value } = document;
     return { project, revision, mutationId, value };
   }
@@ -332,7 +331,7 @@ async function readRecords(file: string): Promise<ProjectRecords> {
 }
 
 async function readBody(request: Request): Promise<JsonObject> {
-  if (request.method === 'POST' || request.method === 'PUT') return objectOf(await request.json());
+  if (request.method === 'POST' || request.method === 'PUT') return requestJson(request);
   if (request.method !== 'DELETE') return {};
   const text = await request.text();
   try {

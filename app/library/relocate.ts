@@ -23,7 +23,8 @@ export function relocate(library: MediaLibrary, parent: string): Promise<Library
     if (to.startsWith(from + sep)) throw refused('请选择当前素材目录以外的位置');
     if (await exists(target)) throw occupied();
 
-    await mkdir(parent, { recursive: true });
+    // Windows refuses to make the root of a drive, although it is there.
+    if (!(await exists(parent))) await mkdir(parent, { recursive: true });
     await mkdir(target).catch(error => {
       throw (error as NodeJS.ErrnoException).code === 'EEXIST' ? occupied() : error;
     });

@@ -210,6 +210,16 @@ export async function saveResultFile(
       (await library.getResultProject?.(owner, projectId, sourceTaskId)) ?? (await library.getProject?.(owner, projectId));
     active();
     if (!project) throw refused('项目已删除或不属于当前账号', 404);
+    return project;
+  };
+
+  /** A project that came from the cloud's list has no folder until something is written there. */
+  const makeFolder = async (): Promise<CatalogProject> => {
+    const { name } = await projectStands();
+    const catalog = await library.catalog(owner);
+    const project = await ensureProjectFolders(library, owner, catalog, projectId, name);
+    await library.writeCatalog(owner, catalog);
+    return project;
   };
 
   const transfer = async (project: CatalogProject) =>
@@ -259,9 +269,7 @@ export async function saveResultFile(
     await projectStands();
     const { catalog, whole } = await savedResult(library, owner, input);
     if (whole) return whole;
-    const project = own(catalog.projects, projectId);
-    if (!project) throw refused('项目保存目录尚未建立', 409);
-    return await transfer(project);
+    return await transfer(own(catalog.projects, projectId) ?? (await library.exclusive(makeFolder)));
   } catch (error) {
     if (error instanceof Error && !objectOf(error)['saveStage']) Object.assign(error, { saveStage: stage });
     throw error;

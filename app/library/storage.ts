@@ -229,6 +229,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       });
       if (!entry) return;
       assertNoLink(entry);
+      // Windows would only say that what lies below a file is missing.
+      if (step !== full && !entry.isDirectory()) throw new Failure(`${step} 不是文件夹`, { code: 'ENOTDIR' });
       seen?.add(step);
     }
   }

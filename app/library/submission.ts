@@ -2,6 +2,7 @@
  * Makes a generation request ready to leave: its video is tied to a project, the cloud learns which project pays for it, and every
  * local file that it refers to gets a temporary copy in the cloud. No other request may publish a file of this computer.
  */
+import { replyJson } from '../road/whole-response.ts';
 import type { Fetch } from '../road/fetch.ts';
 import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { Failure } from '../rules/failure.ts';
@@ -44,7 +45,7 @@ export interface Submission {
 }
 
 /** Reads to the end: breaking off would close the connection that the paid request needs next. */
-const drop = (reply: Response) => reply.arrayBuffer().catch(() => {});
+const drop = (reply: Response) => replyJson(reply);
 
 function publicAddress(value: unknown): string {
   const url = typeof value === 'string' ? URL.parse(value) : null;
@@ -90,7 +91,7 @@ export function createSubmission({ library, getProject, results, networkFetch }:
       await drop(reply);
       throw refusedWith(new Failure('参考素材临时上传失败，请重试'), reply.status);
     }
-    const { image, media } = objectOf(await reply.json());
+    const { image, media } = objectOf(await replyJson(reply));
     library.assertOwner(owner);
     return publicAddress(objectOf(image)['url'] || objectOf(media)['url']);
   }

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { AssetThumbnails } from './thumbnails.ts';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { AssetThumbnails, newestFfmpeg } from './thumbnails.ts';
 
 let folder: string;
 const picture = (width: number, height: number) =>
@@ -24,7 +24,7 @@ test('pictures become small, videos show their first frame', async () => {
   ] as const) {
     const file = join(folder, `${width}.png`);
     await writeFile(file, await picture(width, height));
-    const { format, ...size } = await sharp(await thumbnails.get(file, file, false)).metadata();
+    const { format, ...size } = await sharp(await thumbnails.get(file, file, 'image/png')).metadata();
     expect([format, size.width, size.height]).toEqual(['png', ...small]);
   }
   const video = join(folder, 'video.mp4');
@@ -32,27 +32,42 @@ test('pictures become small, videos show their first frame', async () => {
   execFileSync(ffmpeg.path, ['-f', 'lavfi', '-i', 'color=red:s=640x360:d=0.2', '-pix_fmt', 'yuv420p', video], {
     stdio: 'ignore',
   });
-  const frame = await thumbnails.get('video', video, true);
+  const frame = await thumbnails.get('video', video, 'video/mp4');
   expect(await sharp(frame).metadata()).toMatchObject({ format: 'jpeg', width: 320, height: 180 });
+
+  const playlist = join(folder, 'playlist.mp4');
+  await writeFile(playlist, 'ffconcat version 1.0\nfile video.mp4\n');
+  await expect(thumbnails.get('playlist', playlist, 'video/mp4')).rejects.toThrow('无法读取视频封面');
 });
 
 test('one preview serves all who ask, until 256 newer ones came', async () => {
   const thumbnails = new AssetThumbnails();
   const file = join(folder, 'one.png');
-  const asked = thumbnails.get('1', file, false);
+  const asked = thumbnails.get('1', file, 'image/png');
   await expect(asked).rejects.toThrow('无法生成图片预览');
   await writeFile(file, await picture(8, 8));
-  const [first, second] = await Promise.all([thumbnails.get('1', file, false), thumbnails.get('1', file, false)]);
+  const [first, second] = await Promise.all([thumbnails.get('1', file, 'image/png'), thumbnails.get('1', file, 'image/png')]);
   expect(second).toBe(first);
-  await thumbnails.get('2', file, false);
-  await thumbnails.get('1', file, false);
-  for (let n = 3; n <= 257; n++) await thumbnails.get(String(n), file, false);
+  await thumbnails.get('2', file, 'image/png');
+  await thumbnails.get('1', file, 'image/png');
+  for (let n = 3; n <= 257; n++) await thumbnails.get(String(n), file, 'image/png');
   await rm(file);
-  expect(await thumbnails.get('1', file, false)).toBe(first);
-  await expect(thumbnails.get('2', file, false)).rejects.toThrow();
+  expect(await thumbnails.get('1', file, 'image/png')).toBe(first);
+  await expect(thumbnails.get('2', file, 'image/png')).rejects.toThrow();
 });
 
-test('a frame program that hangs, floods or fails is ended', async () => {
+const withShell = test.skipIf(process.platform === 'win32');
+
+withShell.each([
+  [2004, ffmpeg.path],
+  [2099, 'ffmpeg'],
+])('beside an FFmpeg of %i in the system, %s is used', async (year, used) => {
+  await writeFile(join(folder, 'ffmpeg'), `#!/bin/sh\necho 'ffmpeg version x Copyright (c) 2000-${year}'\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', folder);
+  expect(await newestFfmpeg().finally(() => vi.unstubAllEnvs())).toBe(used);
+});
+
+withShell('a frame program that hangs, floods or fails is ended', async () => {
   const cases = [
     ['exec sleep 60', '视频封面读取超时'],
     ['exec cat /dev/zero', '视频封面过大'],
@@ -65,7 +80,7 @@ test('a frame program that hangs, floods or fails is ended', async () => {
     await writeFile(program, `#!/bin/sh\necho $$ > ${pid}\n${script}\n`);
     await chmod(program, 0o755);
     const thumbnails = new AssetThumbnails({ program: async () => program, frameMs: 400 });
-    await expect(thumbnails.videoFrame('video.mp4')).rejects.toThrow(message);
+    await expect(thumbnails.videoFrame('video.mp4', 'video/mp4')).rejects.toThrow(message);
     const ended = Number(await readFile(pid, 'utf8'));
     await expect
       .poll(() => {
@@ -78,5 +93,5 @@ test('a frame program that hangs, floods or fails is ended', async () => {
       .toBe(false);
   }
   const missing = new AssetThumbnails({ program: async () => join(folder, 'none') });
-  await expect(missing.videoFrame('video.mp4')).rejects.toThrow('视频封面组件不可用');
+  await expect(missing.videoFrame('video.mp4', 'video/mp4')).rejects.toThrow('视频封面组件不可用');
 });

@@ -2,7 +2,8 @@
  * Small pictures of images and videos, made here so that no page decodes originals. They live in memory alone, within a budget,
  * and can be made again at any time.
  */
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { promisify } from 'node:util';
 import { Failure } from '../rules/failure.ts';
 import { pool, shared } from '../rules/queue.ts';
 
@@ -17,17 +18,32 @@ const pictures = async () => {
   return sharp;
 };
 
-const installed = async (): Promise<string> => {
-  try {
-    return (await import('@ffmpeg-installer/ffmpeg')).default.path;
-  } catch {
-    return 'ffmpeg';
-  }
-};
+const bundled = (): Promise<string> =>
+  import('@ffmpeg-installer/ffmpeg').then(
+    found => found.default.path,
+    () => 'ffmpeg',
+  );
 
-const frameArguments = (file: string): string[] => [
-  ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-protocol_whitelist', 'file,pipe', '-threads', '1', '-ss', '0'],
-  ...['-i', file, '-frames:v', '1', '-vf', `scale=${LIMITS.edge}:${LIMITS.edge}:force_original_aspect_ratio=decrease`],
+/** Builds name their versions in many ways, but all of them end their first line with a year. */
+async function yearOf(program: string): Promise<number> {
+  const { stdout } = await promisify(execFile)(program, ['-version'], { windowsHide: true, timeout: LIMITS.frameMs });
+  return Number(/Copyright \(c\) \d{4}-(\d{4})/.exec(stdout)?.[1] ?? 0);
+}
+
+/** It reads files that came from outside, so the system's own is taken where that has had more years of mending. */
+export async function newestFfmpeg(): Promise<string> {
+  const own = await bundled();
+  const [ownYear = 0, systemYear = 0] = await Promise.all([own, 'ffmpeg'].map(program => yearOf(program).catch(() => 0)));
+  return systemYear > ownYear ? 'ffmpeg' : own;
+}
+
+/** Left to guess, FFmpeg would also take a file for a playlist, and read what that names. */
+const containerOf = (mimeType: string): string => (/webm|matroska/.test(mimeType) ? 'matroska' : 'mov');
+
+const frameArguments = (file: string, mimeType: string): string[] => [
+  ...['-hide_banner', '-loglevel', 'error', '-nostdin', '-protocol_whitelist', 'file', '-threads', '1', '-ss', '0'],
+  ...['-f', containerOf(mimeType), '-i', `file:${file}`, '-frames:v', '1'],
+  ...['-vf', `scale=${LIMITS.edge}:${LIMITS.edge}:force_original_aspect_ratio=decrease`],
   ...['-threads', '1', '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1'],
 ];
 
@@ -40,22 +56,24 @@ export interface ThumbnailOptions {
 export class AssetThumbnails {
   private readonly cache = new Map<string, Bytes>();
   private cachedBytes = 0;
+  private program?: Promise<string>;
   private readonly jobs = pool(LIMITS.running);
   private readonly join = shared<Bytes>();
 
   constructor(private readonly options: ThumbnailOptions = {}) {}
 
   /** PNG of an image, JPEG of a video. `key` must change whenever the file does. */
-  async get(key: string, file: string, video: boolean): Promise<Bytes> {
+  async get(key: string, file: string, mimeType: string): Promise<Bytes> {
     const cached = this.cache.get(key);
-    if (!cached) return this.join(key, () => this.jobs.run(undefined, () => this.make(key, file, video)));
+    if (!cached) return this.join(key, () => this.jobs.run(undefined, () => this.make(key, file, mimeType)));
     this.cache.delete(key);
     this.cache.set(key, cached);
     return cached;
   }
 
-  private async make(key: string, file: string, video: boolean): Promise<Bytes> {
-    const source = video ? await this.videoFrame(file) : file;
+  private async make(key: string, file: string, mimeType: string): Promise<Bytes> {
+    const video = mimeType.startsWith('video/');
+    const source = video ? await this.videoFrame(file, mimeType) : file;
     const sharp = await pictures();
     const { edge } = LIMITS;
     const small = sharp(source).rotate().resize({ width: edge, height: edge, fit: 'inside', withoutEnlargement: true });
@@ -81,10 +99,11 @@ export class AssetThumbnails {
   }
 
   /** The first frame as JPEG. The program may read local files only. */
-  async videoFrame(file: string): Promise<Uint8Array> {
-    const program = await (this.options.program ?? installed)();
+  async videoFrame(file: string, mimeType: string): Promise<Uint8Array> {
+    this.program ??= (this.options.program ?? newestFfmpeg)();
+    const program = await this.program;
     return new Promise((resolve, reject) => {
-      const child = spawn(program, frameArguments(file), { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] });
+      const child = spawn(program, frameArguments(file, mimeType), { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] });
       const parts: Buffer[] = [];
       let size = 0;
       const fail = (message: string) => {

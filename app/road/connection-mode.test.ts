@@ -58,6 +58,7 @@ describe("the system's proxy", () => {
   const registry = (lines: string) => `\r\nHKEY_CURRENT_USER\\…\r\n    ProxyEnable    REG_DWORD    0x1\r\n${lines}\r\n`;
   it.each([
     [fromEnvironment({ https_proxy: 'http://user:word@proxy:8080/' }).rule, 'PROXY user:word@proxy:8080'],
+    [fromEnvironment({ HTTPS_PROXY: 'https://proxy:8443' }).rule, 'HTTPS proxy:8443'],
     [fromEnvironment({ ALL_PROXY: 'socks5://proxy:1080' }).rule, 'SOCKS proxy:1080'],
     [fromRegistry(registry('    ProxyServer    REG_SZ    proxy:8080')).rule, 'PROXY proxy:8080'],
     [fromRegistry(registry('    ProxyServer    REG_SZ    http=a:1;https=b:2')).rule, 'PROXY b:2'],

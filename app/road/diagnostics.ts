@@ -10,6 +10,7 @@ import { deadline } from '../rules/deadline.ts';
 import { newest, serial } from '../rules/queue.ts';
 import type { ConnectionModeState } from './connection-mode.ts';
 import type { Fetch } from './fetch.ts';
+import { replyJson } from './whole-response.ts';
 import { type ConnectionDiagnostic, networkFailure } from './network-failure.ts';
 import { safeRequestDetails, safeVideoSaveDetails, type VideoSaveEvent } from './safe-details.ts';
 
@@ -127,7 +128,7 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
   const proxyOf = async (): Promise<ConnectionReport['proxy']> => {
     try {
       const rule = await bounded(async () => options.resolveProxy?.(origin));
-      if (/PROXY|SOCKS/.test(rule ?? '')) return 'system-proxy';
+      if (/PROXY|HTTPS|SOCKS/.test(rule ?? '')) return 'system-proxy';
       return rule === 'DIRECT' ? 'direct' : 'unknown';
     } catch {
       return 'lookup-failed';
@@ -149,7 +150,8 @@ export function createConnectionDiagnostics(options: ConnectionDiagnosticsOption
     const limit = deadline(undefined, { totalMs: PROBE_MS, total: diagnosticTimeout });
     try {
       const reply = await limit.wait(() => fetch(new Request(`${origin}/auth/me`, { signal: limit.signal })));
-      const data = (await limit.wait(() => reply.json())) as { ok?: unknown; authenticated?: unknown } | null;
+      const data = (await limit.wait(() => replyJson(reply))) as { ok?: unknown; authenticated?: unknown } | undefined;
+      if (data === undefined) throw new Error('The reply is no JSON');
       const reachable = (reply.ok && data?.ok === true) || (reply.status === 401 && data?.authenticated === false);
       return { reachable, status: reply.status, elapsedMs: elapsedMs() };
     } catch (error) {

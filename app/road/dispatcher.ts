@@ -3,7 +3,7 @@
  * itself enter at `networkFetch`. A layer answers, changes the request, or passes it on; on the way back some watch the reply.
  */
 import type { AppUpdates } from '../updates/app-updates.ts';
-import { inClass, urlOf } from '../rules/cloud-paths.ts';
+import { inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { messageOf, refuseSubmission } from '../rules/failure.ts';
 import { pageFiles } from '../rules/page-files.ts';
 import { pause } from '../rules/waits.ts';
@@ -131,7 +131,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     const reply = await options.videoDownloads.handle(request, await options.getAssetHandler()(request));
     // It copies the reply at once and learns from it beside the page, which never waits for a disk.
     library?.results.observe(request, reply, owner).catch(warn('local_result_queue_failed'));
-    return demo ? withDemo(reply) : reply;
+    return demo && !isCloudRoute(urlOf(request).pathname) ? withDemo(reply) : reply;
   };
 
   return { dispatchRequest, assetNetworkFetch };

@@ -10,7 +10,7 @@ export interface Network {
   /** One request, one reply: no cookies and no redirects. */
   exchange: Fetch;
   setProxy(mode: ConnectionChoice): void;
-  /** "DIRECT", or a rule that names PROXY or SOCKS. */
+  /** "DIRECT", or a rule that names PROXY, HTTPS or SOCKS. */
   resolveProxy(url: string): Promise<string>;
   resolveHost(host: string): Promise<unknown>;
   /** Drops every connection, those in use too. */
@@ -23,11 +23,14 @@ export interface NetworkOptions {
   ca?: string | Buffer;
 }
 
+const PROXY_SCHEMES: Record<string, string> = { SOCKS: 'socks5', HTTPS: 'https' };
+
 // An idle connection is given up before usual servers give it up, so that a paid request never leaves on a dead one.
 const agentOptions = (ca: NetworkOptions['ca']): Agent.Options => ({
   connections: 64,
   allowH2: false,
-  connect: { timeout: 30_000, ca },
+  // Said outright, or a variable of the environment could switch the check off.
+  connect: { timeout: 30_000, ca, rejectUnauthorized: true },
 });
 
 export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions = {}): Network {
@@ -43,8 +46,8 @@ export function createNetwork({ proxyFor = systemProxy(), ca }: NetworkOptions =
     if (!agent) {
       const [kind, place] = rule.split(' ');
       const { connect, ...shared } = agentOptions(ca);
-      const uri = `${kind === 'SOCKS' ? 'socks5' : 'http'}://${place}`;
-      agent = new ProxyAgent({ ...shared, uri, requestTls: connect as object });
+      const uri = `${PROXY_SCHEMES[kind ?? ''] ?? 'http'}://${place}`;
+      agent = new ProxyAgent({ ...shared, uri, requestTls: connect as object, proxyTls: connect as object });
       proxies.set(rule, agent);
     }
     return agent;

@@ -91,12 +91,19 @@ function unreachable(error: unknown): Response {
 }
 
 /**
+ * What a cloud route answers is data. As a document of our origin it would have every bridge, so it is never run as one.
+ *
  * The window's own cache stands above this road. What it may keep without asking, the next account would get, too, and a page would
  * take an old answer for a fresh one.
  */
-function askedEachTime(reply: Response): Response {
+function asData(reply: Response): Response {
   const asks = /no-store|no-cache/i.test(reply.headers.get('cache-control') ?? '');
-  return asks ? reply : withHeaders(reply, { 'Cache-Control': 'no-cache' });
+  return withHeaders(reply, {
+    // The window's own question before it closes counts as a modal.
+    'Content-Security-Policy': 'sandbox allow-modals',
+    'X-Content-Type-Options': 'nosniff',
+    ...(!asks && { 'Cache-Control': 'no-cache' }),
+  });
 }
 
 export function createAssetHandler({ root, origin, networkFetch, live = false }: AssetHandlerOptions): Fetch {
@@ -152,7 +159,7 @@ export function createAssetHandler({ root, origin, networkFetch, live = false }:
       return Response.json({ ok: false, error: removed.error }, { status: 410, headers });
     }
     if (isCloudRoute(url.pathname)) {
-      return askedEachTime(await forward(stamp(request, { [HEADER_NAMES.client]: 'desktop' })));
+      return asData(await forward(stamp(request, { [HEADER_NAMES.client]: 'desktop' })));
     }
 
     const { method, headers } = request;

@@ -110,12 +110,25 @@ describe('redirects', () => {
 
   it.each([
     [303, 'GET', 200],
-    // Its body would have to be sent again, and it may cost money.
+    // Its body would have to be sent again: the caller decides.
     [307, 'POST', 307],
   ])('of a submission with %i end with %s and %i', async (status, method, expected) => {
     const { asked, fetch } = await setUp(leading('/to', status));
     const reply = await fetch(new Request(`${ORIGIN}/from`, { method: 'POST', body: '{}' }));
     expect([asked.at(-1)?.method, reply.status]).toEqual([method, expected]);
+  });
+
+  it('of another host reach the cloud without the session, and never leave https', async () => {
+    const { cookies, asked, fetch } = await setUp(request => {
+      const to = new URL(request.url).searchParams.get('to');
+      return to ? Response.redirect(to) : withCookies('sid=2; Path=/');
+    });
+    cookies.take(new URL(ORIGIN), ['sid=1; Path=/']);
+    await fetch(new Request(`https://elsewhere.test/a.png?to=${ORIGIN}/api/user/tasks`));
+    expect(asked.at(-1)).toEqual({ url: `${ORIGIN}/api/user/tasks`, method: 'GET', headers: {} });
+    expect(cookies.header(new URL(ORIGIN))).toBe('sid=1');
+    await expect(fetch(new Request('https://elsewhere.test/a.png?to=http://127.0.0.1/'))).rejects.toThrow('ERR_UNSAFE_REDIRECT');
+    expect(asked).toHaveLength(3);
   });
 
   it('end after a while', async () => {

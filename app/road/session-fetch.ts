@@ -19,7 +19,10 @@ const MAX_REDIRECTS = 20;
 /** All that another host may learn from a request that was meant for the first. */
 const HARMLESS = ['accept', 'accept-language', 'if-modified-since', 'if-none-match', 'if-range', 'range', 'user-agent'];
 
-/** The request for a redirect's target, or null when its body would have to be sent again: that is the caller's decision. */
+/**
+ * The request for a redirect's target, or null when its body would have to be sent again. The caller then gets the redirect; the
+ * window follows it with the same body, and it is the idempotency key that keeps a paid request from counting twice.
+ */
 function redirected(request: Request, from: URL, to: URL, status: number): Request | null {
   const reads = request.method === 'GET' || request.method === 'HEAD';
   const becomesRead = status === 303 || (status < 303 && request.method === 'POST');
@@ -41,11 +44,15 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
     return withHeaders(reply, { 'Set-Cookie': null });
   };
 
+  const sendAnonymously = async (request: Request) => withHeaders(await exchange(request), { 'Set-Cookie': null });
+
   return async request => {
     let current = request;
+    // Where another host sends a request is that host's choice, and must not happen in the user's name.
+    let foreign = false;
     for (let followed = 0; ; followed++) {
       const url = new URL(current.url);
-      const reply = await send(current, url);
+      const reply = foreign ? await sendAnonymously(current) : await send(current, url);
       const location = REDIRECTS.has(reply.status) ? reply.headers.get('location') : null;
       if (location === null || !URL.canParse(location, url.href)) return reply;
       const target = new URL(location, url);
@@ -54,11 +61,13 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
       if (request.redirect === 'error' || followed === MAX_REDIRECTS) {
         throw new Failure('ERR_TOO_MANY_REDIRECTS', { code: 'ERR_TOO_MANY_REDIRECTS' });
       }
+      if (target.protocol !== 'https:') throw new Failure('ERR_UNSAFE_REDIRECT', { code: 'ERR_UNSAFE_REDIRECT' });
       if (!next) {
         const headers = new Headers(reply.headers);
         headers.set('Location', target.href);
         return new Response(null, { status: reply.status, statusText: reply.statusText, headers });
       }
+      foreign ||= target.origin !== url.origin;
       current = next;
     }
   };

@@ -1,5 +1,6 @@
 /**
- * Which way the system wants a connection to take. The answer is a rule text: "DIRECT", "PROXY host:port" or "SOCKS host:port".
+ * Which way the system wants a connection to take. The answer is a rule text: "DIRECT", "PROXY host:port", "SOCKS host:port",
+ * or "HTTPS host:port" for a proxy that is itself spoken to over TLS.
  * Systems are asked through their own tools: once for the first request, then at most every half minute and beside the requests.
  */
 import { execFile } from 'node:child_process';
@@ -12,7 +13,7 @@ const runTool: RunTool = async (file, args) =>
   (await promisify(execFile)(file, args, { encoding: 'utf8', timeout: 5000, windowsHide: true })).stdout;
 
 export interface ProxySettings {
-  /** "PROXY …", "SOCKS …" or nothing. */
+  /** "PROXY …", "HTTPS …", "SOCKS …" or nothing. */
   rule: string;
   /** Hosts that are reached directly: names, "*.name", ".name", "<local>", or "*" for all. */
   bypass: string[];
@@ -24,9 +25,9 @@ const NONE: ProxySettings = { rule: '', bypass: [] };
 const list = (text: string | undefined) => (text ?? '').split(/[,;\s|]+/).filter(Boolean);
 
 const ruleOf = (address: string): string => {
-  const socks = /^socks/i.test(address);
+  const kind = /^socks/i.test(address) ? 'SOCKS' : /^https:\/\//i.test(address) ? 'HTTPS' : 'PROXY';
   const place = address.replace(/^[a-z0-9]+:\/\//i, '').replace(/\/.*$/, '');
-  return place ? `${socks ? 'SOCKS' : 'PROXY'} ${place}` : '';
+  return place ? `${kind} ${place}` : '';
 };
 
 export function fromEnvironment(env: NodeJS.ProcessEnv): ProxySettings {

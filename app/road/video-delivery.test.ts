@@ -42,6 +42,10 @@ function setUp(first: () => Response | Promise<Response>, media: (request: Reque
 describe('allowed sources', () => {
   it.each([
     [relay, true],
+    [
+      `https://${SOURCE_HOSTS.kontonyStore[0]}/kai/result/${hex(32)}/${hex(32)}.mp4?q-sign-algorithm=sha1&q-sign-time=1;2&q-signature=a`,
+      true,
+    ],
     [relay.replace('size=100', 'size=314572801'), false],
     [`${relay}&more=1`, false],
     [`${relay}#part`, false],

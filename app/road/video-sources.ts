@@ -53,7 +53,7 @@ const rules: Record<Provider, SourceRule> = {
     query: query =>
       only(
         query,
-        ...'algorithm ak sign-time key-time header-list url-param-list'.split(' ').map(key => `q-${key}`),
+        ...'sign-algorithm ak sign-time key-time header-list url-param-list'.split(' ').map(key => `q-${key}`),
         'q-signature',
       ) &&
       once(query, 'q-signature') &&

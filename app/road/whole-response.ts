@@ -3,6 +3,7 @@
  * reading streams costs such a reply more than all layers together. This one keeps its bytes, and makes a stream only for
  * whoever asks for one; to every caller it is a `Response` like any other.
  */
+import { readBounded } from '../rules/bytes.ts';
 
 type BodyMembers = 'body' | 'bodyUsed' | 'arrayBuffer' | 'blob' | 'bytes' | 'formData' | 'json' | 'text' | 'clone';
 
@@ -76,15 +77,23 @@ export class WholeResponse extends Head implements Response {
   }
 }
 
-/** What a reply says as JSON, or nothing. It is taken from a copy before anything waits: the reply's own body stays unread. */
-export async function peekJson(reply: Response): Promise<unknown> {
-  const content = WholeResponse.contentOf(reply);
+/** A hundred tasks with the longest prompts are less. A few packed kilobytes can unpack to gigabytes. */
+const LARGEST_JSON = 16 << 20;
+
+/** What a reply says as JSON, or nothing when it is none or too large. */
+export async function replyJson(reply: Response): Promise<unknown> {
   try {
-    return content ? JSON.parse(utf8.decode(content)) : await reply.clone().json();
+    const tooLarge = () => new Error('The reply is too large');
+    const content = WholeResponse.contentOf(reply) ?? (reply.body && (await readBounded(reply.body, LARGEST_JSON, tooLarge)));
+    return content ? JSON.parse(utf8.decode(content)) : undefined;
   } catch {
     return undefined;
   }
 }
+
+/** The same of a copy, which is taken before anything waits: the reply's own body stays unread. */
+export const peekJson = async (reply: Response): Promise<unknown> =>
+  reply.bodyUsed ? undefined : replyJson(WholeResponse.contentOf(reply) ? reply : reply.clone());
 
 /** The same reply with other headers; null removes one. */
 export function withHeaders(reply: Response, changes: Record<string, string | null>): Response {

@@ -1,10 +1,13 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener, type Server, type ServerResponse } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
+import { createServer as createSecureServer } from 'node:https';
+import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net';
 import { gzipSync } from 'node:zlib';
-import { afterEach, describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createIdentity } from '../shell/certificate.ts';
 import { createNetwork } from './network.ts';
 import { networkFailure } from './network-failure.ts';
+import { peekJson } from './whole-response.ts';
 
 let server: Server | undefined;
 const network = createNetwork({ proxyFor: async () => 'DIRECT' });
@@ -23,6 +26,46 @@ const piece = Buffer.alloc(256 * 1024, 7);
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms));
 
 describe('the wire', () => {
+  it('gives up on JSON that unpacks to more than any answer, and holds little of it', async () => {
+    const packed = gzipSync(Buffer.alloc(1 << 20, ' '));
+    const address = await serve((_, reply) =>
+      reply.writeHead(200, { 'Content-Encoding': 'gzip' }).end(Buffer.concat([...Array(300).fill(packed), gzipSync('{}')])),
+    );
+    const before = process.memoryUsage().arrayBuffers;
+    const reply = await network.exchange(new Request(address));
+    expect(await peekJson(reply)).toBeUndefined();
+    await pause(500);
+    expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(64 << 20);
+    await reply.body?.cancel();
+  });
+
+  it('passes a body on whose encoding it does not know', async () => {
+    const address = await serve((_, reply) => reply.writeHead(200, { 'Content-Encoding': 'constructor' }).end('as it is'));
+    expect(await (await network.exchange(new Request(address))).text()).toBe('as it is');
+  });
+
+  it('speaks TLS to an https proxy', async () => {
+    const proxy = createTcpServer().listen(0, '127.0.0.1');
+    await once(proxy, 'listening');
+    const through = createNetwork({ proxyFor: async () => `HTTPS localhost:${(proxy.address() as AddressInfo).port}` });
+    through.exchange(new Request('https://cloud.test/')).catch(() => {});
+    const [socket] = await once(proxy, 'connection');
+    const [first] = await once(socket, 'data');
+    const TLS_HANDSHAKE = 22;
+    expect(first[0]).toBe(TLS_HANDSHAKE);
+    socket.destroy();
+    proxy.close();
+    await through.close();
+  });
+
+  it('checks certificates whatever the environment says', async () => {
+    vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
+    server = createSecureServer(createIdentity(), (_, reply) => reply.end()).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const asked = network.exchange(new Request(`https://127.0.0.1:${(server.address() as AddressInfo).port}`));
+    await expect(asked.finally(() => vi.unstubAllEnvs())).rejects.toThrow(/CERT/);
+  });
+
   it('holds a fast server back while the reader rests', async () => {
     let sent = 0;
     const address = await serve(async (_, reply) => {

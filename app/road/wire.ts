@@ -2,8 +2,7 @@
  * One request and its reply on the wire: no cookies, no redirects, no second try. Bodies pass in both directions at the pace of
  * the slower side, so their size never shows in this process's memory.
  */
-import type { Readable } from 'node:stream';
-import { Duplex } from 'node:stream';
+import { type Duplex, Readable, Writable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import type { Dispatcher } from 'undici';
 import { urlOf } from '../rules/cloud-paths.ts';
@@ -56,12 +55,19 @@ async function requestBody(request: Request): Promise<Buffer | Readable | null> 
   return pieces() as unknown as Readable;
 }
 
-const decoders: Record<string, () => Duplex> = {
-  gzip: createGunzip,
-  'x-gzip': createGunzip,
-  deflate: createInflate,
-  br: createBrotliDecompress,
-};
+const DECODERS = new Map<string, () => Duplex>([
+  ['gzip', createGunzip],
+  ['x-gzip', createGunzip],
+  ['deflate', createInflate],
+  ['br', createBrotliDecompress],
+]);
+
+/** Unpacks no further ahead of the reader than other replies run. Left to itself, the platform would count pieces as bytes. */
+const unpacking = (decoder: Duplex) =>
+  ({
+    writable: Writable.toWeb(decoder),
+    readable: Readable.toWeb(decoder, { strategy: { highWaterMark: BODY_AHEAD, size: piece => piece.length } }),
+  }) as unknown as TransformStream<Uint8Array, Uint8Array>;
 
 /** Header bytes stay bytes, one character each: text in another alphabet then passes through unharmed. */
 function replyHeaders(raw: unknown): Headers {
@@ -110,7 +116,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
           },
           new ByteLengthQueuingStrategy({ highWaterMark: BODY_AHEAD }),
         );
-        if (decoder) bytes = bytes.pipeThrough(Duplex.toWeb(decoder()) as unknown as TransformStream<Uint8Array, Uint8Array>);
+        if (decoder) bytes = bytes.pipeThrough(unpacking(decoder()));
         resolve(new Response(bytes, head));
       };
       const streamArriving = () => {
@@ -160,7 +166,7 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
             if (status < 200 || over) return;
             if (status > 599) throw new Failure('网络响应状态无效');
             const headers = replyHeaders(controller.rawHeaders);
-            const decoder = decoders[headers.get('content-encoding')?.trim().toLowerCase() ?? ''];
+            const decoder = DECODERS.get(headers.get('content-encoding')?.trim().toLowerCase() ?? '');
             progress = headers.has('content-length') ? 'sized-body' : 'chunked-body';
             const head = { status, statusText: /^[\t\x20-\x7e]*$/.test(statusText ?? '') ? statusText : '', headers };
             if (bodiless(method, status)) {

@@ -69,6 +69,14 @@ describe('what a customer reads of an error', () => {
       '未返回视频地址，未取得有效成片',
     ],
     [
+      '未返回视频地址(SSE 无 media_result; 模型 sd-2/pro; 事件 start. 正式版约 1.5 积分/秒, 若号积分不足也会表现为无成片)',
+      '未返回视频地址，未取得有效成片',
+    ],
+    [
+      { error: 'failed；积分已退回', code: { Type: 'FAILED_RESPONSE', Code: 400 } },
+      'FAILED_RESPONSE（错误码 400），未提供具体原因。；积分已退回',
+    ],
+    [
       '上游网关返回 HTML 错误页（HTTP 523）积分已退回',
       '服务器暂时无法连接，请稍后查看原任务；若持续出现，请联系管理员。积分已退回。',
     ],

@@ -75,7 +75,7 @@ const TASK_FAILURE = /^(?:官网|官方平台|DesignKit|生成服务)\s*任务�
 const RETRY_ADVICE =
   /生成失败，请稍后重试；如果持续失败，请修改提示词或重新上传素材[。.]?|Generation failed\. Please try again later\. If the issue persists, revise your prompt or upload the media again\./gi;
 const NO_RESULT =
-  /(?:晴川|Qingchuan|生成服务)?未返回视频地址[（(]SSE\s+无\s+media_result[；;]\s*模型\s+[\w./-]+[；;]\s*事件\s+[\w、 ,.-]+[。. ]\s*正式版约\s*\d+(?:\.\d+)?\s*积分\/秒[，,]若号积分不足也会表现为无成片[）)]/gi;
+  /(?:晴川|Qingchuan|生成服务)?未返回视频地址[（(]SSE\s+无\s+media_result[；;]\s*模型\s+[\w./-]+[；;]\s*事件\s+[\w、 ,.-]+[。. ]\s*正式版约\s*\d+(?:\.\d+)?\s*积分\/秒[，,]\s*若号积分不足也会表现为无成片[）)]/gi;
 const IMAGE_TEXTS: Readonly<Record<string, string>> = {
   '图片生成超时，请稍后重试': '生图请求超时，可能发生在生成响应或图片下载阶段；具体原因待核查',
   '生图接口未返回图片，请检查模型和请求参数': '上游生图响应中没有图片数据，本次未取得有效图片',
@@ -218,8 +218,7 @@ export function customerErrorDetail(value: unknown, depth = 0, wide = false): st
   }
 
   const pair = gatewayPair(fields);
-  if (pair) return publicGenerationErrorText(pair, wide);
-  const result = stateText(fields, depth, wide) || fallback;
+  const result = pair ? publicGenerationErrorText(pair, wide) : stateText(fields, depth, wide) || fallback;
   const facts = factsOf(fallback).filter(fact => !result.includes(fact));
   return conciseGenerationDiagnostic([result, ...facts].filter(Boolean).join('；'));
 }

@@ -104,7 +104,8 @@ export function startBrowser(options: BrowserOptions, extra: string[], env: Node
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // A group of its own: a stuck browser is ended with all its processes, and Ctrl+C in a terminal reaches us alone.
     detached: process.platform !== 'win32',
-    env: { ...process.env, ...env },
+    // On Linux the window has the desktop theme's ground until its first picture is there: a white flash before a dark page.
+    env: { ...process.env, GTK_THEME: 'Adwaita:dark', ...env },
   });
   const ended = new Promise<Awaited<Browser['ended']>>(resolve => {
     child.once('error', () => resolve({ code: -1, signal: null }));
@@ -146,6 +147,8 @@ function switches(options: BrowserOptions): string[] {
     '--hide-crash-restore-bubble',
     '--password-store=basic',
     '--force-dark-mode',
+    // The browser's own animations show the cloud's host name beside the window's buttons. Those of the pages are not touched.
+    '--animation-duration-scale=0',
     ...(options.userAgent ? [`--user-agent=${options.userAgent}`] : []),
     // Exports, uploads and polls go on while the window is covered or minimised.
     '--disable-background-timer-throttling',
@@ -160,6 +163,8 @@ function switches(options: BrowserOptions): string[] {
     '--disable-quic',
     '--gaia-url=https://127.0.0.1:1',
     '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
+    // Lets the host page keep the window's title apart from the document's.
+    '--enable-blink-features=AppTitle',
     `--disable-features=${UNWANTED.join(',')}`,
     ...(options.headless ? ['--headless=new'] : []),
     ...(process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : []),

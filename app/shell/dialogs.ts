@@ -111,7 +111,9 @@ const kdialog: NativeDialogs = {
     ),
 };
 
-const FORMS = 'Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();';
+/** PowerShell is started with its console hidden, and Windows hides its first window too: that is one which nobody sees. */
+const FORMS = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing; [Windows.Forms.Application]::EnableVisualStyles();
+  $first = New-Object Windows.Forms.Form -Property @{Opacity = 0}; $first.Show(); $first.Hide();`;
 /** Choosers open behind other windows unless a topmost one owns them. */
 const OWNER = '$owner = New-Object Windows.Forms.Form -Property @{TopMost = $true};';
 const fileDialog = (type: string) =>

@@ -1,10 +1,33 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, realpathSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { readFileSync, realpathSync, rmSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Folder } from './types.ts';
 
 type UserFolders = Record<'desktop' | 'documents' | 'downloads', string>;
+
+/** `reg query` prints in the console's code page, which may lack the folder's letters; an export is always UTF-16. */
+function exportedFolders(): string {
+  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+  const file = join(tmpdir(), `davedu-folders-${randomUUID()}.reg`);
+  try {
+    execFileSync('reg.exe', ['export', key, file, '/y'], { stdio: 'ignore', windowsHide: true });
+    return readFileSync(file, 'utf16le');
+  } finally {
+    rmSync(file, { force: true });
+  }
+}
+
+/** A value of an exported key: a quoted text, or the bytes of one that may name variables, over several lines. */
+export function registryPath(exported: string, name: string, env = process.env): string | undefined {
+  const lines = exported.replace(/\\\r?\n\s*/g, '').split(/\r?\n/);
+  const value = lines.find(line => line.startsWith(`"${name}"=`))?.slice(name.length + 3);
+  if (value?.startsWith('"')) return value.slice(1, -1).replace(/\\(.)/g, '$1');
+  if (!value?.startsWith('hex(2):')) return undefined;
+  const text = Buffer.from(value.slice('hex(2):'.length).replaceAll(',', ''), 'hex').toString('utf16le');
+  return text.replace(/\0+$/, '').replace(/%([^%]+)%/g, (_all, variable: string) => env[variable] ?? '');
+}
 
 /** People move these folders, to another disk or into a cloud drive; the system knows where they are. */
 function userFolders(home: string): UserFolders {
@@ -16,14 +39,8 @@ function userFolders(home: string): UserFolders {
   });
   try {
     if (process.platform === 'win32') {
-      const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-      const text = execFileSync('reg', ['query', key], { encoding: 'utf8', windowsHide: true });
-      const value = (name: string) =>
-        text
-          .split(/\r?\n/)
-          .find(line => line.trim().startsWith(`${name} `))
-          ?.split(/\s+REG_(?:EXPAND_)?SZ\s+/)[1]
-          ?.replace(/%([^%]+)%/g, (_all, variable: string) => process.env[variable] ?? '');
+      const text = exportedFolders();
+      const value = (name: string) => registryPath(text, name);
       return pick({
         desktop: value('Desktop'),
         documents: value('Personal'),

@@ -128,12 +128,24 @@ it('opens the window again when it was lost and work goes on, and ends where not
   expect(mute.quit).toHaveBeenCalledOnce();
 });
 
-it('returns from a raw document instead of asking', () => {
+it.each([`${ORIGIN}/api/user/tasks/t/content`, 'chrome-error://chromewebdata/'])('returns from %s instead of asking', url => {
   const { events, state, load, push } = setUp(EXIT);
-  state.url = `${ORIGIN}/api/user/tasks/t/content`;
+  state.url = url;
   events.emit('close-request');
-  expect(load).toHaveBeenCalledWith(`${ORIGIN}/`);
+  events.emit('message', { type: 'key', action: 'refresh' }, false);
+  expect(load.mock.calls).toEqual([[`${ORIGIN}/`], [`${ORIGIN}/`]]);
   expect(push).not.toHaveBeenCalled();
+});
+
+it.each([
+  [0, 0],
+  [1, 1],
+])('a page that hangs for long is reported, not taken for a wish to leave; button %i quits %i times', async (pressed, quits) => {
+  const { events, asked, quit } = setUp(pressed);
+  events.emit('stuck');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(asked).toMatchObject([{ title: '页面暂时没有响应', buttons: ['继续等待', '退出软件'] }]);
+  expect(quit).toHaveBeenCalledTimes(quits);
 });
 
 it('stops loading a page that ends again and again', () => {

@@ -1,4 +1,4 @@
-import { EXIT_TEXTS } from '../bridges/exit-texts.ts';
+import { EXIT_TEXTS, HANG_TEXTS } from '../bridges/exit-texts.ts';
 import { pageFile } from '../rules/routes.ts';
 import { isPicture, isTrusted } from './addresses.ts';
 import type { Leaving } from './leaving.ts';
@@ -39,7 +39,7 @@ export function installGuards(options: GuardOptions): () => void {
     window
       .run('url => typeof openWorkspaceImagePreview === "function" && void openWorkspaceImagePreview(url)', url)
       .catch(() => {});
-  const onWorkspace = () => pageFile(URL.parse(window.url())?.pathname ?? '') !== null;
+  const onWorkspace = () => isTrusted(window.url(), origin) && pageFile(URL.parse(window.url())?.pathname ?? '') !== null;
 
   /* ---------- Leaving ---------- */
 
@@ -102,9 +102,16 @@ export function installGuards(options: GuardOptions): () => void {
     if (isExitAnswer(answer) && leaving.closing) respond(answer);
   });
 
-  // Nobody can see the close button being pressed over a page that hangs, so its user is asked by himself.
-  window.on('stuck', () => {
-    if (!leaving.exiting) native();
+  // Nobody can see the close button being pressed over a page that hangs. Its user is told what is wrong, and given a way out.
+  let toldOfHang = false;
+  window.on('stuck', async () => {
+    if (leaving.exiting || toldOfHang) return;
+    toldOfHang = true;
+    const box = { title: HANG_TEXTS.title, message: HANG_TEXTS.title, detail: HANG_TEXTS.description };
+    const buttons = [HANG_TEXTS.wait, EXIT_TEXTS.exit];
+    const pressed = await dialogs.message({ ...box, type: 'warning', buttons, defaultId: 0, cancelId: 0 }).catch(() => 0);
+    toldOfHang = false;
+    if (pressed === 1) respond('exit');
   });
 
   // The page's process was gone, so the browser closed the window without the guard.
@@ -152,7 +159,8 @@ export function installGuards(options: GuardOptions): () => void {
 
   const keys: Record<Extract<FromPage, { type: 'key' }>['action'], () => unknown> = {
     home: () => loadWorkspace(`${origin}/`),
-    refresh: () => options.confirmRefresh(),
+    // A picture or an error page can't ask, and has nothing to lose.
+    refresh: () => (onWorkspace() ? options.confirmRefresh() : loadWorkspace(`${origin}/`)),
     'full-screen': () => window.toggleFullScreen(),
     'zoom-reset': () => window.zoom('reset'),
     'zoom-in': () => window.zoom('in'),

@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,7 +27,16 @@ it('gives way to an instance that stays, and waits for one that leaves', async (
   first?.release();
 });
 
-it('takes the place that a killed instance left behind', async () => {
+it.runIf(process.platform === 'linux')('keeps the socket of a deep folder out of the shared temporary one', async () => {
+  const places = { userData: join(folders().userData, 'deep'.repeat(30)), temp: folders().userData };
+  const first = await takeInstance(places, () => true);
+  expect([readdirSync(places.userData), readdirSync(places.temp)]).toEqual([['instance.sock'], []]);
+  expect(await takeInstance(places, () => true)).toBeNull();
+  first?.release();
+});
+
+// A named pipe ends with its process.
+it.skipIf(process.platform === 'win32')('takes the place that a killed instance left behind', async () => {
   const places = folders();
   const file = join(places.userData, 'instance.sock');
   const server = createServer().listen(file);

@@ -1,15 +1,21 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
+import { openSync } from 'node:fs';
 import { chmod, mkdir, rm } from 'node:fs/promises';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 
-/** Socket paths have a length limit of about a hundred bytes, so a deep folder gets a short name elsewhere. */
+/**
+ * Socket paths have a length limit of about a hundred bytes. On Linux, where all users share the temporary folder and could take
+ * the name first, a deep folder is reached through a handle that stays open; on macOS each user has a temporary folder of his own.
+ */
 function addressOf(userData: string, temp: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 24);
   if (process.platform === 'win32') return `\\\\.\\pipe\\davedu-${name}`;
   const path = join(userData, 'instance.sock');
-  return Buffer.byteLength(path) < 100 ? path : join(temp, `davedu-${process.getuid?.()}-${name}.sock`);
+  if (Buffer.byteLength(path) < 100) return path;
+  if (process.platform === 'linux') return `/proc/self/fd/${openSync(userData, 'r')}/instance.sock`;
+  return join(temp, `davedu-${name}.sock`);
 }
 
 /**
@@ -41,8 +47,8 @@ export async function takeInstance(
   /** Says whether this instance stays. */
   onSecondStart: () => boolean,
 ): Promise<InstanceLock | null> {
-  const address = addressOf(folders.userData, folders.temp);
   await mkdir(folders.userData, { recursive: true, mode: 0o700 });
+  const address = addressOf(folders.userData, folders.temp);
   for (;;) {
     const server = createServer(socket => {
       socket.on('error', () => {});

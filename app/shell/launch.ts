@@ -36,7 +36,7 @@ export async function launchBrowser({ app, origin, headless, debugging }: Launch
       headless,
       debugging,
     },
-    { origin, token: `${app.name}/${app.version}` },
+    { origin, token: `${app.name}/${app.version}`, desktop: app.folder('desktop') },
   );
   return { app, origin, listener, profile, browser: profile.needsSetUp ? undefined : profile.start() };
 }

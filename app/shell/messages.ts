@@ -18,7 +18,9 @@ export type FromPage =
   | { type: 'key'; action: KeyAction }
   /** The exit dialog stands on the page. */
   | { type: 'exit-shown' }
-  | { type: 'resized' };
+  | { type: 'resized' }
+  /** The browser's own menu has moved the page into a window with tabs. */
+  | { type: 'tabbed' };
 
 export type ToPage =
   { type: 'answer'; id: number; value?: unknown; error?: string } | { type: 'push'; channel: string; value?: unknown };

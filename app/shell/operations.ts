@@ -18,7 +18,8 @@ const quoted = (path: string) => `"${path}"`; // Windows paths can't hold a quot
 function open(target: string): Promise<Ended> {
   if (process.platform === 'darwin') return soon(runProgram('/usr/bin/open', [target]));
   // The Explorer's exit code means nothing.
-  if (process.platform === 'win32') return soon(runProgram('explorer.exe', [quoted(target)], '', { verbatim: true }).then(done));
+  if (process.platform === 'win32')
+    return soon(runProgram('explorer.exe', [quoted(target)], '', { verbatim: true, shown: true }).then(done));
   return soon(runProgram('xdg-open', [target]));
 }
 const done = (): Ended => ({ code: 0, output: '' });
@@ -42,7 +43,7 @@ export const shellOperations: ShellOperations = {
     await access(target);
     if (process.platform === 'darwin') await runProgram('/usr/bin/open', ['-R', target]);
     else if (process.platform === 'win32')
-      await soon(runProgram('explorer.exe', [`/select,${quoted(target)}`], '', { verbatim: true }));
+      await soon(runProgram('explorer.exe', [`/select,${quoted(target)}`], '', { verbatim: true, shown: true }));
     else {
       const uri = pathToFileURL(target).href.replaceAll("'", '%27');
       const name = 'org.freedesktop.FileManager1';
@@ -66,7 +67,9 @@ export const shellOperations: ShellOperations = {
     if (!external(address)) throw new Error('不允许的外部链接');
     const { href } = new URL(address);
     const { code } =
-      process.platform === 'win32' ? await runProgram('rundll32.exe', ['url.dll,FileProtocolHandler', href]) : await open(href);
+      process.platform === 'win32'
+        ? await runProgram('rundll32.exe', ['url.dll,FileProtocolHandler', href], '', { shown: true })
+        : await open(href);
     if (code !== 0) throw new Error('系统浏览器无法打开');
   },
 };

@@ -74,8 +74,10 @@ export async function introduce(
   work: () => Promise<unknown>,
 ): Promise<void> {
   const stops = [
-    page.on('Fetch.authRequired', ({ requestId }) => {
-      const authChallengeResponse = { response: 'ProvideCredentials' as const, ...credential };
+    page.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
+      // A server may ask as well, and must not learn the proxy's password.
+      const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse =
+        authChallenge.source === 'Proxy' ? { response: 'ProvideCredentials', ...credential } : { response: 'CancelAuth' };
       page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {});
     }),
     page.on('Fetch.requestPaused', ({ requestId }) => {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Browser, type BrowserOptions, killBrowser, readProfileFile, startBrowser, writePreferences } from './browser.ts';
+import { watchLinks } from './links.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
 
@@ -41,25 +42,11 @@ export interface Profile {
 /** The window as it stands without an installed page: the same pages below the system's own title bar. */
 const PLAIN_WINDOW = ['--app=data:text/html,<body style="background:%23171717">'];
 
-/** On Windows and macOS the same links have fixed places. */
-async function removeLinks(title: string): Promise<void> {
-  const { APPDATA, USERPROFILE, HOME } = process.env;
-  const places =
-    process.platform === 'win32' && APPDATA && USERPROFILE
-      ? ['Chrome Apps', 'Edge Apps', '']
-          .map(folder => join(APPDATA, 'Microsoft/Windows/Start Menu/Programs', folder, `${title}.lnk`))
-          .concat(join(USERPROFILE, 'Desktop', `${title}.lnk`))
-      : process.platform === 'darwin' && HOME
-        ? ['Chrome Apps', 'Edge Apps'].map(folder => join(HOME, 'Applications', `${folder}.localized`, `${title}.app`))
-        : [];
-  await Promise.all(places.map(place => rm(place, { recursive: true, force: true }).catch(() => {})));
-}
-
 const FIRST_SIZE = '--window-size=1440,940';
 
 export function openProfile(
   options: Omit<BrowserOptions, 'userAgent'>,
-  { origin, token }: { origin: string; token: string },
+  { origin, token, desktop }: { origin: string; token: string; desktop: string },
 ): Profile {
   const file = join(options.profile, 'shell.json');
   writePreferences(options.profile, origin);
@@ -77,6 +64,7 @@ export function openProfile(
       process.platform === 'linux'
         ? { HOME: home, XDG_DATA_HOME: join(home, 'data'), XDG_CONFIG_HOME: join(home, 'config') }
         : {};
+    const removeLinks = await watchLinks(title, desktop, appId(origin));
     const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,'], env);
     try {
       loopback.hold();
@@ -97,7 +85,7 @@ export function openProfile(
     const late = setTimeout(() => killBrowser(browser), 5000);
     await browser.ended;
     clearTimeout(late);
-    await removeLinks(title);
+    await removeLinks();
     await save();
   }
 

@@ -7,12 +7,21 @@ export interface Ended {
   output: string;
 }
 
+export interface RunOptions {
+  verbatim?: boolean;
+  /** It has a window of its own. Otherwise Windows is told to hide the console, and hides whichever window comes first. */
+  shown?: boolean;
+}
+
 /** Runs a program of the system. Texts go in over standard input or as whole arguments, never through a shell. */
-export function runProgram(program: string, args: string[], input = '', options: { verbatim?: boolean } = {}): Promise<Ended> {
+export function runProgram(program: string, args: string[], input = '', options: RunOptions = {}): Promise<Ended> {
+  // A dialog that knows the terminal's window would open over that, behind ours.
+  const { WINDOWID: _terminal, ...env } = process.env;
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
+      env,
       stdio: ['pipe', 'pipe', 'ignore'],
-      windowsHide: true,
+      windowsHide: !options.shown,
       windowsVerbatimArguments: options.verbatim,
     });
     const parts: Buffer[] = [];

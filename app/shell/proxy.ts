@@ -74,6 +74,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     const header = request.headers['proxy-authorization'];
     if (allowed(header)) {
       known = true;
+      listener.admit(socket);
       socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
       secure.emit('connection', socket);
       return;

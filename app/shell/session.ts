@@ -96,11 +96,14 @@ export function createSession(options: { origin: string; title: string; icon: st
       const site = request.headers.get('sec-fetch-site');
       // Requests of the browser itself: nobody in the window asked.
       if (site === 'none' && kind === 'empty') return refused();
+      // Another host's redirect may send a page's write here, where it would get the session.
+      const writes = request.method !== 'GET' && request.method !== 'HEAD';
+      if (writes && url.origin === origin && site !== 'same-origin') return refused();
       const asDocument = DOCUMENT_KINDS.has(kind);
       // The net below the guards: a redirect is seen here first. The page stays as it is.
       if (asDocument && url.origin !== origin) return nothing();
       const answerOwn = url.origin === origin ? own[url.pathname] : undefined;
-      if (answerOwn) return request.method === 'POST' && site !== 'same-origin' ? refused() : answerOwn(request, url);
+      if (answerOwn) return answerOwn(request, url);
 
       const reply = await road(request);
       if (!asDocument || !/^\s*attachment\b/i.test(reply.headers.get('content-disposition') ?? '')) {

@@ -22,5 +22,10 @@ it.runIf(process.platform === 'linux')(
     expect(decodeURIComponent(/^Path=(.*)$/m.exec(record)?.[1] ?? '')).toBe(join(folder, 'two %', 'clip.mp4'));
     await expect(trash(join(folder, 'missing.mp4'))).rejects.toThrow();
     expect(readdirSync(join(bin, 'info'))).toHaveLength(2);
+
+    const cutInsideEmoji = join(folder, '灯笼🏮'.slice(0, -1));
+    writeFileSync(cutInsideEmoji, '');
+    await trash(cutInsideEmoji);
+    expect(existsSync(cutInsideEmoji)).toBe(false);
   },
 );

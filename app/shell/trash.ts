@@ -1,4 +1,4 @@
-import { cp, lstat, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { cp, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, relative, resolve } from 'node:path';
 import { appleScript, powerShell } from './programs.ts';
@@ -24,14 +24,13 @@ async function into(
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
   const extension = extname(path);
   const stem = basename(path, extension);
+  // As the disk has it: half a character has no percent-encoding, and stands there as a replacement character.
+  const where = Buffer.from(origin).toString().split('/').map(encodeURIComponent).join('/');
   for (let copy = 1; ; copy++) {
     const name = copy === 1 ? basename(path) : `${stem}.${copy}${extension}`;
     const record = join(trash, 'info', `${name}.trashinfo`);
     try {
-      const file = await open(record, 'wx', 0o600);
-      const where = origin.split('/').map(encodeURIComponent).join('/');
-      await file.writeFile(`[Trash Info]\nPath=${where}\nDeletionDate=${stamp(new Date())}\n`);
-      await file.close();
+      await writeFile(record, `[Trash Info]\nPath=${where}\nDeletionDate=${stamp(new Date())}\n`, { flag: 'wx', mode: 0o600 });
     } catch (error) {
       // The record takes the name; a name that is taken moves on to the next.
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;

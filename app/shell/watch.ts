@@ -3,10 +3,10 @@ import type { Page } from './page.ts';
 import type { ProcessGone } from './types.ts';
 
 const PING_EVERY_MS = 3000;
-/** Unanswered pings until the page counts as hung, and until somebody has to decide about it; then again and again. */
+/** Unanswered pings until the page counts as hung, and until no mere work explains it; then again and again. */
 const HUNG_AFTER = 2;
-const STUCK_AFTER = 5;
-const STUCK_AGAIN = 20;
+const STUCK_AFTER = 20;
+const STUCK_AGAIN = 40;
 const FORGET_CONSOLE_MS = 60_000;
 
 /** The browser's words for an end, in those of the health log. */

@@ -53,11 +53,14 @@ const FORGETFUL_MS = 300;
 /** Longest wait for a window. */
 const OPEN_MS = 20_000;
 
+const SAME_DOCUMENT = Symbol('same document');
+
 export class MainWindow implements DesktopWindow {
   #signals = new Signals<InnerEvents & { vetoed: [] }>();
   #connection: Connection | null = null;
   #url = '';
   #zoom = 0;
+  #leavings = 0;
   #destroyed = false;
   #responsive = true;
 
@@ -154,8 +157,10 @@ export class MainWindow implements DesktopWindow {
     if (this.#destroyed || !connection) return;
     const { page } = connection;
     const navigate = async () => {
-      const { errorText } = await page.send('Page.navigate', { url });
+      const { errorText, loaderId } = await page.send('Page.navigate', { url });
       if (errorText) throw new LoadError(errorText, url);
+      // An address that differs in its fragment alone keeps the document, and no load follows.
+      return loaderId ? undefined : SAME_DOCUMENT;
     };
     if (connection.loaded) await this.#leave(connection, navigate);
     else await this.#untilLoaded(connection, () => page.firstLoad(url, connection.prepared), url);
@@ -239,6 +244,8 @@ export class MainWindow implements DesktopWindow {
             ? { width: Math.max(width, minimum.width), height: Math.max(height, minimum.height) }
             : null,
         );
+      } else if (message.type === 'tabbed') {
+        page.send('PWA.openCurrentPageInApp', { manifestId: `${origin}/` }).catch(() => {});
       } else this.#signals.emit('message', message, world?.frameId === targetId && world.origin === origin);
     });
 
@@ -294,11 +301,12 @@ export class MainWindow implements DesktopWindow {
   /** Runs a load that this process has decided on: the window's own question is switched off for it. */
   async #leave(connection: Connection, go: () => Promise<unknown>): Promise<void> {
     await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
+    const mine = ++this.#leavings;
     try {
       await this.#untilLoaded(connection, go, this.#url);
-    } catch (error) {
-      this.#inMainWorld('allowLeaving(false)');
-      throw error;
+    } finally {
+      // The document may have stayed. A newer load has switched the question off for itself.
+      if (mine === this.#leavings) this.#inMainWorld('allowLeaving(false)');
     }
   }
 
@@ -311,8 +319,7 @@ export class MainWindow implements DesktopWindow {
     });
     loaded.catch(() => {});
     try {
-      await Promise.race([go(), loaded]);
-      await loaded;
+      if ((await Promise.race([go(), loaded])) !== SAME_DOCUMENT) await loaded;
     } catch (error) {
       this.#signals.emit('load-failed');
       // Whoever opens a lost window again also loads its page: nobody has to be told of this load.

@@ -1,4 +1,4 @@
-# Speaks one line with the voices that Windows has. One JSON request on standard input, one JSON answer on standard output.
+﻿# Speaks one line with the voices that Windows has. One JSON request on standard input, one JSON answer on standard output.
 $ErrorActionPreference = 'Stop'
 $utf8 = New-Object Text.UTF8Encoding $false
 

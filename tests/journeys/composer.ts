@@ -50,7 +50,7 @@ const shown = (frame: Frame) =>
       pictures: texts('#imageList figcaption'),
       names: [...document.querySelectorAll<HTMLImageElement>('#imageList img')].map(({ alt }) => alt),
       clips: texts('#referenceMediaList .name'),
-      waiting: texts('#imageList .state, #referenceMediaList .status').filter(Boolean),
+      waiting: texts('#imageList .state, #referenceMediaList .status:not(.unplayable)').filter(Boolean),
     };
   });
 
@@ -165,5 +165,33 @@ export default {
     assert.match(changed?.prompt ?? '', /@图\d 走近，回头$/);
     assert.equal(changed?.media.length, orders()[0]?.input.media.length);
     tell('a changed prompt went out again, with the same references named by their places');
+
+    await (await page.waitForSelector('.task-actions ::-p-text(修改提示词)'))?.click();
+    await page.waitForSelector('#editPromptModal[open]');
+    await app.open('/#services');
+    await page.waitForSelector('#editPromptModal:not([open])');
+    tell('the dialog of a changed prompt closed when its list left the screen');
+
+    const choose = (id: string, value: string) =>
+      page.$eval(
+        id,
+        (select, value) => Object.assign(select, { value }).dispatchEvent(new Event('change', { bubbles: true })),
+        value,
+      );
+    const status = () => page.$eval('#statusLine', line => line.textContent);
+    page = await enter('tea-house');
+    await choose('#derodoModel', 'rozudovu-2-pro');
+    await choose('#ratioGroup', 'adaptive');
+    page = await enter('snow');
+    assert.equal(await status(), '');
+    await choose('#derodoModel', 'yunjing-2-lite');
+    const drawing = join(app.home, '标志.svg');
+    writeFileSync(drawing, '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 3"><circle cx="2" cy="1" r="1"/></svg>');
+    await dropFiles(app.page, page, '#editor', [drawing, join(app.home, '素材/雨夜琵琶.mp3')]);
+    await page.waitForSelector('#imageList .reference.ok');
+    assert.equal(await status(), '当前模型最多选择 0 个参考音频');
+    page = await enter('tea-house');
+    assert.equal(await page.$eval('#ratioGroup', select => (select as HTMLSelectElement).value), 'adaptive');
+    tell("an SVG went up and the refusal of a sound stayed on the line; a ratio that only the project's model has came back");
   },
 } satisfies Journey;

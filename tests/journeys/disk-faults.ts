@@ -1,90 +1,85 @@
 // Power cuts, full disks and locked folders while the library works: what was finished stays, and what was not is done afterwards.
 import assert from 'node:assert/strict';
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
 import { client } from '../../cloud/test-client.ts';
-import type { App } from '../harness.ts';
-import type { Journey, Traveller } from '../journey.ts';
+import type { App, PageReply } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { atDisk, atRequest, filesBelow, type Kills, startKills } from '../kills/index.ts';
 
 const TAG = { 'X-Workspace-Owner': 'demo' };
 const hash = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
-const any = <T>(list: readonly T[]): T | undefined => list[Math.floor(Math.random() * list.length)];
+
+const CATALOG = /素材索引\.json$/;
+const PLACED_VIDEO = /视频\/[^/]+-v\d+-[0-9a-f]{8}\.mp4$/;
+
+/** Each name begins with the work that leads to the moment. */
+const MOMENTS = {
+  'video: half of it has come': atRequest('during', { path: /^\/api\/user\/tasks\/.+\/content$|\.mp4$/ }),
+  'video: placed, not yet in the catalog': atDisk('after', 'rename', PLACED_VIDEO),
+  'video: it has both names': atDisk('after', 'link', /视频\/\d+[^/]*\.mp4$/),
+  'video: recorded under its number, the first name still there': atDisk('before', 'remove', PLACED_VIDEO),
+  'upload: the catalog is written, not yet in place': atDisk('before', 'rename', CATALOG),
+  'upload: the catalog has just been replaced': atDisk('after', 'rename', CATALOG),
+  'rename: the catalog is about to change': atDisk('before', 'rename', CATALOG),
+  'trash: the file has gone, the catalog still names it': atDisk('after', 'rename', /Trash\/files\//),
+};
 
 export default {
-  title: 'Killed at any moment, on a full or a locked disk, the library loses nothing',
-  rounds: 6,
-  async run({ start, tell, times }) {
-    const sides = Math.min(4, Math.ceil(times / 8));
-    const done = await Promise.all(Array.from({ length: sides }, () => suffer(start, Math.ceil(times / sides))));
-    const sum = (name: keyof Figures) => done.reduce((total, figures) => total + figures[name], 0);
-    tell(`${sum('kills')} kills and ${sum('faulty')} spells of disk faults; ${sum('refused')} requests were refused or cut off`);
-    tell(
-      `${sum('records')} record files read, all whole; ${sum('uploads')} accepted uploads and ${sum('videos')} videos, none lost`,
+  title: 'Killed while it saves, on a full or a locked disk, the library loses nothing and leaves nothing behind',
+  async run(traveller) {
+    const sign = join(tmpdir(), `davedu-faults-${randomUUID()}`);
+    const preload = [join(import.meta.dirname, '../faulty-disk.mjs')];
+    const kills = await startKills(traveller, { as: 'demo', preload, env: { DAVEDU_TEST_FAULTS: sign } });
+    const { app } = kills;
+    const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
+    writeFileSync(join(made.body.project.localFolder, '视频/1.mp4'), 'a video of my own');
+    const accepted = new Set([hash(Buffer.from('a video of my own'))]);
+    const ids: string[] = [];
+    const works: Record<string, (round: number) => Promise<PageReply>> = {
+      video: round => order(kills, String(round)),
+      upload: () => upload(app, ids, accepted),
+      rename: round => change(app, { action: 'rename', ids: ids.slice(-1), name: `道具${round}` }),
+      trash: () => change(app, { action: 'trash', ids: ids.slice(-1), confirmReferenced: true }),
+    };
+
+    let records = 0;
+    await kills.run({
+      moments: MOMENTS,
+      prepare: () => upload(app, ids, accepted),
+      work: ({ number, moment }) => works[moment.split(':')[0]!]!(number),
+      whileDead({ moment }) {
+        records += check(app, accepted, moment);
+      },
+      async check({ moment }) {
+        await videosArrive(kills);
+        await kills.until(() => !leftovers(app).length).catch(() => assert.deepEqual(leftovers(app), [], moment));
+      },
+    });
+
+    writeFileSync(sign, '');
+    let refused = 0;
+    for (let round = 100; round < 104; round++) {
+      const replies = await Promise.all(Object.values(works).map(work => work(round)));
+      refused += replies.filter(reply => reply.status !== 200).length;
+    }
+    rmSync(sign);
+    const videos = await videosArrive(kills);
+    records += check(app, accepted, 'after the disk faults');
+    traveller.tell(`on a disk that fails now and then, ${refused} of 16 requests were refused`);
+    traveller.tell(
+      `${records} record files read, all whole; ${accepted.size - 1} accepted uploads and ${videos} videos, none lost`,
     );
   },
 } satisfies Journey;
 
-interface Figures {
-  kills: number;
-  faulty: number;
-  refused: number;
-  records: number;
-  uploads: number;
-  videos: number;
-}
-
-async function suffer(start: Traveller['start'], kills: number): Promise<Figures> {
-  const sign = join(process.env['TMPDIR'] ?? '/tmp', `davedu-faults-${randomUUID()}`);
-  const preload = pathToFileURL(join(import.meta.dirname, '../faulty-disk.mjs')).href;
-  const app = await start({ as: 'demo', env: { DAVEDU_TEST_FAULTS: sign, NODE_OPTIONS: `--import=${preload}` } });
-  const made = await app.request('POST', '/api/library/projects', { id: 'p1', name: '江上客栈' });
-  const folder: string = made.body.project.localFolder;
-  writeFileSync(join(folder, '视频/1.mp4'), 'a video of my own');
-
-  const figures: Figures = { kills: 0, faulty: 0, refused: 0, records: 0, uploads: 0, videos: 0 };
-  const accepted = new Set([hash(Buffer.from('a video of my own'))]);
-  const ids: string[] = [];
-  const work = (round: number) =>
-    Promise.all(
-      [
-        ...Array.from({ length: 3 }, () => upload(app, ids, accepted)),
-        change(app, { action: 'rename', ids: [any(ids)], name: `道具${round}` }),
-        change(app, { action: 'trash', ids: [any(ids)], confirmReferenced: true }),
-        app.request('PUT', '/api/library/projects/p1', { name: `江上客栈${round}` }),
-        round % 2 === 0 && order(app, String(round + 1)),
-      ].map(step =>
-        Promise.resolve(step).then(
-          reply => !reply || reply.status === 200,
-          () => false,
-        ),
-      ),
-    );
-  // A whole round first: it tells how long this machine takes, and so between which moments to strike.
-  const began = performance.now();
-  await work(0);
-  const usual = performance.now() - began;
-  for (let round = 1; round <= kills; round++) {
-    const faults = round % 2 === 0;
-    if (faults) writeFileSync(sign, '');
-    const running = work(round);
-    await Promise.race([running, pause(Math.random() * usual)]);
-    await app.kill();
-    rmSync(sign, { force: true });
-    figures.kills++;
-    figures.faulty += Number(faults);
-    figures.refused += (await running).filter(fine => !fine).length;
-    figures.records += check(app, accepted, `after kill ${round}`);
-    await app.start();
-    await app.until(async () => (await app.request('GET', '/api/desktop-storage/status')).status === 200);
-  }
-  figures.uploads = accepted.size - 1;
-  figures.videos = await videosArrive(app);
-  check(app, accepted, 'at the end');
-  return figures;
-}
+/** Temporary files, and videos under the name that they have before they get their number. */
+const leftovers = (app: App) =>
+  filesBelow(app.library)
+    .filter(file => /\.(?:tmp|part)$/.test(file) || PLACED_VIDEO.test(file))
+    .map(file => basename(file));
 
 const change = (app: App, body: object) => app.request('POST', '/api/desktop-local/results', body, TAG);
 
@@ -100,7 +95,7 @@ async function upload(app: App, ids: string[], accepted: Set<string>) {
   return reply;
 }
 
-function order(app: App, taskNo: string) {
+function order({ app, now }: Kills, taskNo: string) {
   const body = {
     model: 'yunjing-2-pro',
     prompt: '雪夜灯笼',
@@ -110,16 +105,9 @@ function order(app: App, taskNo: string) {
     projectId: 'p1',
     taskNo,
   };
-  const key = `web:j2:${Date.now()}:${randomUUID().replaceAll('-', '').slice(0, 16)}`;
+  const key = `web:j2:${now()}:${randomUUID().replaceAll('-', '').slice(0, 16)}`;
   return app.request('POST', '/api/derodo/v1/videos', body, { 'Idempotency-Key': key });
 }
-
-const filesBelow = (folder: string): string[] =>
-  existsSync(folder)
-    ? readdirSync(folder, { recursive: true, withFileTypes: true })
-        .filter(entry => entry.isFile())
-        .map(entry => join(entry.parentPath, entry.name))
-    : [];
 
 /** Every record parses, every accepted file is there or in the trash, and every asset finds its own. Returns the records read. */
 function check(app: App, accepted: ReadonlySet<string>, when: string): number {
@@ -142,18 +130,15 @@ function check(app: App, accepted: ReadonlySet<string>, when: string): number {
 }
 
 /** Everything that was paid for comes, whole, however often it was interrupted. */
-async function videosArrive(app: App): Promise<number> {
+async function videosArrive({ app, until }: Kills): Promise<number> {
   const person = await client(app.cloud, 'demo');
   const orders = app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
   const paid = new Set(orders.flatMap(entry => entry.created ?? []));
   type Row = { id: string; state: string; requestKey: string; taskId: string; filePath: string };
   let rows: Row[] = [];
-  await app.until(async () => {
-    rows = (await app.request('GET', '/api/desktop-local/project-results?projectId=p1')).body.results;
-    const late = rows.filter(row => row.state !== 'saved').map(row => row.id);
-    if (late.length) await change(app, { action: 'retry', ids: late });
-    await pause(200);
-    return !late.length && [...paid].every(task => rows.some(row => row.taskId === task));
+  await until(async () => {
+    rows = (await app.request('GET', '/api/desktop-local/project-results?projectId=p1')).body.results ?? [];
+    return rows.every(row => row.state === 'saved') && [...paid].every(task => rows.some(row => row.taskId === task));
   });
   for (const row of rows) {
     const cloud = await person.fetch(new Request(`${app.cloud.hosts.cloud}/api/user/tasks/${row.taskId}/content`));

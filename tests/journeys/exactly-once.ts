@@ -52,18 +52,23 @@ export default {
     traveller.tell('a second page over the same list left alone what the first one was preparing');
 
     let trouble: Armed | undefined;
+    let expired = false;
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment, turn }) {
         await compose(app, page, 1 + ((number + turn) % 3), number % 4 === 0);
         const [scenario, options] = moment.includes('lookup') ? [] : TROUBLES[turn % TROUBLES.length]!;
+        expired = scenario === 'signed-out';
         trouble = scenario && app.cloud.arm(scenario, { match: POST, ...options });
       },
       work: () => page.click('#generateBtn'),
       whileDead: () => trouble?.disarm(),
       async resume() {
         const { body } = await app.request('GET', '/auth/me');
-        if (!body.authenticated) await app.signIn('demo');
+        if (!body.authenticated) {
+          assert(expired, 'the session was lost');
+          await app.signIn('demo');
+        }
         page = await enter(app);
       },
       async check({ moment }) {

@@ -116,17 +116,15 @@ async function survivesTheCrash(app: App, { tell }: Traveller) {
   tell("the browser's network process was killed, and requests went on");
 }
 
-/** A page that hangs can't ask, so the system does. */
 async function letsGoOfHungPages(app: App, { tell }: Traveller) {
-  app.desktop.answer('要退出Rezove DA 吗？', '退出软件');
   await app.page.evaluate(() => {
     setTimeout(() => {
       for (;;);
     });
   });
-  await app.ended();
-  assert.deepEqual(app.desktop.asked().at(-1)?.buttons, ['继续创作', '最小化', '退出软件']);
-  tell('the page hung; a box of the system asked, and the window let go');
+  await app.quit();
+  assert.equal(app.process.exitCode, 0);
+  tell('the page hung, and the program still ended in order');
 }
 
 async function crash(app: App) {

@@ -4,15 +4,26 @@ import { join } from 'node:path';
 import type { App } from '../harness.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
+const HOSTILE_PATH = '/api/hostile';
+const HOSTILE_PAGE = '<script>top.hasRun = true</script><p>hostile';
+
 export default {
   title: 'The window stays on the workspace, whatever its pages try, and hands files and links to the right place',
   async run(traveller) {
-    const app = await traveller.start({ as: 'demo' });
+    const app = await traveller.start({
+      as: 'demo',
+      between: async (request, cloud) =>
+        request.url.endsWith(HOSTILE_PATH)
+          ? new Response(HOSTILE_PAGE, { headers: { 'Content-Type': 'text/html' } })
+          : cloud(request),
+    });
     await linksLeaveByTheBrowser(app, traveller);
     await filesLandOnTheDisk(app, traveller);
     await keysBelongToTheWindow(app, traveller);
     await bridgesAnswerTheWorkspaceAlone(app, traveller);
     await pagesGetNoMoreThanTheyNeed(app, traveller);
+    await repliesOfTheCloudNeverRun(app, traveller);
+    await everyDocumentLeadsBack(app, traveller);
   },
 } satisfies Journey;
 
@@ -124,17 +135,14 @@ async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
     window.DaveduExternalLink?.open('mailto:somebody@elsewhere.example').catch((error: Error) => error.message),
   );
   assert.equal(refused, "Error invoking remote method 'desktop:open-external': Error: 不允许的外部链接");
-  assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.write('keys', '{"id":"secret-value"}')), true);
-  assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.read('keys')), '{"id":"secret-value"}');
-  const kept = readdirSync(join(app.userData, 'protected')).map(file =>
-    readFileSync(join(app.userData, 'protected', file), 'utf8'),
-  );
-  assert.doesNotMatch(kept.join(), /secret|keys/);
+  // This desktop has no key store, and a key in a file beside the texts would protect nothing.
+  assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.write('keys', '{"id":"secret-value"}')), false);
+  assert.equal(await app.page.evaluate(() => window.DaveduProtectedText?.read('keys')), '');
 
   const video = await app.frame('video');
   assert.equal(await video.evaluate(() => 'DaveduClientRelease' in window), false);
   assert.equal(await video.evaluate(() => window.top?.DaveduClientRelease === window.parent.DaveduClientRelease), true);
-  tell('the bridges answer the host page, refuse what they must, and keep protected texts sealed');
+  tell('the bridges answer the host page, refuse what they must, and keep no secret without a key store');
 }
 
 async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: Traveller) {
@@ -149,4 +157,45 @@ async function pagesGetNoMoreThanTheyNeed(app: App, { tell }: Traveller) {
   assert.deepEqual(new Set(rights.refused), new Set(['denied']));
   assert.equal(rights.kept, true);
   tell('camera, microphone, position and clipboard are refused without a question; lasting storage is granted');
+}
+
+async function repliesOfTheCloudNeverRun(app: App, { tell }: Traveller) {
+  const hasRun = await app.page.evaluate(async src => {
+    const frame = document.body.appendChild(Object.assign(document.createElement('iframe'), { src }));
+    await new Promise(loaded => frame.addEventListener('load', loaded));
+    frame.remove();
+    return 'hasRun' in window;
+  }, HOSTILE_PATH);
+  assert.equal(hasRun, false);
+
+  app.process.kill('SIGUSR1');
+  await app.request('GET', '/auth/me');
+  await app.request('GET', '/auth/me');
+  assert.doesNotMatch(app.output, /debugger|inspector/i);
+  tell("a page that a cloud route answered didn't run, and a signal opened no debugger");
+}
+
+async function everyDocumentLeadsBack(app: App, { tell }: Traveller) {
+  const session = await app.page.createCDPSession();
+  const close = () => session.send('Page.close');
+  const isWorkspace = () => app.page.evaluate(() => 'RozudovuWorkspaceHost' in window && document.readyState === 'complete');
+  const ways = [() => app.page.keyboard.press('Escape'), () => app.page.keyboard.press('F5'), close];
+  for (const href of ['/no-such-page', HOSTILE_PATH]) {
+    for (const wayBack of ways) {
+      await Promise.all([app.page.waitForNavigation(), follow(app, { href })]);
+      assert.equal(await isWorkspace(), false);
+      await app.page.mouse.click(5, 5);
+      await Promise.all([app.page.waitForNavigation(), wayBack()]);
+      await app.until(() => isWorkspace().catch(() => false));
+    }
+  }
+  tell('from an error document and from a reply of the cloud, Escape, F5 and the close button led back');
+
+  // As a middle click on a link of the rail does.
+  await follow(app, { href: '#elsewhere', target: '_blank' });
+  await app.page.waitForFunction(() => location.hash === '#elsewhere');
+  await app.request('GET', '/auth/me');
+  await close();
+  await app.page.waitForSelector('.desktop-exit-modal[open]');
+  tell('after a link that changed the fragment alone, the close button still asked');
 }

@@ -9,10 +9,7 @@ import { element } from './elements.ts';
 import { installExitDialog } from './exit-dialog.ts';
 import { installMenu } from './menu.ts';
 
-/**
- * The system's buttons stand on a ground of their own, which takes its colour from this mark. Only the theme changes it: after every
- * change the browser shows the cloud's name beside its buttons for some seconds, and the title bar has to make room.
- */
+/** The system's buttons stand on a ground of their own, which takes its colour from this mark. */
 function followTheme(): void {
   const mark = element('meta', { name: 'theme-color' });
   document.head.append(mark);

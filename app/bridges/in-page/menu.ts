@@ -15,8 +15,9 @@ export function installMenu(button: HTMLElement): void {
 
   const open = (entries: MenuEntry[]) => {
     const focusedBefore = focusedElement();
-    // Covers the window, frames included, so that a click anywhere else closes the menu and does nothing more.
-    const cover = element('div', { class: 'desktop-menu-cover' });
+    // Covers the window, frames included, so that a click anywhere else closes the menu and does nothing more. Only a
+    // modal dialog can stand, and be used, over another one.
+    const cover = element('dialog', { class: 'desktop-menu-cover' });
     const choose = (path: number[]) => {
       close?.();
       send('desktop:menu', path);
@@ -101,6 +102,7 @@ export function installMenu(button: HTMLElement): void {
     cover.append(menu);
     cover.addEventListener('pointerdown', event => event.target === cover && close?.());
     document.body.append(cover);
+    cover.showModal();
     button.setAttribute('aria-expanded', 'true');
     addEventListener('keydown', onKey, true);
     addEventListener('blur', leave);

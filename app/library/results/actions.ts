@@ -5,6 +5,7 @@ import { Failure, messageOf, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
 import { storedFile } from '../content.ts';
+import { requestJson } from '../request-json.ts';
 import { validId } from '../storage.ts';
 import { knownProject, retryNow } from './bindings.ts';
 import type { LocalResults } from './local-results.ts';
@@ -145,8 +146,7 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   }
   if (method !== 'POST') return new Response(null, { status: 405 });
   if (!matchesOwner(request, owner, true)) throw refused('请刷新列表后重试');
-  const body: unknown = await request.json();
-  return Response.json(await act(local, owner, objectOf(body), ofProject));
+  return Response.json(await act(local, owner, await requestJson(request), ofProject));
 }
 
 /** A picture of an image job that has been saved here. */

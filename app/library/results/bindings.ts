@@ -9,6 +9,7 @@ import { HEADER_NAMES, inClass, resourceOf, urlOf } from '../../rules/cloud-path
 import { Failure } from '../../rules/failure.ts';
 import { fieldOf } from '../../rules/task-reply.ts';
 import { objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
+import { removeLeftovers } from '../leftovers.ts';
 import type { KnownProject } from '../media-library.ts';
 import { preparationStep, refusedWith } from '../preparation.ts';
 import { validId } from '../storage.ts';
@@ -187,8 +188,8 @@ export async function recover(local: LocalResults, owner: string): Promise<void>
   if (local.running && local.running.owner !== owner) local.running.cancel();
   const first = !local.recoveredOwners.has(owner);
   local.recoveredOwners.add(owner);
-  // A large library is read now, before its user opens it.
-  if (first) local.library.snapshot(owner).catch(() => {});
+  // This also reads a large library now, before its user opens it.
+  if (first) removeLeftovers(local.library, owner).catch(() => {});
   try {
     await local.mutate(owner, data => {
       for (const row of Object.values(data.results)) {

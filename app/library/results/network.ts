@@ -1,4 +1,5 @@
 /** What result saving asks the cloud by itself. It never submits or repeats anything: it reads, and sends receipts. */
+import { replyJson } from '../../road/whole-response.ts';
 import { cloudJson } from '../../road/cloud-json.ts';
 import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { videoTaskResponseError } from '../../rules/save-failures.ts';
@@ -18,7 +19,7 @@ export async function readNetwork(
   const request = new Request(library.origin + path, { method, headers, signal, body: JSON.stringify(body) });
   const answer = await cloudJson(networkFetch, request, {
     ms: library.transferPolicy.statusMs,
-    failure: async reply => videoTaskResponseError(reply, await reply.json().catch(() => undefined), { readTask: true }),
+    failure: async reply => videoTaskResponseError(reply, await replyJson(reply), { readTask: true }),
   });
   signal?.throwIfAborted();
   library.assertOwner(owner);

@@ -1,8 +1,11 @@
-import { createHash } from 'node:crypto';
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createHash, randomUUID } from 'node:crypto';
+import { copyFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createCloud } from '../../../cloud/index.ts';
+import { removeLeftovers } from '../leftovers.ts';
+import { key } from '../storage.ts';
+import { applyStatus } from './rows.ts';
 import type { ProjectResult } from './snapshots.ts';
 import { testResults } from './test-results.ts';
 
@@ -245,4 +248,31 @@ describe('what pages do with results', () => {
     expect(reply.status).toBe(status);
     if (error) expect(reply.body).toEqual({ ok: false, error });
   });
+});
+
+it('saves a video of a project that has no folder yet', async () => {
+  t.projects.set('listed', '云端项目');
+  await t.order({ projectId: 'listed' });
+  await t.results.drain();
+  expect(await readdir(join(t.library.accountRoot('demo'), '云端项目/视频'))).toEqual(['12.mp4']);
+});
+
+it.each(['CANCELLED', 'CancelledByUser', 'REJECTED.policy'])('ends a row whose task is %s', async status => {
+  const { answer } = await t.order();
+  const waiting = { ...(await row(answer.task_id ?? answer.id))!, state: 'waiting' as const };
+  applyStatus(waiting, { status });
+  expect(waiting.state).toBe('generation_failed');
+});
+
+it('removes what a stopped program left, and nothing that may be the only copy', async () => {
+  await t.order();
+  await t.results.drain();
+  const [id = ''] = Object.keys((await t.library.snapshot('demo')).assets);
+  const inVideos = (name: string) => join(t.projectFolder, '视频', name);
+  const edited = `12-${key(id)}-v1-bbbbbbbb.mp4`;
+  await copyFile(inVideos('12.mp4'), inVideos(`12-${key(id)}-v1-aaaaaaaa.mp4`));
+  await copyFile(inVideos('12.mp4'), inVideos('my copy.mp4'));
+  for (const name of [edited, 'mine.tmp', `a.json.${randomUUID()}.tmp`]) await writeFile(inVideos(name), 'other bytes');
+  await removeLeftovers(t.library, 'demo');
+  expect((await videos()).sort()).toEqual([edited, '12.mp4', 'mine.tmp', 'my copy.mp4']);
 });

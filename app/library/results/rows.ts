@@ -183,7 +183,7 @@ export function applyStatus(row: LocalResultRow | undefined, reply: unknown): vo
   if (words.success.has(status) && !pending && !reconcile) {
     row.completed = true;
     if (!UNDER_WAY.includes(row.state)) Object.assign(row, { state: 'queued', nextAt: 0 });
-  } else if (isFailureWord(status)) {
+  } else if (isFailureWord(status) || /^(?:failed|failure|cancell?ed|rejected)/.test(status)) {
     const { error } = objectOf(reply);
     const said = isObject(error) ? error['message'] : error;
     Object.assign(row, { state: 'generation_failed', error: stringOf(said) || '视频生成失败' });

@@ -1,4 +1,5 @@
 /** Downloads one media source into a temporary file and proves it complete, before the library makes it its own. */
+import { replyJson } from '../../road/whole-response.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { inClass } from '../../rules/cloud-paths.ts';
 import { deadline } from '../../rules/deadline.ts';
@@ -60,7 +61,7 @@ function sourcePath({ dataUrl = '', taskId }: StageOptions['input'], kind: strin
 
 async function replyFailure(reply: Response): Promise<Failure> {
   const json = reply.status === 409 && reply.headers.get('content-type')?.includes('json');
-  const { code, result_pending, retry_after } = objectOf(json ? await reply.json().catch(() => null) : null);
+  const { code, result_pending, retry_after } = objectOf(json ? await replyJson(reply) : null);
   if (code !== 'video_result_pending' || result_pending !== true)
     return refused(`原文件暂时无法下载（HTTP ${reply.status}），请重试保存`, 502);
   const retryAfter = waitMs(retry_after, { minMs: 1000, maxMs: 120_000, missingMs: 20_000 }) / 1000;

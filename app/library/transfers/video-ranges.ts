@@ -2,6 +2,7 @@
  * Reads the rest of a video in small blocks over two connections. Some lines give each connection a trickle only; blocks also lose
  * little when one breaks. All of them must belong to the same video.
  */
+import { replyJson } from '../../road/whole-response.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { deadline } from '../../rules/deadline.ts';
@@ -32,7 +33,7 @@ export const isMp4 = (headers: Headers): boolean => /^video\/mp4\s*(?:;|$)/i.tes
 
 /** What a refusal says; nothing when it says it in no known form. */
 export const errorDetail = async (reply: Response): Promise<unknown> =>
-  reply.headers.get('content-type')?.includes('json') ? reply.json().catch(() => undefined) : undefined;
+  reply.headers.get('content-type')?.includes('json') ? replyJson(reply) : undefined;
 
 /** Another video stands there now: everything read so far is void. */
 const changed = () =>

@@ -75,7 +75,7 @@ function keyAction(event: KeyboardEvent): KeyAction | null {
   const { key } = event;
   const control = event.ctrlKey || event.metaKey;
   const letter = key.toLowerCase();
-  if (key === 'Escape') return topPath() !== null && !routeKey(topPath() ?? '') ? 'home' : null;
+  if (key === 'Escape') return isOnWorkspace() ? null : 'home';
   if (key === 'F5' || (control && letter === 'r')) return 'refresh';
   if (key === 'F11') return 'full-screen';
   if (key === 'F10' || (event.altKey && letter === 'm')) return 'menu';
@@ -86,13 +86,15 @@ function keyAction(event: KeyboardEvent): KeyAction | null {
   return null;
 }
 
-const topPath = (): string | null => {
+function isOnWorkspace(): boolean {
   try {
-    return top?.location.pathname ?? null;
+    const { origin, pathname } = (top ?? window).location;
+    return origin === settings.origin && Boolean(routeKey(pathname));
   } catch {
-    return null;
+    // A frame of another origin can't tell.
+    return true;
   }
-};
+}
 
 addEventListener(
   'keydown',
@@ -121,6 +123,21 @@ addEventListener('keydown', event => {
   if (control || alone || history) event.preventDefault();
 });
 
+/* ---------- The browser's own ways ---------- */
+
+// It offers printing, casting and the developer's tools. Last, so that a page can show a menu of its own.
+addEventListener('contextmenu', event => event.preventDefault());
+
+// Outside a field, "select all" would paint the whole interface.
+addEventListener('selectstart', event => event.target === document.body && event.preventDefault());
+
+// A player's "Download" would lead nowhere: this program saves files itself.
+document.addEventListener(
+  'loadstart',
+  ({ target }) => target instanceof HTMLMediaElement && target.setAttribute('controlslist', 'nodownload noremoteplayback'),
+  true,
+);
+
 /* ---------- Size ---------- */
 
 if (isMain) {
@@ -129,6 +146,8 @@ if (isMain) {
     clearTimeout(resting);
     resting = setTimeout(() => tell({ type: 'resized' }), 150);
   });
+  const tabbed = matchMedia('(display-mode: browser)');
+  tabbed.addEventListener('change', () => tabbed.matches && tell({ type: 'tabbed' }));
 }
 globalThis.setZoom = factor => {
   document.documentElement.style.zoom = factor === 1 ? '' : String(factor);

@@ -59,8 +59,11 @@ test('each notice offers what helps with it, and every page hears of it', async 
 
 test('a retry asks for the same file under the same name', () => {
   push(notice('failed', { filename: 'clip.final.mp4' }));
+  const followed = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
   button('重试下载')?.click();
-  expect(document.querySelector('iframe')?.src).toBe(`${url}&download=1&inline=0&filename=clip.final`);
+  const href = `${url}&download=1&inline=0&filename=clip.final`;
+  expect(followed.mock.contexts).toMatchObject([{ href, download: 'clip.final.mp4' }]);
+  expect(document.querySelector('iframe')).toBeNull();
 });
 
 test('one action at a time; a chooser without an answer changes nothing', async () => {

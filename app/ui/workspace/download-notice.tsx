@@ -8,8 +8,6 @@ import { Icon, type IconName } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';
 import { windowOf } from './frames.ts';
 
-const RETRY_FRAME_MS = 60_000;
-
 type Action = 'open' | 'choose';
 
 interface Panel {
@@ -32,17 +30,13 @@ const folderLine = ({ folder, askEveryTime }: DownloadPreferences) =>
 const canRetry = (notice: DownloadNotice | null): notice is DownloadNotice =>
   notice?.state === 'failed' && /^https?:/.test(notice.url);
 
-/** Asks for the file anew, in a frame that nobody sees; the answer is a download, so no page comes of it. */
+/** Asks for the file anew, as a download: whatever the answer is, no page comes of it. */
 function retry({ url, filename }: DownloadNotice): void {
   const address = new URL(url, location.href);
   address.searchParams.set('download', '1');
   address.searchParams.set('inline', '0');
   if (filename) address.searchParams.set('filename', filename.replace(/\.[a-z0-9]{1,8}$/i, ''));
-  const frame = document.createElement('iframe');
-  frame.hidden = true;
-  frame.src = address.href;
-  document.body.append(frame);
-  setTimeout(() => frame.remove(), RETRY_FRAME_MS);
+  Object.assign(document.createElement('a'), { href: address.href, download: filename ?? '' }).click();
 }
 
 function tellPages(notice: DownloadNotice): void {

@@ -143,7 +143,10 @@ test('a code for an address that was changed meanwhile is not offered for the ne
   expect(sent).toHaveLength(1);
 });
 
-test('a new password without an answer is not called a failure', async () => {
+test.each([
+  () => Promise.reject(new TypeError('Failed to fetch')),
+  async () => Response.json({ ok: false, error: '连接被中断', code: 'desktop_network_error' }, { status: 503 }),
+])('a new password without an answer is not called a failure (%#)', async broken => {
   await page.setAuthMode('forgot');
   fill({
     Username: 'demo',
@@ -152,7 +155,7 @@ test('a new password without an answer is not called a failure', async () => {
     Password: 'abcdefgh',
     PasswordConfirm: 'abcdefgh',
   });
-  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  vi.stubGlobal('fetch', broken);
   await page.submitAuthForm();
   expect(message()).toMatch(/^密码重置结果尚未确认。/);
 });

@@ -1,6 +1,7 @@
 // Signing in and out. A submission runs once at a time, and whatever its outcome is, the user is told what is certain: a
 // registration or a new password may have arrived although no answer came.
 import { Failure, messageOf } from '../../../rules/failure.ts';
+import { RequestFailure } from '../../kit/request.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import { clear as clearMedia } from '../../kit/media/media-compat.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
@@ -137,7 +138,9 @@ function failureText(mode: AuthMode, error: unknown): string {
   const text = messageOf(error, '登录失败');
   const late = error instanceof Error && error.name === 'TimeoutError';
   const unreachable = /NetworkError|Failed to fetch|网络请求失败/i.test(text);
-  if (mode === 'forgot' && (late || unreachable))
+  // The desktop answers for a connection that broke, also after the cloud has done what was asked.
+  const broken = error instanceof RequestFailure && error.reply.code === 'desktop_network_error';
+  if (mode === 'forgot' && (late || unreachable || broken))
     return '密码重置结果尚未确认。请先返回登录，尝试使用新密码登录；若仍无法登录，再重新获取验证码。';
   if (mode === 'register' && late)
     return '注册响应超时，但服务器可能已完成注册。请切换到“登录”，使用刚才的账号和密码登录，不要重复注册。';

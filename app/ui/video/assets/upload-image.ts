@@ -5,6 +5,19 @@ const LONGEST = 2048;
 /** Types that the generation service reads as they are. */
 const PLAIN = new Set(['image/png', 'image/jpeg', 'image/webp']);
 
+const isDrawing = ({ type, name }: File) => type === 'image/svg+xml' || /\.svg$/i.test(name);
+
+/** Only an image element reads an SVG. It has no pixels of its own, so it gets as many as the service takes. */
+async function rasterize(file: File): Promise<ImageBitmap> {
+  const drawing = new Image();
+  drawing.src = URL.createObjectURL(new Blob([file], { type: 'image/svg+xml' }));
+  await drawing.decode().finally(() => URL.revokeObjectURL(drawing.src));
+  const scale = LONGEST / Math.max(drawing.naturalWidth, drawing.naturalHeight);
+  const canvas = new OffscreenCanvas(Math.round(drawing.naturalWidth * scale), Math.round(drawing.naturalHeight * scale));
+  canvas.getContext('2d')?.drawImage(drawing, 0, 0, canvas.width, canvas.height);
+  return canvas.transferToImageBitmap();
+}
+
 /**
  * The picture as the generation service takes it: no side above 2048, none below 300 where its ratio allows that. A picture
  * that fits is uploaded as it is, because every new encoding costs quality.
@@ -12,7 +25,7 @@ const PLAIN = new Set(['image/png', 'image/jpeg', 'image/webp']);
 export async function optimizeImageForUpload(file: File): Promise<File> {
   let picture: ImageBitmap;
   try {
-    picture = await createImageBitmap(file, { imageOrientation: 'from-image' });
+    picture = await (isDrawing(file) ? rasterize(file) : createImageBitmap(file, { imageOrientation: 'from-image' }));
   } catch {
     throw new VideoFailure('图片无法读取，请更换图片后重试');
   }

@@ -1,7 +1,7 @@
 // The composer's drafts on disk. A draft holds the files of its references, and the browser copies every file at every write:
 // with a clip in the composer each pause in typing would cost a hundred megabytes, and a window that closes has no time for any.
-// So the whole record is written when its files change. Whatever else changes goes into a small record beside it, which says by
-// name, size and time which file belongs where, and is taken into the large one when there is time.
+// So the whole record is written when its files change. Whatever else changes goes into a small record beside it, which says
+// by a mark of each file which one belongs where, and is taken into the large one when there is time.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
@@ -22,21 +22,35 @@ const projectDraftStore = database<{ drafts: ProjectEditorDraft }>(databases.pro
 
 const filesOf = ({ images, media }: ProjectEditorDraft): File[] =>
   [...images, ...media].flatMap(({ originalFile }) => (originalFile ? [originalFile] : []));
-const printOf = ({ name, size, lastModified }: File) => JSON.stringify([name, size, lastModified]);
+/** Name, size and time don't tell two files apart, so each gets a mark. The records keep it beside the file. */
+const prints = new WeakMap<File, string>();
+function printOf(file: File): string {
+  const print = prints.get(file) ?? crypto.randomUUID();
+  prints.set(file, print);
+  return print;
+}
 const wordsKey = ({ owner, projectId }: ProjectEditorDraft) => recordKeys.projectEditorWords(owner, projectId);
 
 /** The files that each draft's large record holds. */
 const kept = new Map<string, Set<string>>();
 const remember = (key: string, files: readonly File[]) => void kept.set(key, new Set(files.map(printOf)));
 
+const printed = <T extends Item>(items: readonly T[]): Printed<T>[] =>
+  items.map(item => (item.originalFile ? { ...item, filePrint: printOf(item.originalFile) } : item));
+
 const withoutFiles = <T extends Item>(items: readonly T[]): Printed<T>[] =>
-  items.map(({ originalFile, ...item }) => ({ ...(item as T), ...(originalFile && { filePrint: printOf(originalFile) }) }));
+  printed(items).map(({ originalFile: _file, ...item }) => item as Printed<T>);
 
 function withFiles<T extends Item>(items: readonly Printed<T>[], files: readonly File[]): T[] {
   return items.map(({ filePrint, ...item }) => {
     const originalFile = files.find(file => printOf(file) === filePrint);
     return { ...(item as unknown as T), ...(originalFile && { originalFile }) };
   });
+}
+
+function learnPrints({ images, media }: ProjectEditorDraft): void {
+  for (const { originalFile, filePrint } of [...images, ...media] as Printed<Item>[])
+    if (originalFile && filePrint) prints.set(originalFile, filePrint);
 }
 
 async function put(records: ProjectEditorDraft[], outdated: string[] = []): Promise<void> {
@@ -53,24 +67,32 @@ async function put(records: ProjectEditorDraft[], outdated: string[] = []): Prom
 }
 
 async function writeWhole(draft: ProjectEditorDraft): Promise<void> {
-  await put([draft], [wordsKey(draft)]);
+  // At once: writes reach the disk in their order, and the next one may come before this one has ended.
   remember(draft.key, filesOf(draft));
+  try {
+    await put([{ ...draft, images: printed(draft.images), media: printed(draft.media) }], [wordsKey(draft)]);
+  } catch (error) {
+    kept.delete(draft.key);
+    throw error;
+  }
 }
 
 let leaving = false;
 window.addEventListener('pagehide', () => (leaving = true), { capture: true });
 window.addEventListener('pageshow', () => (leaving = false));
-let idle: ReturnType<typeof setTimeout> | undefined;
+/** Counts each draft's writes: only the newest may be taken into the large record later. */
+const writes = new Map<string, number>();
 
 export async function writeDraft(draft: ProjectEditorDraft): Promise<void> {
-  clearTimeout(idle);
+  const mine = (writes.get(draft.key) ?? 0) + 1;
+  writes.set(draft.key, mine);
   const files = filesOf(draft);
   const there = kept.get(draft.key);
   const unchanged = files.length > 0 && files.every(file => there?.has(printOf(file)));
   if (!unchanged && !leaving) return writeWhole(draft);
   await put([{ ...draft, key: wordsKey(draft), images: withoutFiles(draft.images), media: withoutFiles(draft.media) }]);
   if (files.reduce((sum, { size }) => sum + size, 0) <= LIGHT_BYTES)
-    idle = setTimeout(() => void writeWhole(draft).catch(() => undefined), IDLE_MS);
+    setTimeout(() => writes.get(draft.key) === mine && writeWhole(draft).catch(() => undefined), IDLE_MS);
 }
 
 export async function readDraft(owner: string, projectId: string): Promise<ProjectEditorDraft | undefined> {
@@ -82,9 +104,11 @@ export async function readDraft(owner: string, projectId: string): Promise<Proje
       Promise.all([tx.get('drafts', key), tx.get('drafts', recordKeys.projectEditorWords(owner, projectId))]),
     );
     const [whole, words] = await limit.wait(() => read).finally(limit.close);
+    if (whole) learnPrints(whole);
     const files = whole ? filesOf(whole) : [];
     remember(key, files);
-    const draft = words ? { ...words, key, images: withFiles(words.images, files), media: withFiles(words.media, files) } : whole;
+    const newest = words ?? whole;
+    const draft = newest && { ...newest, key, images: withFiles(newest.images, files), media: withFiles(newest.media, files) };
     // A draft is restored only where it belongs.
     return draft?.owner === owner && draft.projectId === projectId ? draft : undefined;
   } catch (error) {

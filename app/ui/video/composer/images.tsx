@@ -104,8 +104,9 @@ export function Picture({ image, insert, retry, remove, draggable = false }: Pic
           </button>
         </span>
       </div>
-      <figcaption class="one-line" title={status === 'failed' ? error || BADGES.failed : name}>
-        {status === 'failed' ? error || BADGES.failed : name}
+      <figcaption title={status === 'failed' ? `${name}：${error || badge}` : name}>
+        <span class="one-line">{name}</span>
+        {status === 'failed' && <span class="reason">{error || badge}</span>}
       </figcaption>
     </figure>
   );
@@ -308,9 +309,9 @@ export async function uploadFilesToImageList(
     return { ...counts, cancelled: true };
   }
   const { success, failed } = counts;
-  if (!failed) setStatus(`上传完成：成功 ${success} 张`);
-  else setStatus(`上传完成：成功 ${success} 张，失败 ${failed} 张（可点击失败图片下方“重试”）`, true);
-  return counts;
+  const problem = `上传完成：成功 ${success} 张，失败 ${failed} 张（可点击失败图片下方“重试”）`;
+  setStatus(failed ? problem : `上传完成：成功 ${success} 张`, failed > 0);
+  return failed ? { ...counts, problem } : counts;
 }
 
 export async function uploadFiles(files: readonly File[], options: ImageUploadOptions = {}): Promise<IntakeCounts> {

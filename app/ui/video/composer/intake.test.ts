@@ -71,7 +71,7 @@ test('pictures are named after their files, and each name stands once', () => {
 
 test('a clip that the model doesn’t take is refused before anything is added', async () => {
   const sound = new File(['x'], 'take.mp3', { type: 'audio/mpeg' });
-  expect(await uploadReferenceMedia([sound, png('a.png')])).toEqual({ total: 1, success: 0, failed: 1 });
+  expect(await uploadReferenceMedia([sound, png('a.png')])).toMatchObject({ total: 1, success: 0, failed: 1 });
   expect([state.referenceMedia, document.querySelector('#statusLine')?.textContent]).toEqual([
     [],
     '当前模型最多选择 0 个参考音频',

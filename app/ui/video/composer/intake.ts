@@ -33,6 +33,8 @@ export interface IntakeCounts {
   failed: number;
   /** The project or account changed meanwhile, or none is open. */
   cancelled?: true;
+  /** What the status line said of those that failed. */
+  problem?: string;
 }
 
 export const NOTHING: IntakeCounts = { total: 0, success: 0, failed: 0 };
@@ -92,7 +94,11 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   if (!projectEditorScopeMatches(scope)) return true;
   // Side by side, so that all of them stand in the project from the start, however long the pictures take.
   const [images, media] = await Promise.all([uploadFiles(files), uploadReferenceMedia(files)]);
-  if (!projectEditorScopeMatches(scope) || !texts.total) return true;
+  if (!projectEditorScopeMatches(scope)) return true;
+  // The step that ended last has written over what the other one said.
+  const problems = [images.problem, media.problem].filter(Boolean);
+  if (problems.length) setStatus(problems.join('；'), true);
+  if (!texts.total) return true;
   setStatus(
     `已导入文本文档：成功 ${texts.success} 个，失败 ${texts.failed} 个；图片 ${images.success}/${images.total}；参考素材 ${media.success}/${media.total}`,
     texts.failed + images.failed + media.failed > 0,

@@ -72,7 +72,7 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
   const refusal = overLimit(picked.map(({ type }) => type));
   if (refusal) {
     setStatus(refusal, true);
-    return { total, success: 0, failed: total };
+    return { total, success: 0, failed: total, problem: refusal };
   }
 
   const added = picked.map(({ file, type }): ReferenceMediaItem & { originalFile: File } => ({
@@ -112,8 +112,9 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
   );
   if (!isCurrent()) return { ...counts, cancelled: true };
   const { success, failed } = counts;
-  setStatus(`参考素材上传完成：成功 ${success} 个${failed ? `，失败 ${failed} 个` : ''}`, failed > 0);
-  return counts;
+  const said = `参考素材上传完成：成功 ${success} 个${failed ? `，失败 ${failed} 个` : ''}`;
+  setStatus(said, failed > 0);
+  return failed ? { ...counts, problem: said } : counts;
 }
 
 // ---- The list
@@ -141,6 +142,8 @@ function VideoChip({ item }: { item: ReferenceMediaItem }): VNode {
       </span>
       <span class="name one-line">{name}</span>
       {item.status === 'uploading' && <span class="status">上传中</span>}
+      {item.status === 'failed' && <span class="status">{item.error || '上传失败，请重新添加'}</span>}
+      {(item.status ?? 'ok') === 'ok' && <span class="status unplayable">无法预览，请检查视频文件</span>}
       <button type="button" class="remove" title="删除" aria-label={`删除 ${name}`} onClick={() => removeReferenceMedia(item)}>
         <Icon name="x" />
       </button>

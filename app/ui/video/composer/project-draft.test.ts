@@ -139,3 +139,20 @@ test('joined drafts keep their pictures apart', () => {
   expect(joined.prompt).toBe('@猫\n看@猫_2，@猫_2 和 @鸟');
   expect(joined.images.map(({ name }) => name)).toEqual(['猫', '狗', '猫_2', '鸟']);
 });
+
+const withFile = (name: string, text: string) => image(name, { originalFile: new File([text], 'same.png', { lastModified: 1 }) });
+
+test('a draft that was cleared stays cleared when the timer of an older write comes', async () => {
+  const images = [withFile('猫', 'a')];
+  await writeDraft(draft('cleared', '旧', images));
+  await Promise.all([writeDraft(draft('cleared', '旧稿', images)), writeDraft(draft('cleared', ''))]);
+  await new Promise(later => setTimeout(later, 1200));
+  expect(await stored('cleared')).toBe('');
+});
+
+test('two files of one name, size and date each come back with their own bytes', async () => {
+  const images = [withFile('甲', 'a'), withFile('乙', 'b')];
+  for (const prompt of ['一', '一二']) await writeDraft(draft('twins', prompt, images));
+  const read = (await readDraft('linxi', 'twins'))?.images ?? [];
+  expect(new Set(read.map(({ originalFile }) => originalFile)).size).toBe(2);
+});

@@ -8,13 +8,7 @@ import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { shared } from '../../../rules/queue.ts';
 import { makeUniqueName } from '../assets/helpers.ts';
-import {
-  collectAdvancedOptions,
-  renderDurations,
-  renderRatios,
-  setAdvancedOptions,
-  syncGenerateButtonState,
-} from '../credits.ts';
+import { collectAdvancedOptions, renderDurations, setAdvancedOptions, syncGenerateButtonState } from '../credits.ts';
 import {
   clearUserVideoHistoryState,
   drawWith,
@@ -142,8 +136,6 @@ const revived = (draft: ProjectEditorDraft): ProjectEditorDraft => ({
 });
 
 export function choose(choices: Controls): void {
-  state.selectedRatio = choices.ratio || '16:9';
-  renderRatios();
   const select = element('derodoModel');
   const offers = [...(select?.options ?? [])].some(({ value }) => value && value === choices.model);
   if (select && offers) {
@@ -155,6 +147,8 @@ export function choose(choices: Controls): void {
   if (own(state.modelVariants, choices.model)?.some(({ resolution }) => resolution === choices.resolution))
     storageSet(storedKeys.videoResolution(choices.model), choices.resolution);
   applyModelResolution(model);
+  // Only now: drawing checks the ratio against the chosen model, which until here was that of the project before.
+  state.selectedRatio = choices.ratio || '16:9';
   renderDurations(model);
   for (const id of ['duration', 'count'] as const) {
     const field = element(id);
@@ -294,6 +288,13 @@ function emptyPage(): void {
   hideMention();
 }
 
+/** What was said about a project, and how far it was scrolled, means nothing in the next. */
+function forgetPlace(): void {
+  setStatus('');
+  for (const scrolled of document.querySelectorAll('#taskList, .say, .shelf'))
+    Object.assign(scrolled, { scrollTop: 0, scrollLeft: 0 });
+}
+
 /** Makes the composer follow the open project. Of several changes in a row only the last one fills it. */
 export async function switchProjectEditor(): Promise<void> {
   if (!projectWorkspaceEnabled()) return;
@@ -303,6 +304,7 @@ export async function switchProjectEditor(): Promise<void> {
   const revision = (state.projectEditorRevision ?? 0) + 1;
   state.projectEditorRevision = revision;
   leave(state.projectEditorScope);
+  if (state.projectEditorScope?.projectId) forgetPlace();
   state.projectEditorScope = next;
   state.projectEditorRestoring = true;
   emptyPage();

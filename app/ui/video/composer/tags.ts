@@ -66,7 +66,8 @@ export function createRefTag(item: Referable): HTMLElement {
     syncGenerateButtonState();
   });
 
-  tag.append(type === 'image' ? picture : iconElement(mediaIcon(type)), `@${name}`, remove);
+  const label = Object.assign(document.createElement('span'), { className: 'one-line', textContent: `@${name}` });
+  tag.append(type === 'image' ? picture : iconElement(mediaIcon(type)), label, remove);
   tag.addEventListener('dragstart', event => {
     Object.assign(state, { dragRefName: item.name, dragRefEl: tag, dragImageId: null });
     tag.classList.add('dragging');

@@ -151,7 +151,7 @@ function notes(task: VideoTaskRecord, around: Around): ComponentChildren[] {
   const refunded = isObject(task.billing) ? Number(task.billing.refunded) || 0 : 0;
   return [
     error && (
-      <p key="error" class="error one-line" title={error}>
+      <p key="error" class="error">
         {error}
       </p>
     ),
@@ -281,8 +281,8 @@ export function CardBody(props: CardBodyProps): VNode {
         <p class="said" title={task.prompt}>
           {task.prompt}
         </p>
-        {notes(task, around)}
         <NextStep {...props} />
+        {notes(task, around)}
         <Actions {...props} />
       </div>
       <TaskVideo task={task} number={number} around={around} isComing={status.badge === 'processing'} />

@@ -41,6 +41,7 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
   ['being saved', SAVING, '视频正在自动保存，点击查看作品中心', [], '自动保存 99% 修改提示词 使用提示词 重抽'],
   ['saved', saved('saved'), '视频已自动保存到上方作品中心，点击查看', [], '打开文件位置 修改提示词 使用提示词 重抽'],
   ['not saved', saved('error'), '视频保存未完成，请重试保存；点击查看作品中心', [], '重试保存 修改提示词 使用提示词 重抽'],
+  ['known from the history alone', { localId: '' }, '请预览并及时下载保存作品。', [], '下载视频 修改提示词 使用提示词 重抽'],
   [
     'gone from the cloud and never saved',
     { historyArchived: true, mediaExpired: true, videoUrl: '' },

@@ -27,9 +27,12 @@ export const lookAround = (): Around => ({
   downloads: manualDownloadBridge() !== null,
 });
 
+/** A video is saved by the computer that ordered it. One that only the cloud's history knows stays there until it is downloaded. */
+const wasOrderedHere = (task: VideoTaskRecord): boolean => Boolean(task.localId || task.localResult);
+
 /** The finished video lands in its project's folder by itself, and plays from there. */
 export const savesItself = (task: VideoTaskRecord, { services }: Around): boolean =>
-  Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId);
+  Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId) && wasOrderedHere(task);
 
 const FINISHED = new Set(['succeed', 'succeeded', 'completed']);
 
@@ -50,7 +53,7 @@ export function taskStatus(task: VideoTaskRecord, around: Around = lookAround())
   const { services, works, downloads } = around;
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;
-  if (services.projects?.enabled && task.projectId) {
+  if (services.projects?.enabled && task.projectId && wasOrderedHere(task)) {
     // What the cloud no longer has can't be on its way to the disk.
     const underWay = task.historyArchived ? status.hint : '视频正在自动保存，点击查看作品中心';
     const hint = savedVideoUrl(task, services)
@@ -58,6 +61,7 @@ export function taskStatus(task: VideoTaskRecord, around: Around = lookAround())
       : (SAVING_HINTS[task.localResult?.state ?? ''] ?? underWay);
     return { ...status, hint, worksLink: typeof works?.open === 'function' };
   }
-  if (!downloads || task.historyArchived) return status;
+  if (task.historyArchived) return status;
+  if (!downloads) return task.projectId && !wasOrderedHere(task) ? { ...status, hint: '请预览并及时下载保存作品。' } : status;
   return { ...status, hint: DOWNLOAD_HINTS[taskManualDownloadRecord(task).state] ?? '预览满意后点击下载保存到本机。' };
 }

@@ -7,6 +7,7 @@ import { apiAccessAllowed, signedInName } from '../account/name.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { authState } from '../state.ts';
+import { closeModal } from './page-hooks.ts';
 import { currentView } from './current-view.ts';
 
 const VIEWS = {
@@ -56,6 +57,8 @@ export function showView(wanted: string, { updateHash = false, focus = false }: 
     if (section) section.hidden = name !== view;
   }
   const changed = document.body.dataset.studioView !== view;
+  // It pays for a task of the list, and must not stay over a view that doesn't show that list.
+  if (changed) closeModal('editPromptModal');
   document.body.dataset.studioView = view;
   for (const control of document.querySelectorAll<HTMLElement>('[data-studio-view]')) {
     if (control === document.body) continue;

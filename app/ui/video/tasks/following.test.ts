@@ -66,6 +66,18 @@ test('an archived video stays finished, though the history names no address for 
   expect([task.status, queries(task).length]).toEqual(['succeed', asked]);
 });
 
+test('a failed task that only the history knows shows its refund, and a turn of the sync is not skipped', async () => {
+  const { accounts, tasks } = world.cloud.inside;
+  const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
+  tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
+  const { syncVisibleTaskHistory } = await import('./history-sync.ts');
+  // The turn before came a little late.
+  page.state.state.serverHistorySyncAt = Date.now() - 15 * SECOND + 20;
+  syncVisibleTaskHistory();
+  await page.pass(100);
+  expect(cards().find(task => task.taskNoLabel === '2')).toMatchObject({ status: 'failed', billing: { status: 'refunded' } });
+});
+
 test('thousands of tasks come from the history once, and a sync that changes nothing draws and stores nothing', async () => {
   const { accounts, tasks } = world.cloud.inside;
   const { parentTaskId } = await finishedTask();

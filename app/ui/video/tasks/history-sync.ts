@@ -206,6 +206,10 @@ function readRow(row: HistoryRow, local: LocalResult | undefined): Row {
 }
 
 const saysSuccess = (row: HistoryRow): boolean => words.syncSuccess.has(statusWord(row.status ?? row.state));
+const coverOf = (row: HistoryRow): string => stringOf(row.coverUrl ?? row.cover_url);
+/** A task that has ended is never asked about, so only its row tells of a refund. */
+const billingOf = ({ billing, chargeStatus }: HistoryRow): Record<string, unknown> | null =>
+  billing ? objectOf(billing) : chargeStatus ? { status: chargeStatus } : null;
 const localResultOf = (local: LocalResult | undefined): LocalResult | null => (local?.state ? local : null);
 
 function stateFromRow(task: VideoTaskRecord, { row, status, videoUrl }: Row): Change {
@@ -236,6 +240,9 @@ function mergeRow(task: VideoTaskRecord, entry: Row): boolean {
   } else if (!task.images?.length && !task.media?.length) change.referencesRecorded = false;
   const modelName = stringOf(row.modelName ?? row.model_name) || task.options?.modelName;
   if (modelName !== task.options?.modelName) change.options = { ...task.options, modelName };
+  const billing = billingOf(row);
+  if (billing && billing.status !== task.billing?.status) change.billing = billing;
+  if (!task.coverUrl && coverOf(row)) change.coverUrl = coverOf(row);
   change.processingStage = stringOf(row.processing_stage);
   change.message = stringOf(row.message ?? row.error);
   return update(task, change);
@@ -285,7 +292,8 @@ function taskFromRow({ id, row, local, projectId, status, videoUrl }: Row): Vide
     localOnly: false,
     localResult: localResultOf(local),
     videoUrl: status === 'succeed' ? videoUrl : '',
-    coverUrl: stringOf(row.coverUrl ?? row.cover_url),
+    coverUrl: coverOf(row),
+    billing: billingOf(row),
   };
 }
 
@@ -408,7 +416,8 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   }
 }
 
-const SYNC_EVERY_MS = 15_000;
+/** A little under the timer's 15 s: after a turn that came late, the next one would otherwise be too early. */
+const SYNC_EVERY_MS = 14_000;
 const LIST_VIEWS = new Set(['', 'home', 'generate']);
 
 /** Called often, by timers and whenever the page comes back into view. */

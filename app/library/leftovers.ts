@@ -1,0 +1,69 @@
+/**
+ * A program that is stopped in the middle of a write leaves things in the user's folders: a temporary file, or the name that a
+ * renamed file had before. Only what is provably of no use goes.
+ */
+import { lstat, readdir, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { own } from '../rules/records.ts';
+import { type Catalog, CATEGORIES, type LibraryAsset } from './asset.ts';
+import { versionsOf } from './commit.ts';
+import type { MediaLibrary } from './media-library.ts';
+import { sweepPartialFiles } from './partial-file.ts';
+import { hashFile } from './proved-file.ts';
+import { key } from './storage.ts';
+
+const TEMPORARY = /[.-][0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+const KEYED = /-([0-9a-f]{20})-v\d+-[0-9a-f]{8}\.[A-Za-z0-9]+$/;
+
+const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
+
+/** Inside the write queue, where no record is being written. */
+async function removeTemporaryFiles(folder: string, names: readonly string[]): Promise<void> {
+  for (const name of names) if (TEMPORARY.test(name)) await rm(join(folder, name), { force: true });
+}
+
+async function isSameContent(one: string, other: string): Promise<boolean> {
+  const [a, b] = await Promise.all([lstat(one, { bigint: true }), lstat(other, { bigint: true })]);
+  if (!a.isFile() || !b.isFile() || a.size !== b.size) return false;
+  if (a.ino && a.ino === b.ino && a.dev === b.dev) return true;
+  return (await hashFile(one)).sha256 === (await hashFile(other)).sha256;
+}
+
+/** A file with an asset's key that the catalog doesn't name, beside one with the same bytes that it does name. */
+async function removeSecondName(library: MediaLibrary, owner: string, catalog: Catalog, asset: LibraryAsset, file: string) {
+  const stored = versionsOf(asset).filter(version => version.relative);
+  // On many disks two names that differ in their letters alone are one file.
+  if (stored.some(({ relative }) => basename(relative).toLowerCase() === basename(file).toLowerCase())) return;
+  for (const version of stored) {
+    const named = await library.resolveRecord(owner, version, asset, catalog);
+    if (dirname(named) === dirname(file) && (await isSameContent(named, file))) return rm(file);
+  }
+}
+
+async function tidyProject(library: MediaLibrary, owner: string, projectId: string, idsByKey: ReadonlyMap<string, string>) {
+  library.assertOwner(owner);
+  const catalog = await library.snapshot(owner);
+  const project = own(catalog.projects, projectId);
+  if (!project) return;
+  for (const category of CATEGORIES) {
+    const folder = await library.resolveProject(owner, project, category);
+    const names = await namesIn(folder);
+    await sweepPartialFiles(folder);
+    await removeTemporaryFiles(folder, names);
+    for (const name of names) {
+      const asset = own(catalog.assets, idsByKey.get(KEYED.exec(name)?.[1] ?? '') ?? '');
+      if (asset) await removeSecondName(library, owner, catalog, asset, join(folder, name)).catch(() => {});
+    }
+  }
+  if (project.root) await removeTemporaryFiles(project.root, await namesIn(project.root));
+}
+
+/** Once for each account and run. It takes the write queue for one project at a time, and a folder that fails is left alone. */
+export async function removeLeftovers(library: MediaLibrary, owner: string): Promise<void> {
+  const { projects, assets } = await library.snapshot(owner);
+  const account = library.accountRoot(owner);
+  await library.exclusive(async () => removeTemporaryFiles(account, await namesIn(account))).catch(() => {});
+  const idsByKey = new Map(Object.keys(assets).map(id => [key(id), id]));
+  for (const id of Object.keys(projects))
+    await library.exclusive(() => tidyProject(library, owner, id, idsByKey)).catch(() => {});
+}
