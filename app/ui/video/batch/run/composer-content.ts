@@ -1,7 +1,7 @@
 // Putting a shot into the composer, reading it back, and giving the user's own content its place again.
 import { element } from '../../elements.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
-import { createRefTag, exportPromptFromEditor, forgetEdits, hideMention } from '../../composer/editor.ts';
+import { createRefTag, exportPromptFromEditor, forgetEdits, hideMention, placeCaretAtEnd } from '../../composer/editor.ts';
 import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
 import type { Referable } from '../../composer/tags.ts';
 import { renderImages, renderReferenceMedia } from '../../drawing.ts';
@@ -112,6 +112,19 @@ export function showShot(value: ComposerValue, options: TaskOptions): void {
   if (root) appendPlainTextWithBreaksTo(root, value.prompt);
   showReferenceRows();
   redraw();
+  keepCaretInPrompt();
+}
+
+/** Before the rows of references a caret takes no keys. */
+export function keepCaretInPrompt(): void {
+  const root = editor();
+  if (root && document.activeElement === root) placeCaretAtEnd(root);
+}
+
+/** In a low window the prompt would lie below the pictures, out of view. */
+export function scrollToNote(note: HTMLElement): void {
+  const area = note.parentElement;
+  if (area) area.scrollTop += note.getBoundingClientRect().top - area.getBoundingClientRect().top;
 }
 
 // ---- The user's own content
@@ -149,5 +162,6 @@ export class HeldComposer {
     showLists(this.lists);
     editor()?.replaceChildren(...this.nodes);
     redraw();
+    keepCaretInPrompt();
   }
 }

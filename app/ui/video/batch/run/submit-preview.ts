@@ -13,12 +13,15 @@ import { taskIsActive } from '../../tasks/activity.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { isOnScreen } from '../on-screen.ts';
+import { followsUnsentShot } from '../submission/pacing.ts';
 import { batchIdOf } from '../submission/references.ts';
 import {
   type ComposerValue,
   composerFingerprint,
   composerPanel,
   HeldComposer,
+  keepCaretInPrompt,
+  scrollToNote,
   readComposer,
   showReferenceRows,
   showShot,
@@ -85,6 +88,7 @@ export class BatchSubmitPreview {
     watch('pointerdown', PRESSED, () => this.interact());
     watch('beforeinput', TYPED_IN, () => this.interact());
     watch('input', TYPED_IN, () => this.interact());
+    watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
     watch('click', '#generateBtn', (event, { task }) => {
       event.stopImmediatePropagation();
@@ -157,6 +161,7 @@ export class BatchSubmitPreview {
     this.timer = setInterval(() => this.tick(), TICK_MS);
     if (edit) this.pause(batchIdOf(task));
     else this.countdown(shown);
+    scrollToNote(note);
     return shown;
   }
 
@@ -206,7 +211,9 @@ export class BatchSubmitPreview {
     const backOff = (state.submissionCapacityUntil ?? 0) - Date.now();
     if (left > 0) this.tellProgress(shown, `${seconds(left)} 秒后提交，直接编辑可暂停`);
     else if (backOff > 0) this.tellProgress(shown, `接口繁忙，${seconds(backOff)} 秒后自动重试`);
-    else this.tellProgress(shown, availableProcessingSlots() ? '正在发起提交…' : '前序分镜正在处理素材，完成后自动提交');
+    else if (!availableProcessingSlots() || followsUnsentShot(task))
+      this.tellProgress(shown, '前序分镜正在处理素材，完成后自动提交');
+    else this.tellProgress(shown, '正在发起提交…');
     if (left <= 0) this.host.submitTick();
   }
 

@@ -22,11 +22,20 @@ export const automationActiveTaskCount = (): number =>
     task => task.automationReferences && task.status !== 'queued' && !FINAL_STATUSES.has(task.status) && taskIsActive(task),
   ).length;
 
+/** Whether an earlier shot of the batch has yet to send its request: a shot with a slow reference is not overtaken. */
+export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
+  state.tasks.some(
+    other =>
+      other.status === 'submitting' &&
+      batchIdOf(other) === batchIdOf(task) &&
+      (!other.referencePreparationComplete || other.automationWaitingForRequest),
+  );
+
 /** How long the queue has to hold the task. A page without the batch runner holds a batch task for ever. */
 export function automationSubmissionDelay(task: VideoTaskRecord): number {
   if (!task.automationReferences) return 0;
   const isFree = batchIdOf(task)
-    ? window.DaveduBatchRunner?.canSubmit(task)
+    ? window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
     : automationActiveTaskCount() < queueConcurrency(MOST_AT_ONCE);
   return isFree ? Math.max(0, (state.legacyTaskQueue.nextSubmissionAt ?? 0) - Date.now()) : NEVER;
 }

@@ -1,0 +1,148 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
+import { startButton } from '../panel/controls.ts';
+import { type Attempt, BatchAttempts, batchFallbackOptions, needsBatchFallback, retryableBatchShot } from './attempts.ts';
+import { type BatchControl, type BatchRecord, type BatchShot, emptyBatchDraft, freshBatch } from './batch.ts';
+import { batchProgress } from './progress.ts';
+import { archiveBatch, StoredBatch } from './store.ts';
+
+const fresh = () => freshBatch('demo', 'p', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 });
+const batchOf = (shots: Partial<BatchShot>[], more: Partial<BatchRecord> = {}): BatchRecord => ({
+  ...fresh(),
+  id: 'hang-1',
+  shots: shots.map((shot, index) => ({ id: `s${index + 1}`, title: '', text: '雨', ...shot })),
+  ...more,
+});
+const OPTIONS = { model: 'a', resolution: '720p', video_aspect_ratio: '16:9', duration_ms: 5000, fps: 60 };
+const task = (
+  localId: string,
+  status: string,
+  { fallbackOf, ...more }: Partial<Attempt> & { fallbackOf?: string } = {},
+): Attempt => ({
+  ...{ localId, status, projectId: 'p', options: OPTIONS },
+  automationReferences: { batchId: 'hang-1', shotIndex: 1, fallbackOf },
+  ...more,
+});
+const RUNNING: BatchControl = { running: true, fallbackModel: 'b' };
+
+beforeEach(() => localStorage.clear());
+
+test.each<[string, Attempt, BatchControl, boolean]>([
+  ['a confirmed failure', task('t', 'submit_failed'), {}, true],
+  ['an open outcome', task('t', 'reconciliation_required'), {}, false],
+  ['a failure that is still being checked', task('t', 'failed', { reconciliationPending: true }), {}, false],
+  ['a fallback', task('t', 'failed', { fallbackOf: 'x' }), {}, false],
+  ['a failure that was retried by hand', task('t', 'failed'), { fallbackAttempts: { t: { status: 'manual-retry' } } }, false],
+  ['the same model', task('t', 'failed'), { fallbackModel: 'a' }, false],
+  ['the same model in another resolution', task('t', 'failed'), { fallbackModel: 'a', fallbackResolution: '1080p' }, true],
+  ['a paused batch', task('t', 'failed'), { running: false }, false],
+])('the backup model for %s', (_name, failed, control, expected) => {
+  expect(needsBatchFallback(failed, { ...RUNNING, ...control })).toBe(expected);
+});
+
+test('a failure that the user has regenerated gets no fallback beside it', () => {
+  const tasks = [task('t', 'failed'), task('again', 'queued', { sourceTaskId: 't' }), task('other', 'failed')];
+  expect(new BatchAttempts(batchOf([]), tasks, RUNNING).dueForFallback().map(({ localId }) => localId)).toEqual(['other']);
+});
+
+test('a fallback keeps length and ratio, and nothing else of the first model', () => {
+  const model = { id: 'b', durations: [5], ratios: ['16:9'], variants: [{ resolution: '480p', price: 1 }] } as VideoServiceModel;
+  const failed = task('t', 'failed');
+  expect(batchFallbackOptions(failed, model)).toEqual({
+    model: 'b',
+    resolution: '480p',
+    video_aspect_ratio: '16:9',
+    duration_ms: 5000,
+  });
+  expect(() => batchFallbackOptions(failed, model, '4k')).toThrow('所选规格已不可用');
+  expect(() => batchFallbackOptions(failed, { ...model, durations: [4] })).toThrow('不支持原任务的时长');
+});
+
+test.each<[string, Attempt[], BatchControl['fallbackAttempts'], boolean]>([
+  ['nothing else', [], {}, true],
+  ['a cancelled regeneration', [task('r', 'cancelled', { sourceTaskId: 't' })], {}, true],
+  [
+    'a video two attempts later',
+    [task('f', 'failed', { fallbackOf: 't' }), task('r', 'succeed', { sourceTaskId: 'f' })],
+    {},
+    false,
+  ],
+  ['a fallback that this page does not see', [], { t: { status: 'reserved', taskId: 'f' } }, false],
+  ['a fallback that was never queued', [], { t: { status: 'error', taskId: 'f' } }, true],
+])('retrying a failed shot with %s', (_name, others, fallbackAttempts, expected) => {
+  const batch = batchOf([{ taskId: 't' }]);
+  expect(retryableBatchShot(batch.shots[0]!, batch, [task('t', 'failed'), ...others], { fallbackAttempts })).toBe(expected);
+});
+
+test('a shot whose record has forgotten its tasks gets them back, but not one that the user has given up', () => {
+  const tasks = [task('f', 'processing', { fallbackOf: 't', queueSeq: 2 }), task('t', 'failed', { queueSeq: 1 })];
+  const batch = batchOf([{}, {}]);
+  expect(new BatchAttempts(batch, tasks).reunite(batch.shots)).toBe(true);
+  expect(batch.shots.map(({ taskId, history }) => [taskId, history])).toEqual([
+    ['f', ['t']],
+    [undefined, undefined],
+  ]);
+  const retried = new BatchAttempts(batch, tasks.slice(1), { fallbackAttempts: { t: { status: 'manual-retry' } } });
+  expect(retried.reunite(batchOf([{}]).shots)).toBe(false);
+});
+
+const EXECUTION = { options: {}, fixedPrompt: '', items: [{ id: 's2', fingerprint: '' }], errors: {} };
+const FIRST = { runScope: 'range', runFrom: 1, runTo: 1 } as const;
+
+test.each<[status: string, Partial<BatchRecord>, label: string, disabled: boolean]>([
+  ['processing', {}, '继续添加分镜', false],
+  ['queued', {}, '继续后续任务', false],
+  ['processing', { execution: EXECUTION }, '继续后续任务', false],
+  ['processing', FIRST, '继续剩余 1 镜', false],
+  ['failed', FIRST, '重新运行失败分镜', false],
+  ['failed', { ...FIRST, fallbackModel: 'b' }, '备用模型重试', false],
+  ['processing', { runScope: 'range', runFrom: 2, runTo: 3 }, '一键自动运行', true],
+  ['processing', { dirty: true }, '一键自动运行', true],
+])('after a first shot that is %s, with %j, the button says %s', (status, more, label, disabled) => {
+  const batch = batchOf([{ taskId: 't' }, {}], more);
+  const progress = batchProgress(batch, new BatchAttempts(batch, [task('t', status)]));
+  const idle = { busy: false, running: false, clearing: false, taskFor: () => undefined };
+  expect(startButton({ ...progress, ...idle, batch })).toMatchObject({ label, disabled });
+});
+
+function twoPages(): [StoredBatch, StoredBatch] {
+  const first = new StoredBatch(fresh());
+  first.replace(batchOf([{ taskId: 't1' }, {}]));
+  return [first, new StoredBatch(fresh())];
+}
+const storedNow = () => new StoredBatch(fresh()).batch;
+
+test('a page with an older copy never makes a submitted shot unsubmitted', () => {
+  const [running, older] = twoPages();
+  Object.assign(running.batch.shots[0]!, { history: ['t1', 't2'], taskId: 't3' });
+  running.batch.shots[1]!.taskId = 't4';
+  running.save();
+  older.batch.runFrom = 2;
+  expect(older.save()).toBe(true);
+  expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
+});
+
+test.each<[string, (batch: BatchRecord) => BatchRecord]>([
+  ['a new batch', emptyBatchDraft],
+  ['other shots that are submitted', batch => ({ ...batch, shots: [{ id: 'new', title: '', text: '雪', taskId: 't9' }] })],
+])('a page writes nothing over %s, and shows that instead', (_name, change) => {
+  const [first, older] = twoPages();
+  first.replace(change(first.batch));
+  older.batch.runFrom = 2;
+  expect(older.save()).toBe(false);
+  expect([older.batch, storedNow()]).toEqual([first.batch, first.batch]);
+});
+
+test("older records are completed, another project's is not taken, and one archive copy remains", () => {
+  const write = (record: object) => localStorage.setItem('davedu-batch-v1:demo:p', JSON.stringify(record));
+  write({ id: 'hang-old', owner: 'demo', projectId: 'p', shots: [], mode: 'auto', startMarker: '分段', endMarker: '结束' });
+  expect(storedNow()).toMatchObject({ id: 'hang-old', mode: 'manual', startMarker: '', endMarker: '', aiRequests: {} });
+  write({ ...batchOf([{}]), projectId: 'q' });
+  expect(storedNow().shots).toEqual([]);
+
+  for (const batch of [{ projectId: 'q' }, { id: 'hang-2' }, { id: 'hang-3' }]) archiveBatch(batchOf([], batch));
+  expect(Object.keys(localStorage).filter(key => key.includes('archive'))).toEqual([
+    'davedu-batch-v1:demo:q:archive:hang-1',
+    'davedu-batch-v1:demo:p:archive:hang-3',
+  ]);
+});
