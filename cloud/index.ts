@@ -144,7 +144,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     ...base,
     deliveries,
     uploads,
-    catalog: createCatalog(state),
+    catalog: createCatalog(state, accounts),
     images: createImages({ ...base, uploads }),
     rewards: createRewards(base),
     studio: createStudio(base),

@@ -20,8 +20,11 @@ export interface Account {
   /** The studio whose employee this is. */
   studio?: string;
   teamNote?: string;
-  /** Own prices by `{model}:{resolution}`. */
+  /** Own prices by `{model}:{resolution}`, with `:api` after it for the public interface. */
   prices?: Record<string, number>;
+  pricesRevision?: number;
+  /** The computers on which it has signed in. */
+  machines?: string[];
 }
 
 export const SOURCES = ['signin', 'invite', 'admin', 'transfer', 'marketplace', 'legacy', 'cash'] as const;
@@ -72,6 +75,9 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   const accounts = state.table<Account>('accounts');
   const entries = state.table<Entry>('ledger');
   const sessions = state.table<{ username: string; at: number }>('sessions');
+
+  /** By wallet: nothing is spent from it and no gift collected. */
+  const freezes = state.table<{ reason: string }>('freezes');
 
   // Balances are sums of the ledger; the running sums only save adding it up for every request.
   const sums = new Map<string, Parts>();
@@ -124,6 +130,10 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
   return {
     accounts,
     entries,
+    freezes,
+    /** An employee pays the studio's prices. */
+    ownPrice: (account: Account | undefined, key: string): number | undefined =>
+      (account?.studio ? accounts.get(account.studio) : account)?.prices?.[key],
     get: (username: string) => {
       const account = accounts.get(username);
       return account?.deletedAt ? undefined : account;
@@ -147,6 +157,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     charge(movement: Movement): Entry {
       const known = entries.get(movement.id);
       if (known) return known;
+      if (freezes.has(movement.wallet)) throw new Refusal(403, '余额已冻结，请联系客服', { code: 'balance_frozen' });
       const units = unitsOf(movement.amount);
       if (total(sums.get(movement.wallet) ?? {}) < units)
         throw new Refusal(402, '余额不足，请充值后重试', {
@@ -184,6 +195,9 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       const units = unitsOf(movement.amount);
       return record(movement, units < 0 ? take(movement.wallet, -units) : { [movement.source ?? 'admin']: units });
     },
+    /** Takes an amount out of one source alone; the caller has seen that it holds so much. */
+    takeFrom: (movement: Movement & { source: Source }): Entry =>
+      entries.get(movement.id) ?? record(movement, { [movement.source]: -unitsOf(movement.amount) }),
 
     // —— sign-in ——
     checkPassword: (account: Account, password: string) => samePassword(account.password, password),

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { HEADER_NAMES } from '../../app/rules/cloud-paths.ts';
 import { type Account, CLEARED_COOKIE, userOf } from './accounts.ts';
 import { type Call, json, Refusal, type Route, raw, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
@@ -41,6 +42,8 @@ export const authRoutes = (cloud: Cloud): Route[] => {
       throw new Refusal(400, '密码长度须为 8 至 256 位', { code: 'invalid_password' });
     return password;
   };
+  const machinesOf = (call: Call, known: string[] = []) =>
+    [...new Set([...known, text(call.request.headers.get(HEADER_NAMES.machine), 200)])].filter(Boolean);
   const email = (call: Call) => text(call.body.email, 254).toLowerCase();
 
   /** An installed invitation counts only with the proof that its installer carried; a typed code counts as it is. */
@@ -83,6 +86,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
         if (call.scenario('auth.wrong-password') || !account || !accounts.checkPassword(account, password))
           throw new Refusal(401, '账号或密码错误', { code: 'invalid_credentials' });
         if (account.blocked) throw new Refusal(403, '账号已停用，请联系客服', { code: 'account_blocked' });
+        accounts.accounts.patch(account.username, { machines: machinesOf(call, account.machines) });
         if (account.username === 'heavy') addHeavyWorks(cloud);
         return signedIn(account, accounts.openSession(account.username));
       },
@@ -109,6 +113,9 @@ export const authRoutes = (cloud: Cloud): Route[] => {
         if (accounts.accounts.has(name) || accounts.byLogin(name))
           throw new Refusal(409, '用户名已被使用', { code: 'username_taken' });
         if (accounts.byLogin(address)) throw new Refusal(409, '邮箱已被使用', { code: 'email_taken' });
+        const machines = machinesOf(call);
+        if ([...accounts.accounts.values()].some(one => one.blocked && one.machines?.some(id => machines.includes(id))))
+          throw new Refusal(403, '此设备已被限制注册，请联系客服', { code: 'machine_blocked' });
         useCode(`register:${address}`, text(call.body.emailCode, 12));
         return state.together(() => {
           codes.delete(`register:${address}`);
@@ -120,6 +127,7 @@ export const authRoutes = (cloud: Cloud): Route[] => {
             password: accounts.hashPassword(password),
             createdAt: clock.now(),
             apiAccess: false,
+            machines,
           });
           cloud.rewards.invite(name, inviter(call));
           return signedIn(account, accounts.openSession(name));

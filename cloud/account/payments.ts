@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { parseMoney } from '../../app/rules/prices.ts';
+import { money, parseMoney } from '../../app/rules/prices.ts';
 import { type Account, amountOf } from './accounts.ts';
+import { openChannels, rateOf } from './payment-settings.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { ScenarioName } from '../core/scenarios.ts';
 import { markup } from '../media/scenes.ts';
 
-interface Order {
+export interface Order {
   id: string;
   username: string;
   provider: 'alipay' | 'wechat';
@@ -22,11 +23,6 @@ interface Order {
 }
 
 const VALID_MS = 15 * 60_000;
-const CHANNELS = [
-  { provider: 'alipay', min: 10, max: 1000 },
-  { provider: 'wechat', min: 10, max: 1000 },
-] as const;
-const RATE = 1;
 
 const OUTCOMES: [ScenarioName, Partial<Order>][] = [
   ['payment.paid', { paidAtGateway: true }],
@@ -35,9 +31,9 @@ const OUTCOMES: [ScenarioName, Partial<Order>][] = [
   ['payment.unknown', { status: 'unknown' }],
 ];
 
-const ordersOf = (cloud: Cloud) => cloud.state.table<Order>('orders');
+export const ordersOf = (cloud: Cloud) => cloud.state.table<Order>('orders');
 
-function viewOf(cloud: Cloud, order: Order): Json {
+export function viewOf(cloud: Cloud, order: Order): Json {
   const expired = order.expires <= cloud.clock.now();
   const { paidAtGateway, ...fields } = order;
   const payable = order.status === 'pending' && !expired;
@@ -86,7 +82,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       call.log.replayOf = known.order;
       return orders.get(known.order)!;
     }
-    const channel = CHANNELS.find(one => one.provider === body.provider);
+    const channel = openChannels(cloud).find(one => one.provider === body.provider);
     const amount = parseMoney(String(body.amount ?? ''), { max: channel?.max ?? 0 });
     if (!channel || amount === null || amount < channel.min)
       throw new Refusal(400, '充值金额或支付方式无效', { code: 'invalid_amount' });
@@ -96,7 +92,7 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       requests.set(key, { order: id });
       call.log.created = id;
       return orders.set(id, {
-        ...{ id, username: account.username, provider: channel.provider, amount, credits: amount * RATE },
+        ...{ id, username: account.username, provider: channel.provider, amount, credits: money(amount * rateOf(cloud)) },
         ...{ wallet: walletOf(account), status: 'pending', expires: now + VALID_MS, createdAt: now },
       });
     });
@@ -121,7 +117,12 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
       method: 'GET',
       path: '/api/payments/config',
       access: 'account',
-      answer: call => ({ demo: true, channels: call.account.studio ? [] : CHANNELS, rate: RATE, wallet: walletOf(call.account) }),
+      answer: call => ({
+        demo: true,
+        channels: call.account.studio ? [] : openChannels(cloud),
+        rate: rateOf(cloud),
+        wallet: walletOf(call.account),
+      }),
     },
     {
       method: 'GET',

@@ -40,6 +40,10 @@ const addDays = (from: string, days: number) => beijingDay(Date.parse(`${from}T0
 
 export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 'accounts' | 'clock'>) {
   const rewards = state.table<Rewards>('rewards');
+  /** By the gift's entry: how much was taken back, and how much of that was spent already and is still owed. */
+  const revocations = state.table<{ units: number; owed: number; at: number; recovered: number }>('revocations');
+  /** By order: shares that wait for an administrator's review. */
+  const heldShares = state.table<{ inviter: string; invitee: string; amount: number; cancelled?: true }>('held-shares');
   const of = (username: string): Rewards =>
     rewards.get(username) ?? {
       username,
@@ -50,6 +54,8 @@ export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 
     };
   return {
     rewards,
+    revocations,
+    heldShares,
     of,
     byCode: (code: string) => [...rewards.values()].find(one => one.code === code && one.enrolled),
     /** Binds a new account to whoever invited it. An unknown code binds nothing and stops nobody. */
@@ -63,7 +69,10 @@ export function createRewards({ state, accounts, clock }: Pick<Cloud, 'state' | 
       const owner = inviter ? accounts.get(inviter) : undefined;
       if (!owner) return;
       const movement = { id: `invite:${order}`, wallet: accounts.walletOf(owner), kind: 'invite', source: 'invite' as const };
-      accounts.move({ ...movement, amount: money(paid * 0.05), about: account.username });
+      const amount = money(paid * 0.05);
+      if (accounts.freezes.has(movement.wallet))
+        heldShares.set(order, { inviter: owner.username, invitee: account.username, amount });
+      else accounts.move({ ...movement, amount, about: account.username });
     },
   };
 }
@@ -108,8 +117,8 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
     return {
       adminPreview: admin,
       enrolled: own.enrolled === true,
-      frozen: false,
-      reason: '',
+      frozen: accounts.freezes.has(wallet),
+      reason: accounts.freezes.get(wallet)?.reason ?? '',
       ...(admin ? { rechargeRequired: false, signinRechargeRequired: false } : conditions(account)),
       participationExcluded: false,
       days: Array.from({ length: CYCLE }, (_, n) => {
@@ -123,7 +132,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
       makeupUsed: own.signed.some(one => one.makeup),
       inviteUrl: own.enrolled ? `${cloud.hosts.cloud}/invite.html?ref=${own.code}` : '',
       invites: invited,
-      reviews: 0,
+      reviews: [...cloud.rewards.heldShares.values()].filter(one => one.inviter === account.username && !one.cancelled).length,
       sources: accounts.sourcesOf(wallet),
       records: [...accounts.entries.values()]
         .filter(entry => entry.wallet === wallet && (entry.kind === 'signin' || entry.kind === 'invite'))
@@ -132,7 +141,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
           source: entry.kind,
           created_at: new Date(entry.at).toISOString(),
           amount: amountOf(entry.units),
-          revoked: 0,
+          revoked: amountOf(cloud.rewards.revocations.get(entry.id)?.units ?? 0),
         })),
       terms,
       termsVersion: TERMS_VERSION,
@@ -168,6 +177,7 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
     const own = current(of(account.username));
     const refuse = (error: string, code: string, more: Json = {}) => new Refusal(409, error, { code, ...more });
     if (account.role === 'admin') throw refuse('管理员无需参与活动', 'administrator');
+    if (accounts.freezes.has(accounts.walletOf(account))) throw refuse('余额已冻结，暂不能领取奖励', 'balance_frozen');
     if (!device) throw new Refusal(400, '缺少领奖设备编号', { code: 'device_required' });
     if (accepted !== TERMS_VERSION) throw refuse('活动规则已更新，请刷新后重新确认', 'terms_changed');
     const taken = [...rewards.values()].some(one => one.device === device && one.username !== account.username);

@@ -3,6 +3,8 @@ import { HEADER_NAMES } from '../../app/rules/cloud-paths.ts';
 import { isAssetKind } from '../../app/rules/asset-kinds.ts';
 import { objectOf } from '../../app/rules/records.ts';
 import { money } from '../../app/rules/prices.ts';
+import type { Account } from '../account/accounts.ts';
+import { priceKey } from '../video/catalog.ts';
 import { type Call, type Json, listOf, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { type MediaFile, serveFile } from '../media/media.ts';
@@ -25,7 +27,7 @@ const tiers: Record<string, { label: string; sizes: Record<string, string>; pric
   '4k': { label: '4K 超清', sizes: sizes(3840 * 2160), price: 0.6 },
 };
 
-interface ImageJob {
+export interface ImageJob {
   jobId: string;
   username: string;
   projectId: string;
@@ -61,6 +63,16 @@ export function createImages({ state, clock, accounts, tasks, media, uploads }: 
 
   return {
     jobs,
+    /** The model on sale, with the account's own prices where it has any. */
+    offer: (account?: Account) => ({
+      model: '云境图像 2.0',
+      tiers: Object.fromEntries(
+        Object.entries(tiers).map(([name, tier]) => [
+          name,
+          { ...tier, price: accounts.ownPrice(account, priceKey('image', name)) ?? tier.price },
+        ]),
+      ),
+    }),
     find: (username: string, jobId: string) => jobs.get(idOf(username, jobId)),
     keep(job: ImageJob): ImageJob {
       const id = idOf(job.username, job.jobId);
@@ -106,15 +118,10 @@ export type Images = ReturnType<typeof createImages>;
 export const imageRoutes = (cloud: Cloud): Route[] => {
   const { images, accounts, clock } = cloud;
 
-  const settings = {
-    configured: true,
-    model: '云境图像 2.0',
-    source: 'site',
-    price: tiers['1k']!.price,
-    sizes: tiers['1k']!.sizes,
-    resolutions: tiers,
-    qualityEnabled: true,
-    referenceEnabled: true,
+  const settingsFor = (account: Account) => {
+    const { model, tiers: resolutions } = images.offer(account);
+    const { price, sizes } = resolutions['1k']!;
+    return { configured: true, model, source: 'site', price, sizes, resolutions, qualityEnabled: true, referenceEnabled: true };
   };
 
   const stateOf = (job: ImageJob): Json => {
@@ -161,7 +168,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
     if (!prompt || prompt.length > 2048) throw refuse('提示词须为 1 至 2048 个字符');
     const resolution = text(body.resolution) || '1k';
     const ratio = text(body.ratio) || '1:1';
-    const tier = Object.hasOwn(tiers, resolution) ? tiers[resolution]! : undefined;
+    const tier = Object.hasOwn(tiers, resolution) ? images.offer(account).tiers[resolution] : undefined;
     if (!tier || !Object.hasOwn(tier.sizes, ratio)) throw refuse('当前清晰度不支持所选比例');
     const count = Number(body.count ?? 1);
     if (![1, 2, 3, 4].includes(count)) throw refuse('每次可生成 1 至 4 张图片');
@@ -203,7 +210,9 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       method: 'GET',
       path: '/api/image-generation/config',
       access: 'account',
-      answer: call => ({ settings: { ...settings, ...objectOf(call.scenario('image.config')?.options.settings) } }),
+      answer: call => ({
+        settings: { ...settingsFor(call.account), ...objectOf(call.scenario('image.config')?.options.settings) },
+      }),
     },
     {
       method: 'POST',

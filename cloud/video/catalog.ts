@@ -1,4 +1,4 @@
-import type { Account } from '../account/accounts.ts';
+import type { Account, Accounts } from '../account/accounts.ts';
 import { type Call, type Json, json, Refusal, type Route } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { State } from '../core/state.ts';
@@ -38,7 +38,10 @@ export interface Model {
   order: number;
 }
 
-export function createCatalog(state: State) {
+/** The name of a price among an account's own. */
+export const priceKey = (model: string, resolution: string, api = false) => `${model}:${resolution}${api ? ':api' : ''}`;
+
+export function createCatalog(state: State, accounts: Accounts) {
   const models = state.table<Model>('models');
   const usable = (model: Model) => model.modelEnabled && !model.archived;
   return {
@@ -57,7 +60,7 @@ export function createCatalog(state: State) {
     },
     /** The price of one second or one task, with the account's own prices first. */
     price: (account: Account | undefined, model: Model, tier: Tier, api = false) =>
-      account?.prices?.[`${model.id}:${tier.resolution}`] ?? (api ? tier.apiPrice : tier.price),
+      accounts.ownPrice(account, priceKey(model.id, tier.resolution, api)) ?? (api ? tier.apiPrice : tier.price),
   };
 }
 

@@ -21,6 +21,8 @@ export interface VideoTask {
   /** Tells whether a repeated key came with the same request. */
   fingerprint: string;
   source: 'web' | 'api';
+  /** It was submitted from the desktop program. */
+  desktop?: boolean;
   modelId: string;
   modelName: string;
   prompt: string;
@@ -48,6 +50,8 @@ export interface VideoTask {
   refundedAt?: number;
   submittedNothing?: true;
   deletedAt?: number;
+  /** An administrator has deleted the record; what its owner deletes stays in the console's list. */
+  unlisted?: true;
   /** The result is delivered upscaled: the customer gets this file, not the model's. */
   upscale?: Upscale;
   /** Faults that a scenario has given this task. */

@@ -1,3 +1,4 @@
+import { HEADER_NAMES } from '../../app/rules/cloud-paths.ts';
 import type { Account } from '../account/accounts.ts';
 import { applyFaults } from './faults.ts';
 import { type Call, isJson, type Json, json, listOf, Refusal, type Route, text } from '../core/http.ts';
@@ -76,6 +77,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
       task = tasks.accept(account, {
         key,
         source: 'web',
+        desktop: call.request.headers.has(HEADER_NAMES.client),
         modelId: order.model.id,
         modelName: order.model.name,
         prompt: order.prompt,

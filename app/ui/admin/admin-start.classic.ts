@@ -23,7 +23,7 @@ function adminBootstrapFailed(): void {
 // A script that can't be loaded tells only those who listen on the way down.
 window.addEventListener(
   'error',
-  event => {
+  (event: Event) => {
     if (event instanceof ErrorEvent || event.target instanceof HTMLScriptElement) adminBootstrapFailed();
   },
   { capture: true, signal: started.signal },
