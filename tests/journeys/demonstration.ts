@@ -5,7 +5,7 @@ import type { Journey } from '../journey.ts';
 const TOURS = {
   workflow: '/novel-script.html?project=demo-starlight',
   image: '/image.html?project=demo-starlight',
-  assets: '/image.html?project=demo-starlight#assets',
+  assets: '/novel-script.html?project=demo-starlight',
   editing: '/auto-edit/materials',
   team: '/agent',
   billing: '/billing',

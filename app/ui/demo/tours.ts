@@ -1,7 +1,6 @@
 // The eight tours of the demonstration. Each opens a page of the workbench and lays something ready there; what the user has typed
 // is never overwritten.
 import { Failure } from '../../rules/failure.ts';
-import { retiredRoute } from '../../rules/routes.ts';
 import { request } from '../kit/request.ts';
 
 const PROJECT = 'demo-starlight';
@@ -23,7 +22,7 @@ const shownPage = (): Window | null => shownFrame()?.contentWindow ?? null;
 
 /** Opens a page in the workspace and resolves with its window. */
 async function openTour(address: string): Promise<Window> {
-  const wanted = new URL(retiredRoute(address, location.href) ?? address, location.origin);
+  const wanted = new URL(address, location.origin);
   const workspace = await until(() => shownPage()?.RozudovuWorkspace);
   workspace.navigate(wanted.pathname + wanted.search + wanted.hash);
   return until(() => {
@@ -112,7 +111,7 @@ export const tours: readonly Tour[] = [
     key: 'assets',
     title: '剧本资产与参考图',
     text: '提取人物、场景和道具，体验编辑、配图与归档。',
-    start: () => openTour(`/script-assets/script?project=${PROJECT}`),
+    start: () => openTour(`/novel-script.html?project=${PROJECT}`),
   },
   {
     key: 'editing',
