@@ -126,7 +126,7 @@ export function addHeavyWorks(cloud: Cloud) {
     const project = addProject(cloud, 'heavy', '两千个镜头');
     for (let n = 0; n < 2000; n++) {
       const failure = n % 9 ? undefined : '生成服务繁忙，任务未完成。';
-      const work = { ...WORKS[n % WORKS.length]!, age: (2000 - n) / 100, failure, project, api: undefined };
+      const work = { ...WORKS[n % WORKS.length]!, age: (2010 - n) / 100, failure, project, api: undefined };
       addWork(cloud, heavy, work, n + 1, `web:heavy:${n + 1}`);
     }
   });

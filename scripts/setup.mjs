@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { provideFaceModel } from './face-network.mjs';
 
 const root = join(import.meta.dirname, '..');
 
@@ -58,7 +59,7 @@ function systemPrograms(needs) {
   // Folder choosers and message boxes.
   if (needs.display && !onPath('zenity') && !onPath('kdialog')) missing.push('zenity');
   if (!missing.length) return;
-  if (!onPath('apt-get')) throw new Error(`This machine lacks ${missing.join(', ')}. Please install them and start again.`);
+  if (!onPath('apt-get')) throw new Error(`This machine lacks ${missing.join(', ')}. Please install that and start again.`);
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
   const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   const run = ([program, ...args]) =>
@@ -83,6 +84,7 @@ export async function prepare(needs = {}) {
     // First, so that nobody waits for the packages only to be sent away.
     systemPrograms(needs);
     packages();
+    await provideFaceModel();
   } catch (error) {
     console.error(error.message);
     process.exit(1);

@@ -33,6 +33,8 @@ const MOMENTS = {
   'the order was taken, and then its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
 };
 
+const UNRECORDED = new Set<string>(['the dispatch is being stored', 'the dispatch is stored'] satisfies (keyof typeof MOMENTS)[]);
+
 /** What else goes wrong, one for each turn through the moments. */
 const TROUBLES: [scenario?: ScenarioName, options?: ScenarioOptions][] = [
   [],
@@ -53,16 +55,22 @@ export default {
 
     let trouble: Armed | undefined;
     let expired = false;
+    let sentBefore = 0;
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment, turn }) {
         await compose(app, page, 1 + ((number + turn) % 3), number % 4 === 0);
         const [scenario, options] = moment.includes('lookup') ? [] : TROUBLES[turn % TROUBLES.length]!;
+        sentBefore = app.cloud.log.find(POST).length;
         expired = scenario === 'signed-out';
         trouble = scenario && app.cloud.arm(scenario, { match: POST, ...options });
       },
       work: () => page.click('#generateBtn'),
-      whileDead: () => trouble?.disarm(),
+      whileDead({ moment }) {
+        trouble?.disarm();
+        // The history would mend the card later, but until then it would invite the user to pay again.
+        if (UNRECORDED.has(moment)) assert.equal(app.cloud.log.find(POST).length, sentBefore, 'an order left before its record');
+      },
       async resume() {
         const { body } = await app.request('GET', '/auth/me');
         if (!body.authenticated) {

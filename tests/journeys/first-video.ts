@@ -68,6 +68,7 @@ export default {
 
     await play?.click();
     await page.waitForFunction(() => (document.querySelector<HTMLVideoElement>('#videoModal video')?.currentTime ?? 0) > 0.1);
+    assert.match((await page.$eval('#videoModal video', video => video.getAttribute('controlslist'))) ?? '', /nodownload/);
     await keyboard.press('Escape');
     await page.waitForSelector('#videoModal:not([open])');
     assert.equal(await page.$('#videoModal video[src]'), null);

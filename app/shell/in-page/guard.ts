@@ -132,7 +132,7 @@ addEventListener('contextmenu', event => event.preventDefault());
 addEventListener('selectstart', event => event.target === document.body && event.preventDefault());
 
 // A player's "Download" would lead nowhere: this program saves files itself.
-document.addEventListener(
+addEventListener(
   'loadstart',
   ({ target }) => target instanceof HTMLMediaElement && target.setAttribute('controlslist', 'nodownload noremoteplayback'),
   true,

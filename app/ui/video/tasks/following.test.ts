@@ -70,10 +70,9 @@ test('a failed task that only the history knows shows its refund, and a turn of 
   const { accounts, tasks } = world.cloud.inside;
   const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
   tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
-  const { syncVisibleTaskHistory } = await import('./history-sync.ts');
   // The turn before came a little late.
-  page.state.state.serverHistorySyncAt = Date.now() - 15 * SECOND + 20;
-  syncVisibleTaskHistory();
+  page.state.state.serverHistorySyncAt = world.time.now - 15 * SECOND + 20;
+  page.historySync.syncVisibleTaskHistory();
   await page.pass(100);
   expect(cards().find(task => task.taskNoLabel === '2')).toMatchObject({ status: 'failed', billing: { status: 'refunded' } });
 });
