@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { Fetch } from '../app/road/fetch.ts';
 import { HEADER_NAMES, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
 import { type Account, type Accounts, amountOf, createAccounts } from './account/accounts.ts';
+import { adminOperationRoutes } from './admin/operations.ts';
 import { apiKeyRoutes } from './account/api-keys.ts';
 import { authRoutes } from './account/auth.ts';
 import { type Catalog, catalogRoutes, createCatalog } from './video/catalog.ts';
@@ -100,6 +101,7 @@ const families = [
   rewardRoutes,
   teamRoutes,
   apiKeyRoutes,
+  adminOperationRoutes,
   updateRoutes,
   demoRoutes,
 ];

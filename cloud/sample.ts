@@ -1,6 +1,7 @@
 import type { Account } from './account/accounts.ts';
 import type { Model } from './video/catalog.ts';
 import type { Cloud } from './index.ts';
+import { addSampleCustomers } from './admin/sample-customers.ts';
 import { addSampleWorks } from './sample-works.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
@@ -147,4 +148,5 @@ export function addSamples(cloud: Cloud, works: boolean) {
     }
   });
   if (works) addSampleWorks(cloud);
+  if (works) addSampleCustomers(cloud);
 }

@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createCloud, type SimulatedCloud } from '../index.ts';
+import { type Client, client } from '../test-client.ts';
+import { adminOperationRoutes } from './operations.ts';
+
+let cloud: SimulatedCloud;
+let owner: Client;
+let operator: Client;
+const INVITED = '沙海旅人剧组';
+const balanceOf = (wallet: string) => cloud.inside.accounts.balanceOf(wallet);
+
+beforeEach(async () => {
+  cloud = createCloud({ sampleWorks: true });
+  [owner, operator] = await Promise.all([client(cloud, 'owner'), client(cloud, 'operator')]);
+});
+afterEach(() => cloud.close());
+
+test('no path answers a visitor, a user or a studio', async () => {
+  const callers = [
+    [await client(cloud), 401],
+    [await client(cloud, 'demo'), 403],
+    [await client(cloud, 'studio'), 403],
+  ] as const;
+  for (const { method, path } of adminOperationRoutes(cloud.inside))
+    for (const [caller, status] of callers)
+      expect((await caller.send(method, path.replace(/\{\w+\}/g, 'demo'))).status, `${method} ${path}`).toBe(status);
+});
+
+test("an ordinary administrator is refused what is the super administrator's", async () => {
+  const id = randomUUID();
+  const refused: [string, string, object?][] = [
+    ['POST', 'users', { username: 'second', email: 'a@b.example', password: 'long enough', role: 'admin' }],
+    ['POST', 'users/demo/role', { role: 'admin' }],
+    ['GET', 'users/demo/pricing'],
+    ['POST', 'users/owner/password', { password: 'long enough' }],
+    ['POST', 'users/studio/password', { password: 'long enough' }],
+    ['POST', 'users/studio/block'],
+    ['DELETE', 'users/studio'],
+    ['POST', 'users/studio/adjust', { id, mode: 'add', amount: 1, wallet: 'studio' }],
+    ['GET', 'ledger?kind=recharge'],
+    ['GET', 'super/recharges'],
+    ['DELETE', 'costs/sample-models'],
+    ['POST', 'rewards', { id, username: 'demo', action: 'freeze', reason: '核对中的账号' }],
+  ];
+  for (const [method, path, body] of refused)
+    expect((await operator.send(method, `/api/admin/${path}`, body)).status, path).toBe(403);
+  expect((await operator.get('/api/admin/finance')).body).not.toHaveProperty('revenue');
+  const { rows } = (await operator.get('/api/admin/ledger?q=linxi')).body;
+  expect(rows.map((row: { kind: string }) => row.kind)).not.toContain('recharge');
+});
+
+test('an id books once, and never for another request or account', async () => {
+  const body = { id: randomUUID(), mode: 'deduct', amount: 0.2 };
+  const adjust = (name: string, sent = body) => owner.post(`/api/admin/users/${name}/adjust`, sent);
+  expect((await adjust('lowfund')).body).toMatchObject({ credits: 0.3, change: -0.2 });
+  expect((await adjust('lowfund')).body).toMatchObject({ credits: 0.3, change: -0.2, replayed: true });
+  expect((await adjust('lowfund', { ...body, amount: 0.1 })).status).toBe(409);
+  expect((await adjust('demo')).status).toBe(409);
+  expect((await adjust('lowfund', { ...body, id: randomUUID(), amount: 1 })).status).toBe(400);
+  expect(balanceOf('lowfund')).toBe(0.3);
+});
+
+test('a second funding soon after the first needs a confirmation', async () => {
+  const before = balanceOf('team:studio');
+  const fund = (body: object) => operator.post('/api/admin/agents/studio/wallet', { amount: 10, note: '', ...body });
+  const [first, second] = [randomUUID(), randomUUID()];
+  await fund({ id: first });
+  expect((await fund({ id: second })).body).toMatchObject({ code: 'recent_team_funding', previous: { id: first, amount: 10 } });
+  await fund({ id: second, confirmPreviousId: first });
+  await fund({ id: second });
+  expect(balanceOf('team:studio')).toBe(before + 20);
+});
+
+test("a studio's prices hold for its employees, and a new studio keeps its balance", async () => {
+  const prices = { 'yunjing-2-lite:720p': 0.05, 'image:1k': 0.01 };
+  await owner.send('PUT', '/api/admin/users/studio/pricing', { revision: 0, prices });
+  expect((await owner.send('PUT', '/api/admin/users/studio/pricing', { revision: 0, prices: {} })).status).toBe(409);
+  const employee = await client(cloud, 'studio01');
+  const { data } = (await employee.get('/api/derodo/pricing')).body;
+  expect(data.find((model: { id: string }) => model.id === 'yunjing-2-lite').price).toBe(0.05);
+  expect((await employee.get('/api/image-generation/config')).body.settings.price).toBe(0.01);
+
+  const before = balanceOf('linxi');
+  await owner.post('/api/admin/users/linxi/role', { role: 'studio' });
+  expect([balanceOf('linxi'), balanceOf('team:linxi')]).toEqual([0, before]);
+});
+
+test("a cash refund takes only unspent money, and its share of the inviter's gift", async () => {
+  const detailOf = async (name: string) => (await owner.get(`/api/admin/rewards?username=${name}`)).body.detail;
+  const act = (more: object) =>
+    owner.post('/api/admin/rewards', { id: randomUUID(), username: INVITED, reason: '客户申请', ...more });
+  const [order] = (await detailOf(INVITED)).orders;
+  const before = balanceOf(INVITED);
+  expect(order.refundable_cents).toBe(before * 100);
+  expect((await act({ action: 'reserve_refund', orderId: order.id, cents: order.refundable_cents + 1 })).status).toBe(400);
+  await act({ action: 'reserve_refund', orderId: order.id, cents: 10_000 });
+  const [refund] = (await detailOf(INVITED)).refunds;
+  await act({ action: 'complete_refund', refundId: refund.id, proof: 'RF-1' });
+  expect((await act({ action: 'cancel_refund', refundId: refund.id })).status).toBe(400);
+  expect(balanceOf(INVITED)).toBe(before - 100);
+  expect((await detailOf('linxi')).grants[0]).toMatchObject({ units: 10_000_000, revoked_units: 5_000_000 });
+});
