@@ -1,9 +1,10 @@
 // Which shots the next run takes, and what the first of them refers to.
 import type { VNode } from 'preact';
-import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { cut } from '../../../../rules/text.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Field } from '../../../kit/design/field.tsx';
+import type { BatchShot } from '../records/batch.ts';
 import { runRange } from '../records/progress.ts';
 import type { BatchSession } from '../session.ts';
 import { planLine, type Standing } from './controls.ts';
@@ -17,6 +18,8 @@ interface Props {
 const LONGEST_TITLE = 36;
 /** With more shots than this the strip has no room for a gap between them. */
 const MOST_WITH_GAPS = 60;
+/** The browser measures every entry of a list that it lays out: a longer one gets its entries when the user turns to it. */
+const MOST_AT_ONCE = 100;
 const KINDS = { image: '图片', audio: '音频', video: '视频' };
 
 function NextReferences({ standing: { batch, pending, continuationShots, selected }, session }: Props): VNode {
@@ -47,7 +50,8 @@ export function RangeSection({ standing, session }: Props): VNode {
   const start = Math.min(Math.max(1, from || 1), Math.max(1, shots.length));
   const disabled = busy || !shots.length || waiting || unfinished;
 
-  // Thousands of entries are made once for a list of shots, not at every drawing.
+  const [turnedTo, turnTo] = useState<readonly BatchShot[]>();
+  const isWhole = shots.length <= MOST_AT_ONCE || turnedTo === shots;
   const entries = useMemo(
     () =>
       shots.map(({ id, title }, index) => (
@@ -92,9 +96,12 @@ export function RangeSection({ standing, session }: Props): VNode {
             aria-label="开始分镜"
             value={start}
             disabled={disabled}
+            onPointerDown={() => turnTo(shots)}
+            onFocus={() => turnTo(shots)}
             onChange={event => chooseStart(Number(event.currentTarget.value))}
           >
-            {shots.length ? entries : <option value={1}>等待切分分镜</option>}
+            {!shots.length && <option value={1}>等待切分分镜</option>}
+            {isWhole ? entries : entries.slice(start - 1, start)}
           </select>
         </Field>
         <label class="field">

@@ -97,12 +97,21 @@ function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string
   return groups;
 }
 
+interface Picture<A> {
+  asset: A;
+  key: string;
+  place: number;
+}
+
 /** The library as planning looks things up in it: made once for all the shots of a batch. */
 export interface AssetIndex<A extends PlanAsset> {
   byId: ReadonlyMap<string, A>;
   byName: ReadonlyMap<string, A[]>;
   voicesByRole: ReadonlyMap<string, A[]>;
-  pictures: readonly { asset: A; key: string }[];
+  /** By their exact names, with their places in the library. */
+  pictures: ReadonlyMap<string, Picture<A>[]>;
+  /** The lengths of the pictures' names, by their first code unit: a text is searched once, not once for each picture. */
+  nameLengths: ReadonlyMap<number, ReadonlySet<number>>;
   names: KnownNames;
   namesAndRoles: KnownNames;
 }
@@ -112,14 +121,33 @@ export function indexAssets<A extends PlanAsset>(assets: readonly A[], voiceRole
   const names = library.map(asset => asset.name);
   const voices = library.filter(asset => typeOf(asset) === 'audio');
   const pictures = library.filter(asset => typeOf(asset) === 'image' && !RESERVED.test(asset.name));
+  const nameLengths = new Map<number, Set<number>>();
+  for (const { name } of pictures)
+    nameLengths.set(name.charCodeAt(0), (nameLengths.get(name.charCodeAt(0)) ?? new Set<number>()).add(name.length));
   return {
+    nameLengths,
     byId: new Map(library.map(asset => [asset.id, asset])),
     byName: groupBy(library, asset => nameKey(asset.name)),
     voicesByRole: groupBy(voices, voice => nameKey(own(voiceRoles, voice.id) ?? '')),
-    pictures: pictures.map(asset => ({ asset, key: nameKey(asset.name) })),
+    pictures: groupBy(
+      pictures.map((asset, place) => ({ asset, key: nameKey(asset.name), place })),
+      ({ asset }) => asset.name,
+    ),
     names: knownNames(names),
     namesAndRoles: knownNames([...names, ...Object.values(voiceRoles)]),
   };
+}
+
+/** The pictures whose names stand anywhere in the text, in the library's order. */
+function picturesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Picture<A>[] {
+  const found = new Set<Picture<A>>();
+  for (let at = 0; at < text.length; at++) {
+    const lengths = library.nameLengths.get(text.charCodeAt(at));
+    if (!lengths) continue;
+    for (const length of lengths)
+      for (const picture of library.pictures.get(text.slice(at, at + length)) ?? []) found.add(picture);
+  }
+  return [...found].sort((a, b) => a.place - b.place);
 }
 
 /** Whether the name stands in the clause as the one who does something or is somewhere. */
@@ -251,11 +279,10 @@ class Binder<A extends PlanAsset> {
 
   readVisualText(text: string, chunks: readonly Chunk[]): void {
     const clauses = visualClauses(text, chunks);
-    const seen = clauses.map(({ clause }) => clause).join('\n');
-    const places = new Set(clauses.map(({ placeKey }) => placeKey));
-    const pictures = this.library.pictures.filter(
-      ({ asset, key }) => (seen.includes(asset.name) || places.has(key)) && !this.declared.has(key),
-    );
+    // A place counts whatever its case and width.
+    const places = clauses.flatMap(({ placeKey }) => this.library.byName.get(placeKey) ?? []).map(({ name }) => name);
+    const seen = [...clauses.map(({ clause }) => clause), ...places].join('\n');
+    const pictures = picturesIn(seen, this.library).filter(({ key }) => !this.declared.has(key));
     const uncertain = new Set<A>();
     for (const { label, clause, placeKey } of clauses) {
       for (const { asset, key } of pictures) {

@@ -1,12 +1,15 @@
 // The names that a field such as "主体" or "场景" lists.
 import { nameKey } from '../../../../rules/references.ts';
-import { clean, isBlank, type KnownNames, knownNames, leadingGroup, trimPrefix, walk } from './prompt-layout.ts';
+import { clean, isBlank, type KnownNames, knownNames, leadingGroup, piecesOf, trimPrefix, walk } from './prompt-layout.ts';
 
 export interface DeclaredName {
   name: string;
   /** The notes in brackets behind the name. */
   annotation: string;
 }
+
+const SEPARATORS = /[,、;|]/g;
+const SEPARATORS_AND_PROSE = /[,、;|:。“”「」]/g;
 
 export const firstParagraph = (text: string): string => text.split(/\n\s*\n/, 1)[0] ?? '';
 
@@ -25,13 +28,12 @@ function tokensOf(line: string, isFirst: boolean): string[] | undefined {
   const tokens: string[] = [];
   let start = 0;
   let isProse = false;
-  walk(line, (character, at) => {
-    if (!isFirst && ':。“”「」'.includes(character)) isProse = true;
-    if (',、;|'.includes(character)) {
-      tokens.push(line.slice(start, at));
-      start = at + 1;
-    }
-    return undefined;
+  walk(line, isFirst ? SEPARATORS : SEPARATORS_AND_PROSE, (at, group) => {
+    if (group) return undefined;
+    isProse ||= !',、;|'.includes(line.charAt(at));
+    tokens.push(line.slice(start, at));
+    start = at + 1;
+    return start;
   });
   return isProse ? undefined : [...tokens, line.slice(start)];
 }
@@ -41,12 +43,11 @@ function namesIn(token: string, known: KnownNames): DeclaredName[] {
   if (spelling) return [{ name: spelling, annotation: '' }];
   let plain = '';
   const notes: string[] = [];
-  walk(token, (character, _at, group) => {
-    if (!group) plain += character;
-    else if (isBlank(plain) && /^[@\p{L}\p{N}_·\s]+$/u.test(group.inner)) plain += group.inner;
-    else notes.push(group.inner);
-    return undefined;
-  });
+  for (const piece of piecesOf(token)) {
+    if (typeof piece === 'string') plain += piece;
+    else if (isBlank(plain) && /^[@\p{L}\p{N}_·\s]+$/u.test(piece.inner)) plain += piece.inner;
+    else notes.push(piece.inner);
+  }
   const names = clean(plain).split(/\s+/).filter(Boolean);
   return names.map(name => ({ name, annotation: notes.join(' ') }));
 }

@@ -6,6 +6,7 @@ import {
   isBlank,
   isCameraLabel,
   type KnownNames,
+  piecesOf,
   promptFieldLabel,
   SPEECH_LABELS,
   trimPrefix,
@@ -26,6 +27,8 @@ const QUOTE_CLOSERS = new Map([
   ['『', '』'],
   ['"', '"'],
 ]);
+const DELIMITERS = /[:：=“「『"]|(?<=\s)[—–-](?=\s)/g;
+const SEGMENT_ENDS = /[“「『"；;]/g;
 const LONGEST_SPEAKER = 30;
 const MOST_PEELED = 3;
 
@@ -39,16 +42,15 @@ export function speakerPrefix(prefix: string, known: KnownNames): Speaker | unde
 
   let plain = '';
   const notes: string[] = [];
-  walk(text, (character, _at, group) => {
-    if (!group) plain += character;
-    else if (!isBlank(plain)) notes.push(group.inner);
-    else if (spelling(group.inner)) plain = clean(group.inner);
+  for (const piece of piecesOf(text)) {
+    if (typeof piece === 'string') plain += piece;
+    else if (!isBlank(plain)) notes.push(piece.inner);
+    else if (spelling(piece.inner)) plain = clean(piece.inner);
     else {
-      const label = promptFieldLabel(group.inner);
-      notes.push(SPEECH_LABELS.has(label) ? label : group.inner);
+      const label = promptFieldLabel(piece.inner);
+      notes.push(SPEECH_LABELS.has(label) ? label : piece.inner);
     }
-    return undefined;
-  });
+  }
   const annotation = joinNotes(...notes);
   const name = clean(plain).replace(/^(?:台词|对白|对话|画外音|旁白)\s*[:：]\s*/, '');
   const withoutVerb = name.replace(/(?:说道|问道|喊道|说|问)$/, '').trim();
@@ -63,10 +65,8 @@ const isPeelable = (label: string) => SPEECH_LABELS.has(label) || label === '正
 /** Where the speaker ends and the speech begins; -1 without such a place. */
 function delimiterIn(text: string): number {
   let found = -1;
-  walk(text, (character, at, group) => {
+  walk(text, DELIMITERS, (at, group) => {
     if (group) return undefined;
-    const isDash = '—–-'.includes(character) && /\s/.test(text.charAt(at - 1)) && /\s/.test(text.charAt(at + 1));
-    if (!isDash && !':：='.includes(character) && !QUOTE_CLOSERS.has(character)) return undefined;
     found = at;
     return text.length;
   });
@@ -100,11 +100,10 @@ export function dialogueAt(text: string, known: KnownNames, context = ''): Speak
 export function dialogueSegments(text: string): string[] {
   const segments: string[] = [];
   let start = 0;
-  walk(text, (character, at, group) => {
-    if (group) return undefined;
-    const closer = QUOTE_CLOSERS.get(character);
+  walk(text, SEGMENT_ENDS, (at, group) => {
+    const closer = QUOTE_CLOSERS.get(text.charAt(at));
     const quoteEnd = closer ? text.indexOf(closer, at + 1) + 1 : 0;
-    if (!quoteEnd && character !== '；' && character !== ';') return undefined;
+    if (group || (closer && !quoteEnd)) return undefined;
     segments.push(text.slice(start, quoteEnd || at));
     start = quoteEnd || at + 1;
     return start;

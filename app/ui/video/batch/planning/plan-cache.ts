@@ -50,8 +50,10 @@ export class PlanCache<A extends PlanAsset> {
 
   /** Plans many shots without holding the page. */
   async warm(shots: readonly PlannedShot[], isWanted: () => boolean): Promise<void> {
-    let since = performance.now();
+    // The turn of the caller has had its own work.
+    let since = Number.NEGATIVE_INFINITY;
     for (const shot of shots) {
+      if (this.peek(shot)) continue;
       if (performance.now() - since > SLICE_MS) {
         await nextTurn();
         if (!isWanted()) return;

@@ -31,53 +31,81 @@ export const maskSpeech = (source: string): string =>
 
 const CLOSERS = new Map([...'【[（({〔〈'].map((opener, index) => [opener, '】]）)}〕〉'.charAt(index)]));
 
-/** The brackets that are open while a text is read from the left. A closer that isn't the expected one is ordinary text. */
-export class OpenBrackets {
-  private readonly open: { start: number; closer: string }[] = [];
+const BRACKET_OR_LINE_FEED = /[【[（({〔〈】\]）)}〕〉\n]/g;
 
-  get any(): boolean {
-    return this.open.length > 0;
-  }
+interface BracketEvents {
+  closed?(start: number, end: number): void;
+  /** A line feed outside all brackets. */
+  lineFeed?(at: number): void;
+}
 
-  /** Gives the start of the group that this character closes. */
-  read(character: string, at: number): number | undefined {
+/** Reads the brackets of a text from the left. A closer that isn't the expected one is ordinary text. */
+export function readBrackets(text: string, on: BracketEvents): void {
+  const open: { start: number; closer: string }[] = [];
+  for (let at = text.search(BRACKET_OR_LINE_FEED); at >= 0; at = nextOf(BRACKET_OR_LINE_FEED, text, at + 1)) {
+    const character = text.charAt(at);
     const closer = CLOSERS.get(character);
-    if (closer) this.open.push({ start: at, closer });
-    else if (this.open.at(-1)?.closer === character) return this.open.pop()?.start;
-    return undefined;
+    const innermost = open.at(-1);
+    if (closer) open.push({ start: at, closer });
+    else if (innermost?.closer === character) {
+      open.pop();
+      on.closed?.(innermost.start, at + 1);
+    } else if (!innermost && character === '\n') on.lineFeed?.(at);
   }
 }
 
-/** The end of every group that closes, inner ones too, by its start. */
-function groupsIn(text: string): Map<number, number> {
-  const groups = new Map<number, number>();
-  const brackets = new OpenBrackets();
-  for (let at = 0; at < text.length; at++) {
-    const start = brackets.read(text.charAt(at), at);
-    if (start !== undefined) groups.set(start, at + 1);
-  }
-  return groups;
+/** Where the next single character that a global pattern matches stands; -1 without one. */
+function nextOf(pattern: RegExp, text: string, from: number): number {
+  pattern.lastIndex = from;
+  return pattern.test(text) ? pattern.lastIndex - 1 : -1;
 }
 
 export interface Group {
   inner: string;
+  start: number;
   end: number;
+}
+
+/** Every group that closes, inner ones too, in the order of their starts. */
+function groupsIn(text: string): Group[] {
+  const groups: Group[] = [];
+  readBrackets(text, { closed: (start, end) => groups.push({ inner: text.slice(start + 1, end - 1), start, end }) });
+  return groups.sort((a, b) => a.start - b.start);
 }
 
 /** The group that the text begins with. */
 export function leadingGroup(text: string): Group | undefined {
-  const end = CLOSERS.has(text.charAt(0)) ? groupsIn(text).get(0) : undefined;
-  return end === undefined ? undefined : { inner: text.slice(1, end - 1), end };
+  const first = CLOSERS.has(text.charAt(0)) ? groupsIn(text)[0] : undefined;
+  return first?.start === 0 ? first : undefined;
 }
 
-/** Reads a text with each outermost group as one step. A visit may answer with the offset at which to go on. */
-export function walk(text: string, visit: (character: string, at: number, group?: Group) => number | undefined): void {
-  const groups = groupsIn(text);
-  for (let at = 0; at < text.length; ) {
-    const end = groups.get(at);
-    const group = end === undefined ? undefined : { inner: text.slice(at + 1, end - 1), end };
-    at = visit(text.charAt(at), at, group) ?? end ?? at + 1;
+/**
+ * Visits a text's outermost groups, and outside them each character that the global pattern `stops` matches. A visit may answer
+ * with the offset at which to go on.
+ */
+export function walk(text: string, stops: RegExp, visit: (at: number, group?: Group) => number | undefined): void {
+  let at = 0;
+  const visitUpTo = (end: number) => {
+    for (let stop = nextOf(stops, text, at); stop >= 0 && stop < end; stop = nextOf(stops, text, at))
+      at = visit(stop) ?? stop + 1;
+  };
+  for (const group of groupsIn(text)) {
+    visitUpTo(group.start);
+    if (group.start >= at) at = visit(group.start, group) ?? group.end;
   }
+  visitUpTo(text.length);
+}
+
+/** The text as it alternates between plain stretches and outermost groups. */
+export function piecesOf(text: string): (string | Group)[] {
+  const pieces: (string | Group)[] = [];
+  let at = 0;
+  for (const group of groupsIn(text)) {
+    if (group.start < at) continue;
+    pieces.push(text.slice(at, group.start), group);
+    at = group.end;
+  }
+  return [...pieces, text.slice(at)];
 }
 
 // ---- Fields

@@ -10,7 +10,7 @@ import {
   knownNames,
   maskPromptQuotes,
   maskSpeech,
-  OpenBrackets,
+  readBrackets,
   promptFieldLabel,
   SPEECH_LABELS,
   walk,
@@ -44,6 +44,7 @@ interface Row {
 
 const SOUND_LABELS = new Set(['声音', '音色', '音效', '画外音', '旁白']);
 const SPEAKER_COLUMNS = new Set(['人物', '角色', '出场人物', '说话人']);
+const FIELD_SEPARATORS = /[|｜；;]/g;
 const METADATA = /风格|负向|禁止|示例|参考资料|人物设定|^(?:声音|音色|音效|前缀|时长自检)$/;
 const DECLARATION = /^(?:主体|出场人物|人物|角色|场景|背景|道具|音色参考|音频参考|图片参考|视频参考|参考视频)$/;
 
@@ -52,15 +53,13 @@ const DECLARATION = /^(?:主体|出场人物|人物|角色|场景|背景|道具|
 /** A bracket that is still open at the end of a line takes the next line into its row. */
 function rowsOf(source: string): [start: number, end: number][] {
   const rows: [number, number][] = [];
-  const brackets = new OpenBrackets();
   let start = 0;
-  for (let at = 0; at < source.length; at++) {
-    const character = source.charAt(at);
-    brackets.read(character, at);
-    if (character !== '\n' || brackets.any) continue;
-    rows.push([start, at]);
-    start = at + 1;
-  }
+  readBrackets(source, {
+    lineFeed(at) {
+      rows.push([start, at]);
+      start = at + 1;
+    },
+  });
   if (start < source.length) rows.push([start, source.length]);
   return rows;
 }
@@ -82,10 +81,10 @@ function structureRows(source: string, unquoted: string, known: KnownNames): Row
     if (!/[【[〔|｜；;]/.test(row.unquoted) || isTableRow(row) || dialogueAt(row.speech, known)) return [row];
     const pieces: Row[] = [];
     let from = 0;
-    walk(row.unquoted, (character, at, group) => {
-      const label = group && at > from && '【[〔'.includes(character) ? promptFieldLabel(group.inner) : '';
+    walk(row.unquoted, FIELD_SEPARATORS, (at, group) => {
+      const label = group && at > from && '【[〔'.includes(row.unquoted.charAt(at)) ? promptFieldLabel(group.inner) : '';
       const opensField = label && !SOUND_LABELS.has(label);
-      const separates = '|｜；;'.includes(character) && headingAt(row.unquoted.slice(at + 1));
+      const separates = !group && headingAt(row.unquoted.slice(at + 1));
       if (!opensField && !separates) return undefined;
       pieces.push(rowAt(start + from, start + at));
       from = separates ? at + 1 : at;

@@ -1,0 +1,121 @@
+// The script workbench hands its storyboard to a second video page in a frame, while the workspace's own one is open too.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import { storedKeys } from '../../app/rules/stored-keys.ts';
+import type { StudioAsset } from '../../app/ui/script/core/types.ts';
+import {
+  chooseModel,
+  chooseRange,
+  enterProject,
+  furnishProject,
+  openPanel,
+  orders,
+  PROJECT,
+  press,
+  says,
+  staysAway,
+  storedBatch,
+  videosOnDisk,
+} from '../batch-page.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { handSplit, openScript, press as pressControl, storeDraft } from '../script-steps.ts';
+
+const SHOTS = ['镜头1：临江客栈里，沈青梧守着柜台。\n', '镜头2：斗笠客推门而入。\n', '镜头3：沈青梧吹灭了灯。'];
+
+const asset = (libraryId: string, kind: StudioAsset['kind'], name: string, more: Partial<StudioAsset> = {}): StudioAsset => ({
+  ...{ id: libraryId, identityId: libraryId, versionName: '基础版', kind, name, libraryId },
+  ...{ description: '', prompt: '', evidence: [], manual: true, ...more },
+});
+const ASSETS = [
+  asset('inn', 'scene', '临江客栈'),
+  asset('lady', 'character', '沈青梧'),
+  asset('hat', 'character', '斗笠客', { voiceId: 'voice' }),
+];
+
+async function handOver(app: App, studio: Frame): Promise<Frame> {
+  await pressControl(studio, '#studioBatch');
+  await pressControl(studio, '#studioBatchImport');
+  return app.page.waitForFrame(frame => frame.parentFrame() === studio && frame.url().includes('/index.html'));
+}
+
+export default {
+  title: "A storyboard from the script workbench runs in its frame, and the workspace's video page pays for none of it again",
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    await furnishProject(app);
+    const assetRefs = ASSETS.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
+    await storeDraft(app, PROJECT.id, [{ ...handSplit(SHOTS), assetRefs }], { projectAssets: ASSETS });
+    const studio = await openScript(app, PROJECT.id);
+    const embedded = await handOver(app, studio);
+    await says(studio, '#studioBatchStatus', '共 3 镜');
+    await says(embedded, '#batchSummary', '3 个分镜');
+    await embedded.waitForSelector('#batchAnalyze', { hidden: true });
+
+    const workspace = await enterProject(app);
+    await openPanel(workspace);
+    await chooseRange(workspace, 1, 2);
+    await openScript(app, PROJECT.id);
+    await chooseRange(embedded, 1, 3);
+    await press(embedded, '#batchStart');
+    await chooseModel(embedded, 'yunjing-2-pro', '720p', 5);
+    await staysAway(
+      app,
+      embedded,
+      () => enterProject(app),
+      () => openScript(app, PROJECT.id),
+    );
+    tell("the run in the frame waited while the workspace's video page was shown");
+
+    await says(embedded, '#batchSummary', '3 个完成');
+    const [first, second, third] = SHOTS.map(text => text.trim());
+    assert.deepEqual(
+      orders(app).map(({ input }) => [input.prompt, input.media?.map(({ type }) => type).join(), input.styleRef]),
+      [
+        [`图片参考：临江客栈=@图1，沈青梧=@图2\n${first}`, 'reference_image,reference_image'],
+        [`图片参考：斗笠客=@图1\n音频参考：斗笠客音色=@斗笠客音色\n${second}`, 'reference_image,reference_voice'],
+        [`图片参考：沈青梧=@图1\n${third}`, 'reference_image'],
+      ].map(order => [...order, { id: 'ink', version: 1 }]),
+    );
+    await app.until(() => videosOnDisk(app).length === 3);
+    tell("three shots with their pictures, voice and style; three videos in the project's folder");
+
+    const { id, shots } = await storedBatch(embedded);
+    await enterProject(app);
+    await chooseRange(workspace, 2, 2);
+    await says(workspace, '#batchPlan', '待生成 0 镜 · 已提交 2 镜自动跳过');
+    await workspace.$eval('#refreshTaskHistoryBtn', button => (button as HTMLElement).click());
+    await says(workspace, '#batchSummary', '3 个完成');
+    await press(workspace, '#batchClose');
+    assert.deepEqual((await storedBatch(workspace)).shots, shots);
+    tell('the other page wrote its older copy back, and every shot kept its task');
+
+    await openScript(app, PROJECT.id);
+    await pressControl(studio, '#studioBatchImport');
+    await says(studio, '#studioBatchStatus', '请先暂停当前批次');
+    await app.reload();
+    const again = await handOver(app, await openScript(app, PROJECT.id));
+    const archives = () => again.evaluate(() => Object.keys(localStorage).filter(key => key.includes(':archive:')));
+    await pressControl(again, 'dialog button', '保存原批次并导入');
+    await says(again, '#batchNotice', '已导入 3 镜');
+    assert.deepEqual(await archives(), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
+    assert.equal(orders(app).length, 3);
+    tell('a second hand-over was refused while the batch ran, and taken after a reload; nothing started by itself');
+
+    const payload = {
+      id: 'late',
+      owner: 'demo',
+      projectId: PROJECT.id,
+      shots: [{ title: '尾声', text: '天亮了', selection: [] }],
+    };
+    const inbox = storedKeys.studioBatchTransfer('demo', PROJECT.id);
+    await again.evaluate((key, text) => localStorage.setItem(key, text), inbox, JSON.stringify(payload));
+    await pressControl(again, 'dialog:modal button', '取消');
+    await press(again, '#batchReceive');
+    await pressControl(again, 'dialog button', '保存原批次并导入');
+    await says(again, '#batchSummary', '1 个分镜');
+    await again.waitForSelector('#batchReceive', { hidden: true });
+    assert.equal((await archives()).length, 1);
+    tell('a storyboard from the inbox that was declined could be received later; one archive copy remains');
+  },
+} satisfies Journey;
