@@ -77,6 +77,11 @@ export async function chooseStyle(page: Frame, name = '古风动画'): Promise<v
   await page.waitForSelector('#studioScript:enabled');
 }
 
+export async function confirmScreenplay(page: Frame): Promise<void> {
+  await press(page, '#screenplayConfirm');
+  await page.waitForSelector('#screenplaySplit:enabled');
+}
+
 export async function chooseFile(page: Frame, selector: string, file: string): Promise<void> {
   const input = (await page.waitForSelector(`${selector}:enabled`)) as ElementHandle<HTMLInputElement>;
   await input.uploadFile(file);

@@ -38,6 +38,7 @@ export default {
       await page.click(`[data-demo-tour="${tour}"]`);
       await closed();
       assert.equal(await page.evaluate(() => location.pathname + location.search + location.hash), address);
+      if (tour === 'workflow') await (await app.frame('novelScript')).waitForSelector('.episode');
       if (tour !== 'account') continue;
       const video = await app.frame('video');
       await video.waitForSelector('#configModal[open]');
@@ -57,6 +58,8 @@ export default {
     await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
     assert.match(await video.$eval('#editor', editor => editor.textContent ?? ''), /^夜色落进竹林/);
     await (await video.waitForSelector('#generateBtn:enabled'))?.click();
+    // The sample works hold failed videos too.
+    await app.until(() => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length > 0);
     await video.waitForSelector('#taskList .badge.fail', { timeout: 60_000 });
     await video.waitForFunction(() => document.querySelector('#creditText')?.textContent === '500');
     assert.equal(app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length, 1);

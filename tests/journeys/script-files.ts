@@ -6,7 +6,17 @@ import type { Frame } from 'puppeteer-core';
 import { dropFiles } from '../drop-files.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
-import { chooseFile, chooseStyle, homeFile, openScript, press, saved, shows, storedDraft } from '../script-steps.ts';
+import {
+  chooseFile,
+  chooseStyle,
+  confirmScreenplay,
+  homeFile,
+  openScript,
+  press,
+  saved,
+  shows,
+  storedDraft,
+} from '../script-steps.ts';
 
 const PROJECT = 'files';
 const PROMPT_INPUT = '.adaptation input[type="file"]';
@@ -35,6 +45,42 @@ async function novels(app: App, page: Frame): Promise<void> {
     await shows(page, '#novelStatus.is-error', refusal);
   }
   assert.deepEqual(await storedDraft(page, PROJECT), imported);
+}
+
+async function libraryTemplates(page: Frame): Promise<void> {
+  await page.evaluate(async () => {
+    const skill = (id: string, name: string, prompt: string) =>
+      window.rozudovuLibrary?.save({ id, name, prompt, kind: 'prompt', inLibrary: true });
+    await skill('skill-preview', '试用', '【本站Skill预览:一】');
+    await skill('template-own', '我的改编', '多写对白。');
+  });
+  await press(page, '#adaptationTemplate');
+  await press(page, '.template-list button', '试用');
+  await shows(page, '#adaptationNote', '演示 Skill 不能用于实际制作');
+  await press(page, '#adaptationTemplate');
+  await press(page, '.template-list button', '我的改编');
+  await shows(page, '#adaptationTemplate', '我的改编');
+  await page.waitForSelector('#novelModels:enabled');
+  await assert.rejects(
+    page.evaluate(() => window.DaveduUpdateRestartPage?.()),
+    /有尚未保存的内容/,
+  );
+  await press(page, '.adaptation button', '取消修改');
+  assert.equal(await page.evaluate(() => window.DaveduUpdateRestartPage?.()), true);
+}
+
+async function keepAsAsset(page: Frame): Promise<void> {
+  for (let time = 0; time < 2; time++) {
+    await press(page, '#studioIntake .more > summary');
+    await press(page, '#novelSave');
+    await page.waitForSelector('#novelSave:enabled');
+    await shows(page, '#novelStatus', '已新增到当前项目资产库');
+  }
+  const texts = await page.evaluate(async () =>
+    (await window.rozudovuLibrary?.list())?.filter(item => item.id.startsWith('novel-')),
+  );
+  assert.equal(texts?.length, 1);
+  assert.match(texts[0]?.prompt ?? '', /^# .*END/s);
 }
 
 async function prompts(app: App, page: Frame): Promise<void> {
@@ -83,6 +129,7 @@ export default {
 
     await press(page, '#studioManualEpisodes');
     await press(page, '#studioSaveEpisodes');
+    await libraryTemplates(page);
     await prompts(app, page);
     await page.waitForSelector('#novelModel:enabled');
     await press(page, '.model-trigger');
@@ -90,7 +137,7 @@ export default {
     await shows(page, '#novelStatus', '已选择推理模型');
     const model = await page.$eval('#novelModel', select => (select as HTMLSelectElement).value);
     await press(page, '#adaptationRun');
-    await press(page, '#screenplayConfirm');
+    await confirmScreenplay(page);
     const sent = app.cloud.log.find({ method: 'POST' }).map(entry => entry.body as Record<string, string>);
     const request = sent.find(body => body?.action === 'adapt');
     assert.match(request?.instructions ?? '', /保留全部对白/);
@@ -108,6 +155,7 @@ export default {
     Object.assign(typed.episodes[0] ?? {}, { script, adaptation: { ...typed.episodes[0]?.adaptation, reviewConfirmed: false } });
     assert.match(script, /END/);
     assert.deepEqual(await storedDraft(page, PROJECT), typed);
+    await keepAsAsset(page);
 
     const long = `第1章 远行\n${'长路漫漫。\n'.repeat(5000)}尾`;
     await chooseFile(page, '#novelFile', homeFile(app, '长篇.txt', long));

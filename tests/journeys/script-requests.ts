@@ -4,7 +4,18 @@ import type { Frame } from 'puppeteer-core';
 import { recordKeys } from '../../app/rules/databases.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
-import { chooseStyle, homeFile, importEpisodes, NOVEL, openScript, press, saved, shows, storedDraft } from '../script-steps.ts';
+import {
+  chooseStyle,
+  confirmScreenplay,
+  homeFile,
+  importEpisodes,
+  NOVEL,
+  openScript,
+  press,
+  saved,
+  shows,
+  storedDraft,
+} from '../script-steps.ts';
 
 const PROJECT = 'requests';
 const SLOW_MS = 3_600_000;
@@ -80,7 +91,7 @@ export default {
     assert.equal((await storedDraft(page, PROJECT)).episodes[0]?.adaptation?.recoveryState, 'stopped');
     app.cloud.clock.advance(SLOW_MS);
     await press(page, '#adaptationRun');
-    await press(page, '#screenplayConfirm');
+    await confirmScreenplay(page);
     const [refused, stopped, ...more] = adaptations(app);
     assert.notEqual(refused?.requestId, stopped?.requestId);
     assert.deepEqual(more, []);

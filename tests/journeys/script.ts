@@ -9,6 +9,7 @@ import type { Journey } from '../journey.ts';
 import {
   chooseFile,
   chooseStyle,
+  confirmScreenplay,
   homeFile,
   importEpisodes,
   NOVEL,
@@ -62,8 +63,7 @@ function assertCovered({ shots = [], script }: StudioEpisode): number {
 
 async function adapt(page: Frame): Promise<void> {
   await press(page, '#adaptationRun', '生成本集剧本');
-  await press(page, '#screenplayConfirm');
-  await shows(page, '.toolbar', '剧本已确认 · 可制作分镜');
+  await confirmScreenplay(page);
 }
 
 /** The studio says so in a notice when the user is elsewhere; here the dialog is open, and shows the shots itself. */
@@ -92,6 +92,23 @@ async function addScreenplay(page: Frame): Promise<void> {
   await page.page().keyboard.sendCharacter(SCREENPLAY);
   await press(page, '#studioManualEpisodes');
   await press(page, '#studioConfirmEpisodes');
+}
+
+/** The embedded video page must stay where it is, whatever link is pressed in it. */
+async function handOver(app: App, page: Frame): Promise<void> {
+  await press(page, '#studioBatch');
+  await press(page, '#studioBatchImport');
+  await shows(page, '#studioBatchStatus', '已在当前项目工作台接收分镜与资产');
+  const video = await app.page.waitForFrame(frame => frame.parentFrame() === page && frame.url().includes('/index.html'));
+  await video.evaluate(() =>
+    document.body.appendChild(Object.assign(document.createElement('a'), { href: '/billing.html' })).click(),
+  );
+  await shows(page, '.batch-details', '余额与消费明细');
+  await press(page, '.batch-details button', '关闭');
+  await press(page, '#studioStyleStep');
+  await press(page, '#studioBatch');
+  await video.waitForSelector('a[href="/billing.html"]');
+  await press(page, '#studioStyleStep');
 }
 
 async function backUpAndRestore(app: App, page: Frame): Promise<string> {
@@ -176,6 +193,9 @@ export default {
     await shows(page, '.shot', '炉火映着信纸');
     await saved(page);
     tell('after a power cut everything was there, the edited shot too');
+
+    await handOver(app, page);
+    tell('the storyboard went to the batch runner, whose page outlasted a link and a change of step');
 
     const backup = await backUpAndRestore(app, page);
     const other = await openScript(app, 'other', '别的项目');

@@ -75,6 +75,16 @@ async function layClips(page: Window): Promise<void> {
   root.dataset.demoClips = 'true';
 }
 
+/** Puts the sample into a script workbench that has no episode yet. It takes a text only once it has an art style. */
+async function layScript(page: Window, script: string): Promise<void> {
+  const intake = await find<HTMLButtonElement>(page, '#studioScript');
+  if (!intake || page.document.querySelector('.episode')) return;
+  if (intake.disabled) (await find(page, '#studioStylePanel [aria-pressed]:enabled'))?.click();
+  await until(() => !intake.disabled);
+  intake.click();
+  await fill(page, '#novelSource:enabled', script);
+}
+
 export interface Tour {
   key: string;
   title: string;
@@ -87,7 +97,7 @@ export const tours: readonly Tour[] = [
     key: 'workflow',
     title: '剧本 → 分镜 → 成片',
     text: '示例剧本已准备好，体验完整五步制作流程。',
-    start: async script => fill(await openTour(`/novel-script.html?project=${PROJECT}`), '[data-sb="source"]', script),
+    start: async script => layScript(await openTour(`/novel-script.html?project=${PROJECT}`), script),
   },
   {
     key: 'video',

@@ -8,12 +8,13 @@ import { PageView } from './page/page-view.tsx';
 import { refuseStrayFiles } from './page/source-editor.tsx';
 
 function draw(): void {
-  const { page, studio } = parts;
+  const { page, studio, models } = parts;
   if (page.load.state === 'ready' && !page.dead) {
     const { stylePending } = studio.view;
     studio.beforeRender();
     dropOldGreeting(parts, stylePending && !studio.view.stylePending);
     studio.plugins.workbench.beforeRender();
+    models.follow();
   }
   render(<PageView parts={parts} />, document.getElementById('novelApp') ?? document.body);
 }

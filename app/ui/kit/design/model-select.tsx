@@ -5,6 +5,7 @@ import { render, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Icon } from './icon.tsx';
+import { moveFocusAmong } from './popover.tsx';
 
 export interface EnhancedSelect {
   /** For a value that was set in code. */
@@ -30,12 +31,6 @@ function place(menu: HTMLElement, trigger: HTMLElement): void {
     bottom: below ? 'auto' : `${innerHeight - at.top + GAP}px`,
     maxHeight: `${Math.max(LOWEST, Math.min(HIGHEST, room))}px`,
   });
-}
-
-function moveFocus(menu: HTMLElement, step: 1 | -1): void {
-  const stops = [...menu.querySelectorAll<HTMLElement>('[role="option"]:enabled')];
-  const at = stops.indexOf(document.activeElement as HTMLElement);
-  stops.at(at < 0 ? Math.min(step, 0) : (at + step) % stops.length)?.focus();
 }
 
 export function enhanceInferenceSelect(select: HTMLSelectElement | null): EnhancedSelect | undefined {
@@ -119,7 +114,8 @@ export function enhanceInferenceSelect(select: HTMLSelectElement | null): Enhanc
   });
   menu.addEventListener('toggle', event => trigger.setAttribute('aria-expanded', String(event.newState === 'open')));
   menu.addEventListener('keydown', event => {
-    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') moveFocus(menu, event.key === 'ArrowDown' ? 1 : -1);
+    if (event.key === 'ArrowDown' || event.key === 'ArrowUp')
+      moveFocusAmong([...menu.querySelectorAll<HTMLElement>('button:enabled')], event.key);
     else if (event.key === 'Escape' && !event.isComposing) {
       hide();
       trigger.focus();

@@ -2,7 +2,8 @@
 export function plainClick(event: MouseEvent): HTMLAnchorElement | null {
   if (event.defaultPrevented || event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey)
     return null;
-  const link = event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href]') : null;
+  // Not `instanceof`: the click may be one in an embedded page, whose elements are of other classes.
+  const link = (event.target as Partial<Element> | null)?.closest?.<HTMLAnchorElement>('a[href]');
   if (!link || link.hasAttribute('download')) return null;
   return !link.target || link.target === '_self' ? link : null;
 }

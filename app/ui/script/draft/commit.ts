@@ -18,7 +18,7 @@ export interface DraftRow {
 
 /** What typing changes. */
 export interface EpisodeChange {
-  episode: StudioEpisode;
+  episode: Pick<StudioEpisode, 'id' | 'title' | 'script' | 'adaptation'>;
   selected: number;
 }
 
@@ -40,7 +40,7 @@ export type Drafts = ReturnType<typeof openDrafts>;
 export const withEpisode = (draft: StoredDraft, { episode, selected }: EpisodeChange): StoredDraft => ({
   ...draft,
   selected,
-  episodes: draft.episodes?.map(other => (other.id === episode.id ? episode : other)),
+  episodes: draft.episodes?.map(other => (other.id === episode.id ? { ...other, ...episode } : other)),
 });
 
 export function commitDraft(drafts: Drafts, { key, revision, legacyRaw, change, restorePoint }: Commit): Promise<CommitOutcome> {

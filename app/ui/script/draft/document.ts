@@ -117,10 +117,11 @@ export class NovelDocument {
     });
   }
 
-  /** `save` for a draft in which only this episode has changed. It costs the page the episode, however large the draft is. */
-  saveEpisode(draft: NovelScriptDraft, episode: StudioEpisode): Promise<void> {
+  /** `save` for a draft in which only this episode was typed into. It costs the page that text, however large the draft is. */
+  saveTyped(draft: NovelScriptDraft, episode: StudioEpisode): Promise<void> {
     if (this.queued?.episodes?.[draft.episodes.indexOf(episode)]?.id !== episode.id) return this.save(draft);
-    const change = { episode: snapshot(episode), selected: draft.selected };
+    const { id, title, script, adaptation } = episode;
+    const change = snapshot({ episode: { id, title, script, ...(adaptation && { adaptation }) }, selected: draft.selected });
     return this.enqueue(withEpisode(this.queued, change), base => this.commitInWorker({ ...base, change }));
   }
 

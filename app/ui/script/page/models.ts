@@ -34,6 +34,8 @@ export function createModels(
   let reading: RouteReading | undefined;
   let listed: string[] = [];
   let loading = false;
+  /** The task that the list was last read for. */
+  let askedFor: string | undefined;
 
   /** Extraction has no route of its own. */
   const placeOf = (task: string, purpose: string) => ({
@@ -47,6 +49,7 @@ export function createModels(
     if (page.busy || !page.doc) return;
     if (!studio().requiresModel()) return page.render();
     const turn = loads.begin();
+    askedFor = studio().task();
     loading = true;
     reading = undefined;
     listed = [];
@@ -72,6 +75,11 @@ export function createModels(
       if (turn.current()) loading = false;
       page.render();
     }
+  }
+
+  /** An import can change the step while the page is busy, and no list is read then. */
+  function follow(): void {
+    if (!page.locked() && studio().requiresModel() && askedFor !== studio().task()) void load();
   }
 
   async function choose(id: string): Promise<void> {
@@ -119,5 +127,5 @@ export function createModels(
     };
   }
 
-  return { load, choose, preflight, options, loading: () => loading, isRead: () => Boolean(reading), end: loads.end };
+  return { load, follow, choose, preflight, options, loading: () => loading, isRead: () => Boolean(reading), end: loads.end };
 }

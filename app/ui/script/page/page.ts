@@ -103,7 +103,7 @@ export class ScriptPage {
   /** A failed save has told the user by itself. */
   edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.save().catch(() => {}));
 
-  /** `edit` for a keystroke, which changes nothing but the episode. */
+  /** `edit` for a keystroke, which changes nothing but the episode's title or text. */
   type = (episode: StudioEpisode, change: () => void): void =>
     this.change(change, () => {
       if (this.typing?.episode !== episode) this.saveTyping();
@@ -130,7 +130,7 @@ export class ScriptPage {
   /** Asks no guard: the keystrokes passed it, and must be kept even when the session is ending. */
   saveTyping = (): void => {
     const { typing, doc, draft } = this;
-    if (typing && doc && draft) this.follow(doc.saveEpisode(draft, typing.episode)).catch(() => {});
+    if (typing && doc && draft) this.follow(doc.saveTyped(draft, typing.episode)).catch(() => {});
   };
 
   save = async (): Promise<void> => {
