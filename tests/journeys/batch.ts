@@ -8,6 +8,7 @@ import {
   furnishProject,
   orders,
   POST,
+  PROJECT,
   press,
   says,
   staysAway,
@@ -130,7 +131,7 @@ export default {
       app,
       page,
       () => app.open('image').then(() => says(page, '#taskList', '等待页面展示')),
-      () => enterProject(app),
+      () => app.open(`/?project=${PROJECT.id}#generate`),
     );
     await app.until(() => orders(app).length >= 2);
     const browser = await app.page.createCDPSession();
