@@ -8,6 +8,7 @@ import { authRoutes } from './account/auth.ts';
 import { type Catalog, catalogRoutes, createCatalog } from './video/catalog.ts';
 import { type Clock, createClock } from './core/clock.ts';
 import { createDeliveries, type Deliveries, deliveryRoutes, signedSource } from './video/deliveries.ts';
+import { editingRoutes } from './editing/editing.ts';
 import { demoRoutes } from './demo.ts';
 import { type Call, isJson, type Json, json, Refusal, type Route, refusalReply, router } from './core/http.ts';
 import { createImages, type Images, imageRoutes, pictureHost } from './image/images.ts';
@@ -96,6 +97,7 @@ const families = [
   libraryRoutes,
   imageRoutes,
   studioRoutes,
+  editingRoutes,
   noticeRoutes,
   paymentRoutes,
   rewardRoutes,

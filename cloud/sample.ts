@@ -2,6 +2,7 @@ import type { Account } from './account/accounts.ts';
 import type { Model } from './video/catalog.ts';
 import type { Cloud } from './index.ts';
 import { addSampleCustomers } from './admin/sample-customers.ts';
+import { addSampleInterfaces } from './editing/editing.ts';
 import { addSampleWorks } from './sample-works.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
@@ -135,6 +136,7 @@ export function addSamples(cloud: Cloud, works: boolean) {
         apiAccess: false,
         ...person,
       });
+      addSampleInterfaces(cloud, person.username);
       if (balance)
         accounts.move({
           id: `opening:${person.username}`,

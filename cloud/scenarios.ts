@@ -2,6 +2,7 @@ import { TRANSPORT_SCENARIOS } from './core/transport-scenarios.ts';
 import { ACCOUNT_SCENARIOS } from './account/scenarios.ts';
 import { VIDEO_SCENARIOS } from './video/scenarios.ts';
 import { LIBRARY_SCENARIOS } from './library/scenarios.ts';
+import { EDITING_SCENARIOS } from './editing/scenarios.ts';
 import { IMAGE_SCENARIOS } from './image/scenarios.ts';
 import { STUDIO_SCENARIOS } from './studio/scenarios.ts';
 
@@ -11,6 +12,7 @@ export const SCENARIO_NAMES = {
   ...ACCOUNT_SCENARIOS,
   ...VIDEO_SCENARIOS,
   ...LIBRARY_SCENARIOS,
+  ...EDITING_SCENARIOS,
   ...IMAGE_SCENARIOS,
   ...STUDIO_SCENARIOS,
 } as const;

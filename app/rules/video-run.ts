@@ -90,6 +90,9 @@ export interface CharacterAudioRef {
 
 export interface VideoShot {
   id: string;
+  title?: string;
+  /** The label of the episode that the shot belongs to. */
+  episode?: string;
   voices?: (CharacterAudioRef & { name: string; characterName: string })[];
   /** The earlier shot from whose last frame this one starts. */
   continuityFrom?: string;
@@ -147,6 +150,7 @@ export interface WorkflowVideoRun {
   owner: string;
   projectId: string;
   projectName: string;
+  episodeId?: string;
   settings: VideoRunSettings;
   jobs: WorkflowVideoJob[];
   /** The indexes of the jobs to make; without it, all. */
@@ -169,7 +173,7 @@ export interface ShotOutput {
 }
 
 /** The video that counts for a shot: the version that the user chose, else its own result, else its last version. */
-function outputOf(run: WorkflowVideoRun, job: WorkflowVideoJob): ShotOutput | null {
+export function videoOutputJob(run: WorkflowVideoRun, job: WorkflowVideoJob): ShotOutput | null {
   const history = run.videoHistory?.[job.shot?.id || job.historyKey || job.id];
   const versions = Array.isArray(history) ? history : [];
   const chosen = versions.find(({ id }) => id === job.selectedVideoVersionId);
@@ -191,7 +195,7 @@ export function relayDependency(run: WorkflowVideoRun, job: WorkflowVideoJob): R
   const earlier = run.jobs.find(({ shot }) => shot?.id === from);
   if (!earlier || earlier.index >= job.index)
     return { ready: false, error: '接力来源已失效或镜头顺序已变化，请重新整理接力设置' };
-  const source = outputOf(run, earlier);
+  const source = videoOutputJob(run, earlier);
   if (source) return { ready: true, source };
   const { state, index } = earlier;
   if (state === 'failed' || state === 'blocked') return { ready: false, error: `前一镜尚未成功归档，请先修复第 ${index} 镜` };

@@ -75,6 +75,8 @@ test('automatic editing opens at the step that was left', () => {
   navigate('/billing');
   navigate('/auto-edit');
   expect(address()).toBe('/auto-edit/export');
+  navigate('/auto-edit?project=b');
+  expect(address()).toBe('/auto-edit/export?project=b');
 });
 
 test('only the page on show leads elsewhere, and only within itself without asking', () => {

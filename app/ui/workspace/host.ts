@@ -81,8 +81,11 @@ export function startHost(elements: HostElements): void {
     if (!route) return false;
 
     let view = views.get(route.identity);
-    // A general entry to automatic editing returns to the step that the user left.
-    if (view?.key === 'editing' && !restore && isEditingBase(route.url)) route.url = view.url;
+    // A general entry to automatic editing returns to the step that the user left, in the project that is open now.
+    if (view?.key === 'editing' && !restore && isEditingBase(route.url)) {
+      const { search } = new URL(route.url, root);
+      route.url = search ? new URL(view.url, root).pathname + search : view.url;
+    }
     if (!view) {
       view = open(route);
     } else if (view.url !== route.url) {

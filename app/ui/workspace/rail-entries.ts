@@ -20,6 +20,7 @@ export const tools: readonly RailEntry[] = [
   entry('canvas', '画布', 'workflow', '/canvas.html'),
   entry('image', 'AI 生图', 'image', '/image.html'),
   entry('chat', 'AI 对话', 'messages-square', '/chat.html'),
+  entry('editing', '自动剪辑', 'scissors', '/auto-edit'),
   entry('aiToolbox', 'AI 工具箱', 'toolbox', '/ai-toolbox.html'),
   entry('assets', '资产库', 'archive', '/#assets'),
 ];
@@ -41,6 +42,7 @@ export function addressIn(project: string, { id, base }: RailEntry): string {
 const pages: readonly [RegExp, string][] = [
   [path('ai-toolbox'), 'aiToolbox'],
   [path('novel-script'), 'novelScript'],
+  [/^\/auto-edit(?:[./]|$)/, 'editing'],
   [path('chat'), 'chat'],
   [path('admin'), 'admin'],
   [/image/, 'image'],
@@ -66,5 +68,5 @@ export function isProjectSurface({ pathname, search, hash }: Pick<URL, 'pathname
   const query = new URLSearchParams(search);
   if (!query.get('project') || query.get('legacy') === '1') return false;
   if (['/', '/index.html', '/app'].includes(pathname)) return ['#home', '#generate', '#assets'].includes(hash);
-  return path('(?:chat|image|canvas|novel-script|ai-toolbox)').test(pathname);
+  return path('(?:chat|image|canvas|novel-script|ai-toolbox|auto-edit(?:/[a-z]+)?)').test(pathname);
 }

@@ -1,0 +1,37 @@
+// Which episode a project's production data, and each shot of a video run, belongs to.
+import { Failure } from './failure.ts';
+import { isId } from './records.ts';
+import { productionScope as scopeName } from './stored-keys.ts';
+import type { VideoShot, WorkflowVideoJob } from './video-run.ts';
+
+export const ALL_EPISODES = 'all';
+
+export function productionScope(projectId: string, episodeId = ''): string {
+  if (!isId(projectId, 100) || (episodeId && !isId(episodeId, 60))) throw new Failure('分集编号无效');
+  return scopeName(projectId, episodeId);
+}
+
+/** Always begins with a quotation mark, so no label can be taken for `ALL_EPISODES`. */
+export const episodeKey = (shot?: Pick<VideoShot, 'episode'>): string => JSON.stringify(String(shot?.episode ?? '').trim());
+
+export function episodeLabel(key: string): string {
+  if (key === ALL_EPISODES) return '全部集数';
+  let label: unknown;
+  try {
+    label = JSON.parse(key);
+  } catch {
+    // Refused below, like every key that is no text.
+  }
+  if (typeof label !== 'string') throw new Failure('集数范围无效，请重新选择');
+  return label || '未设置集数';
+}
+
+export function episodeJobs<Job extends Pick<WorkflowVideoJob, 'index' | 'shot'>>(
+  jobs: readonly Job[],
+  key = ALL_EPISODES,
+): Job[] {
+  episodeLabel(key);
+  const chosen = jobs.filter(job => key === ALL_EPISODES || episodeKey(job.shot) === key).sort((a, b) => a.index - b.index);
+  if (key !== ALL_EPISODES && !chosen.length) throw new Failure('所选集数已不在当前队列，请重新选择范围');
+  return chosen;
+}
