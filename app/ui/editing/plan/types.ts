@@ -1,0 +1,126 @@
+// The records of an edit. Times are seconds: `start` and `end` count in one clip, `timelineStart` and `timelineEnd` along the
+// project, black flashes included.
+import type { EditingSettings, Framing } from './settings.ts';
+import type { Interval } from './values.ts';
+
+export interface Cue extends Interval {
+  text: string;
+}
+
+/** An item of an analysis carries whatever the service sent; the plan engine reads each field with care. */
+export type AnalysisItem = Interval & Record<string, unknown>;
+
+export interface ClipAnalysis {
+  scenes: AnalysisItem[];
+  issues: AnalysisItem[];
+  characters: AnalysisItem[];
+  highlights: AnalysisItem[];
+}
+
+/** What the plan engine reads of a clip. */
+export interface PlanClip {
+  id?: string;
+  name?: string;
+  relativePath?: string;
+  file?: { name?: string; webkitRelativePath?: string };
+  duration: number;
+  analysis?: Partial<ClipAnalysis> | null;
+  subtitles?: Cue[];
+}
+
+/** What preview and export read of a clip. The page's own record adds the state of its analysis. */
+export interface SourceClip extends PlanClip {
+  id: string;
+  name: string;
+  file: File;
+  width: number;
+  height: number;
+  frameRate?: number;
+  bitrate?: number;
+  subtitles: Cue[];
+  transcriptDone: boolean;
+}
+
+export interface PictureIssue extends Interval {
+  reason: string;
+  confidence: number;
+}
+
+/** A kept interval of one clip. Before there is a plan, segments have only the required fields. */
+export interface Segment extends Interval {
+  id: string;
+  clipId: string;
+  enabled?: boolean;
+  kind?: 'video' | 'black';
+  duration?: number;
+  sourceStart?: number;
+  sourceEnd?: number;
+  sourceRange?: unknown;
+  label?: string;
+  summary?: string;
+  sceneKey?: string;
+  source?: 'full' | 'highlight';
+  sceneChange?: boolean;
+  sceneFromKey?: string;
+  storyBoundary?: boolean;
+  boundaryAt?: number;
+  boundaryReason?: string;
+  boundaryConfidence?: number;
+  issues?: PictureIssue[];
+  frame?: Framing;
+  /** The segment that the plan first built, for the pieces that were cut from it. */
+  originalSegmentId?: string;
+}
+
+export interface TimelineEntry extends Segment {
+  duration: number;
+  sourceStart: number;
+  sourceEnd: number;
+  sceneKey: string;
+  storyBoundary: boolean;
+  issues: PictureIssue[];
+  timelineStart: number;
+  timelineEnd: number;
+  /** Of a black flash: the video after it. */
+  videoSegmentId?: string;
+}
+
+interface Point {
+  clipId: string;
+  segmentId: string;
+  timelineTime: number;
+}
+
+export type TimelinePoint =
+  (Point & { kind?: 'video'; sourceTime: number }) | (Point & { kind: 'black'; videoSegmentId?: string; blackOffset: number });
+
+export interface Episode {
+  id: string;
+  name: string;
+  timelineStart: number;
+  timelineEnd: number;
+  /** Their timeline times count from the episode's start. */
+  segments: TimelineEntry[];
+  duration: number;
+  warnings: string[];
+  /** The segments already hold the project's flashes. */
+  effectsPrepared: boolean;
+  projectDuration: number;
+  projectClipIds: string[];
+}
+
+export interface CharacterAppearance extends Interval {
+  clipId: string;
+  name: string;
+  description: string;
+  characterId: string;
+  identityStatus: 'unconfirmed' | 'confirmed';
+}
+
+export interface EditPlan {
+  settings: EditingSettings;
+  segments: Segment[];
+  warnings: string[];
+  characters: CharacterAppearance[];
+  episodes: Episode[];
+}

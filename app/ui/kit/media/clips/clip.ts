@@ -1,0 +1,174 @@
+// Opens, measures and samples video files in the page.
+import { Failure } from '../../../../rules/failure.ts';
+import { check, guarded, type MediaJob, mediaEvent, type PreparedClip, releaseClip } from './job.ts';
+import { type ClipReader, RozudovuEditReader } from './reader.ts';
+
+/** Seconds. A smaller move is no seek and no progress of playback. */
+export const EPSILON = 0.0001;
+const LONGEST_SIDE = 960;
+
+export interface ClipMetadata {
+  duration: number;
+  width: number;
+  height: number;
+  /** These two only when the container could be read. */
+  frameRate?: number;
+  bitrate?: number;
+}
+
+export interface FrameSample {
+  /** Seconds from the start of the window. */
+  time: number;
+  dataUrl: string;
+}
+
+const measured = new WeakMap<Blob, ClipMetadata>();
+
+/** What `readClip` last found for this very file object. */
+export const cachedMetadata = (file: Blob): ClipMetadata | undefined => measured.get(file);
+
+export const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0;
+
+export const hasFrame = (video: HTMLVideoElement): boolean => video.readyState >= video.HAVE_CURRENT_DATA;
+
+export async function seek(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
+  check(job);
+  if (Math.abs(video.currentTime - time) < EPSILON && !video.seeking && hasFrame(video)) return;
+  await mediaEvent(video, 'seeked', job, 20_000, '视频定位超时，请检查素材能否正常播放。', () => {
+    video.currentTime = time;
+  });
+  if (!hasFrame(video)) await mediaEvent(video, 'loadeddata', job, 15_000, '定位后无法读取视频画面。');
+}
+
+/** A recording whose header names no length tells it once its end is looked for. */
+function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> {
+  const goToEnd = () => {
+    video.currentTime = Number.MAX_SAFE_INTEGER;
+  };
+  const message = '无法确认素材时长，请先转换为带时长信息的视频。';
+  return mediaEvent(video, ['durationchange', 'timeupdate', 'seeked'], job, 20_000, message, goToEnd, () =>
+    isPositive(video.duration),
+  );
+}
+
+/** The clip stands at 0. With a graph and a destination, its sound goes there and nowhere else. */
+export async function prepareClip(
+  file: Blob,
+  job: MediaJob,
+  context?: AudioContext,
+  destination?: AudioNode,
+): Promise<PreparedClip> {
+  check(job);
+  if (!file?.size) throw new Failure('素材文件为空或不可读取。');
+  const name = ('name' in file && file.name) || '未命名素材';
+  const video = document.createElement('video');
+  const clip: PreparedClip = { video, url: URL.createObjectURL(file), source: null };
+  job.clips.add(clip);
+  video.preload = 'auto';
+  video.playsInline = true;
+  video.disablePictureInPicture = true;
+  video.muted = !context;
+  try {
+    await mediaEvent(video, 'loadeddata', job, 30_000, `无法读取视频：${name}`, () => {
+      video.src = clip.url;
+    });
+    if (!video.videoWidth || !video.videoHeight) throw new Failure(`素材没有可播放的视频画面：${name}`);
+    if (!Number.isFinite(video.duration)) await findDuration(video, job);
+    if (!isPositive(video.duration)) throw new Failure('素材时长无效，无法剪辑。');
+    await seek(video, 0, job);
+    check(job);
+    if (context && destination) {
+      clip.source = context.createMediaElementSource(video);
+      clip.source.connect(destination);
+    }
+    return clip;
+  } catch (error) {
+    releaseClip(job, clip);
+    throw error;
+  }
+}
+
+/** The reader is closed with the job at the latest, also when the job ended while it was opened. */
+export async function openReader(file: Blob, job: MediaJob): Promise<ClipReader> {
+  const reader = await RozudovuEditReader.create(file);
+  if (job.controller.signal.aborted) reader.close();
+  check(job);
+  job.cleanups.add(reader.close);
+  return reader;
+}
+
+/** Asks the container one thing. A container that can't be read gives nothing; only a cancellation fails. */
+export async function askContainer<T>(file: Blob, job: MediaJob, ms: number, ask: (reader: ClipReader) => Promise<T>) {
+  const reader = await openReader(file, job);
+  try {
+    return await guarded(ask(reader), job, ms, '媒体读取超时');
+  } catch {
+    check(job);
+    return null;
+  } finally {
+    job.cleanups.delete(reader.close);
+    reader.close();
+  }
+}
+
+export async function readClip(file: Blob, job: MediaJob): Promise<ClipMetadata> {
+  const clip = await prepareClip(file, job);
+  try {
+    const { duration, videoWidth: width, videoHeight: height } = clip.video;
+    const metadata = { duration, width, height, ...(await askContainer(file, job, 20_000, reader => reader.metadata())) };
+    measured.set(file, metadata);
+    return metadata;
+  } finally {
+    releaseClip(job, clip);
+  }
+}
+
+/** The middles of equal slices, one per 2.5 s and at most 12; the edges let an analysis compare neighbouring windows. */
+export function sampleTimes(length: number, sceneEdges: boolean): number[] {
+  const count = Math.min(12, Math.max(1, Math.ceil(length / 2.5)));
+  const middles = Array.from({ length: count }, (_, index) => (length * (index + 0.5)) / count);
+  const edge = Math.min(0.04, length / 4);
+  return sceneEdges ? [edge, ...middles, length - edge] : middles;
+}
+
+function encodeWithin(canvas: HTMLCanvasElement, budget: number): string {
+  for (const quality of [0.82, 0.6]) {
+    const dataUrl = canvas.toDataURL('image/jpeg', quality);
+    if (dataUrl.length <= budget) return dataUrl;
+  }
+  throw new Failure('采样帧过大，请转换素材后重试');
+}
+
+export async function analyzeFrames(
+  file: Blob,
+  start: number,
+  end: number,
+  job: MediaJob,
+  { sceneEdges = false }: { sceneEdges?: boolean } = {},
+): Promise<FrameSample[]> {
+  const clip = await prepareClip(file, job);
+  try {
+    const { video } = clip;
+    const from = Math.max(0, start || 0);
+    const length = Math.min(video.duration, end) - from;
+    if (!isPositive(length)) throw new Failure('抽帧时间范围无效。');
+    const scale = Math.min(1, LONGEST_SIDE / Math.max(video.videoWidth, video.videoHeight));
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.max(1, Math.round(video.videoWidth * scale));
+    canvas.height = Math.max(1, Math.round(video.videoHeight * scale));
+    const context = canvas.getContext('2d');
+    if (!context) throw new Failure('无法创建抽帧画布。');
+    // Characters per frame, so that all frames of a window fit into one request of 8 MB.
+    const budget = sceneEdges ? 520_000 : 680_000;
+    const frames: FrameSample[] = [];
+    for (const time of sampleTimes(length, sceneEdges)) {
+      await seek(video, Math.min(from + time, Math.max(0, video.duration - 0.001)), job);
+      check(job);
+      context.drawImage(video, 0, 0, canvas.width, canvas.height);
+      frames.push({ time, dataUrl: encodeWithin(canvas, budget) });
+    }
+    return frames;
+  } finally {
+    releaseClip(job, clip);
+  }
+}

@@ -1,0 +1,220 @@
+// A media job owns whatever an operation opens, and lets go of all of it at once when it is cancelled or disposed. Jobs form
+// trees: a job started inside another's operation ends with it.
+import { Failure } from '../../../../rules/failure.ts';
+import { unload } from '../media.ts';
+import type { ClipReader } from './reader.ts';
+
+/** A clip opened for exact frames or for playback, in an element that is never shown. */
+export interface PreparedClip {
+  video: HTMLVideoElement;
+  url: string;
+  source: MediaElementAudioSourceNode | null;
+}
+
+/** The fraction runs from 0 to 1. */
+export type OnStatus = (text: string, progress?: number) => void;
+
+/** The recorder format that works for one size and rate, and those that were found not to. */
+export interface EncodingProfile {
+  mime: string;
+  rejected: Set<string>;
+}
+
+export interface MediaJob {
+  readonly kind: string;
+  readonly controller: AbortController;
+  readonly clips: Set<PreparedClip>;
+  readonly streams: Set<MediaStream>;
+  readonly contexts: Set<BaseAudioContext>;
+  readonly nodes: Set<AudioNode>;
+  readonly children: Set<MediaJob>;
+  readonly cleanups: Set<() => void>;
+  readonly audioReaders: Map<Blob, Promise<ClipReader>>;
+  readonly encodingProfiles: Map<string, EncodingProfile>;
+  recorder: MediaRecorder | null;
+  /** Reported instead of a plain cancellation. */
+  failure: Error | null;
+  disposed: boolean;
+  parent: MediaJob | null;
+}
+
+/** One step of a release must never keep the next from happening. */
+export function quietly(step: () => unknown): void {
+  try {
+    const result = step();
+    if (result instanceof Promise) result.catch(() => {});
+  } catch {
+    // It was released already, or never started.
+  }
+}
+
+function empty<T>(resources: Set<T>, release: (resource: T) => unknown): void {
+  for (const resource of [...resources]) quietly(() => release(resource));
+  resources.clear();
+}
+
+export function releaseClip(job: MediaJob, clip: PreparedClip): void {
+  if (!job.clips.delete(clip)) return;
+  quietly(() => clip.source?.disconnect());
+  quietly(() => unload(clip.video));
+  URL.revokeObjectURL(clip.url);
+}
+
+export function releaseNode(job: MediaJob, node: AudioNode): void {
+  job.nodes.delete(node);
+  if ('stop' in node) quietly(() => (node as AudioScheduledSourceNode).stop());
+  quietly(() => node.disconnect());
+}
+
+export async function closeContext(job: MediaJob, context: BaseAudioContext): Promise<void> {
+  job.contexts.delete(context);
+  if ('close' in context && context.state !== 'closed') await (context as AudioContext).close().catch(() => {});
+}
+
+export function stopTracks(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}
+
+function releaseResources(job: MediaJob): void {
+  empty(job.children, abort);
+  empty(job.cleanups, cleanup => cleanup());
+  empty(job.clips, clip => releaseClip(job, clip));
+  const { recorder } = job;
+  job.recorder = null;
+  if (recorder) {
+    recorder.ondataavailable = null;
+    recorder.onerror = null;
+    if (recorder.state !== 'inactive') quietly(() => recorder.stop());
+  }
+  empty(job.streams, stopTracks);
+  empty(job.nodes, node => releaseNode(job, node));
+  empty(job.contexts, context => closeContext(job, context));
+  job.encodingProfiles.clear();
+}
+
+export function createJob(kind = 'media'): MediaJob {
+  const job: MediaJob = {
+    kind,
+    controller: new AbortController(),
+    clips: new Set(),
+    streams: new Set(),
+    contexts: new Set(),
+    nodes: new Set(),
+    children: new Set(),
+    cleanups: new Set(),
+    audioReaders: new Map(),
+    encodingProfiles: new Map(),
+    recorder: null,
+    failure: null,
+    disposed: false,
+    parent: null,
+  };
+  job.controller.signal.addEventListener('abort', () => releaseResources(job), { once: true });
+  return job;
+}
+
+export function childJob(parent: MediaJob, kind: string): MediaJob {
+  check(parent);
+  const child = createJob(kind);
+  child.parent = parent;
+  parent.children.add(child);
+  child.cleanups.add(() => parent.children.delete(child));
+  return child;
+}
+
+export const isCancelled = (job: MediaJob): boolean => job.controller.signal.aborted;
+
+/** On a job that is cancelled already, releases what was registered since. */
+export function abort(job: MediaJob | null | undefined): void {
+  if (!job) return;
+  if (isCancelled(job)) releaseResources(job);
+  else job.controller.abort();
+}
+
+/** Cancels for a reason: every wait of the job and of its children ends with the error. */
+export function fail(job: MediaJob, error: unknown): void {
+  job.failure ??= error instanceof Error ? error : new Error(String(error));
+  abort(job);
+}
+
+/** Ends every job, whatever its outcome. */
+export function dispose(job: MediaJob | null | undefined): void {
+  if (!job || job.disposed) return;
+  job.disposed = true;
+  abort(job);
+}
+
+export const cancellation = (text: string): Error => new DOMException(text, 'AbortError');
+
+export const isCancellation = (error: unknown): boolean => error instanceof Error && error.name === 'AbortError';
+
+export const abortError = (job: MediaJob): Error => job.failure ?? job.parent?.failure ?? cancellation('操作已取消');
+
+export function check(job: MediaJob | null | undefined): asserts job is MediaJob {
+  if (!job?.controller) throw new Failure('缺少媒体处理任务。');
+  if (job.disposed || isCancelled(job)) throw abortError(job);
+}
+
+/** Whether the job, or one inside it, is recording at this moment. */
+export const isRecording = (job: MediaJob): boolean => job.recorder?.state === 'recording' || [...job.children].some(isRecording);
+
+export interface Settle<T> {
+  resolve(value: T): void;
+  reject(error: unknown): void;
+  /** Fires as the wait settles: for the listeners and timers of whoever waits. */
+  ended: AbortSignal;
+}
+
+/** A wait that settles once: by `begin`, by its time limit if it has one, or by the job's cancellation. */
+export function wait<T>(
+  job: MediaJob,
+  limit: { ms: number; message: string } | null,
+  begin: (settle: Settle<T>) => void,
+): Promise<T> {
+  const end = new AbortController();
+  return new Promise<T>((succeed, refuse) => {
+    const resolve = (value: T) => {
+      succeed(value);
+      end.abort();
+    };
+    const reject = (error: unknown) => {
+      refuse(error);
+      end.abort();
+    };
+    try {
+      check(job);
+      job.controller.signal.addEventListener('abort', () => reject(abortError(job)), { signal: end.signal });
+      if (limit) {
+        const timer = setTimeout(() => reject(new Failure(limit.message)), limit.ms);
+        end.signal.addEventListener('abort', () => clearTimeout(timer));
+      }
+      begin({ resolve, reject, ended: end.signal });
+    } catch (error) {
+      reject(error);
+    }
+  });
+}
+
+/** Stops waiting for the operation, but never stops the operation: what it opened is released by its owner. */
+export function guarded<T>(operation: Promise<T>, job: MediaJob, ms: number, message: string): Promise<T> {
+  operation.catch(() => {});
+  return wait<T>(job, { ms, message }, ({ resolve, reject }) => operation.then(resolve, reject));
+}
+
+/** Waits for one of the target's events. The trigger runs once the listeners are in place. */
+export function mediaEvent<E extends Event = Event>(
+  target: EventTarget,
+  names: string | readonly string[],
+  job: MediaJob,
+  ms: number,
+  message: string,
+  trigger?: () => void,
+  predicate: (event: E) => boolean = () => true,
+): Promise<E> {
+  return wait<E>(job, { ms, message }, ({ resolve, reject, ended: signal }) => {
+    for (const name of [names].flat())
+      target.addEventListener(name, event => predicate(event as E) && resolve(event as E), { signal });
+    target.addEventListener('error', event => reject((event as ErrorEvent).error ?? new Failure(message)), { signal });
+    trigger?.();
+  });
+}
