@@ -12,6 +12,7 @@ import { basename, join, relative, resolve } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
 import { plainPages } from '../app/ui/plain/pages.mjs';
+import { buildEyeMask } from './build-eye-mask.mjs';
 import { buildFolder } from './build-folder.mjs';
 import { pageMedia } from './page-media.mjs';
 
@@ -170,7 +171,7 @@ async function copyFileReaders(target) {
 export async function buildAll() {
   try {
     await mkdir(join(out, 'ui'), { recursive: true });
-    await Promise.all([buildMain(), buildStartScripts(), buildPages()]);
+    await Promise.all([buildMain(), buildEyeMask(join(out, 'eye-mask-runtime')), buildStartScripts(), buildPages()]);
     await rm(buildFolder, { recursive: true, force: true });
     await rename(out, buildFolder);
   } finally {

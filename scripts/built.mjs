@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildFolder } from './build-folder.mjs';
+import { faceModel } from './face-network.mjs';
 
 const root = join(import.meta.dirname, '..');
 
@@ -19,7 +20,9 @@ export async function buildIfChanged() {
 
 /** Sizes and times of everything that a build reads. */
 async function sourceState() {
-  const hash = createHash('sha256').update(process.env.DAVEDU_PACKAGED ?? '');
+  const hash = createHash('sha256')
+    .update(process.env.DAVEDU_PACKAGED ?? '')
+    .update(faceModel() ?? '');
   const add = async file => {
     const { size, mtimeMs } = await stat(file);
     hash.update(`${file} ${size} ${mtimeMs}\n`);

@@ -9,6 +9,7 @@ const root = join(import.meta.dirname, '..');
 const scratch = mkdtempSync(join(tmpdir(), 'davedu-test-'));
 let passed = 0;
 let failed = 0;
+let skipped = 0;
 
 const run = (title, args, env = {}) => {
   console.log(`\n— ${title}`);
@@ -21,6 +22,10 @@ const figures = (ok, file) => {
   try {
     const report = JSON.parse(readFileSync(file, 'utf8'));
     passed += report.numPassedTests;
+    skipped += report.numPendingTests;
+    for (const { status, fullName } of report.testResults?.flatMap(file => file.assertionResults) ?? []) {
+      if (status === 'skipped') console.log(`– skipped: ${fullName}`);
+    }
     failed += Math.max(report.numFailedTests, ok ? 0 : 1);
   } catch {
     failed++;
@@ -48,5 +53,5 @@ try {
 } finally {
   rmSync(scratch, { recursive: true, force: true });
 }
-console.log(`\n${passed} passed, ${failed} failed`);
+console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ''}`);
 process.exitCode = failed ? 1 : 0;

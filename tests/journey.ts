@@ -18,6 +18,8 @@ export interface Journey {
   title: string;
   /** Repetitions when nobody asks for a number; most journeys have none. */
   rounds?: number;
+  /** What this machine lacks for it; the journey then counts as skipped. */
+  lacks?: string;
   run(traveller: Traveller): Promise<void>;
 }
 
@@ -28,7 +30,7 @@ const names = readdirSync(folder)
   .sort();
 const LIMIT_MS = 300_000;
 
-async function run(name: string, times: number | undefined): Promise<boolean> {
+async function run(name: string, times: number | undefined): Promise<'passed' | 'failed' | 'skipped'> {
   const lines: string[] = [];
   const apps: App[] = [];
   const began = performance.now();
@@ -37,8 +39,12 @@ async function run(name: string, times: number | undefined): Promise<boolean> {
   try {
     const module = (await import(pathToFileURL(join(folder, `${name}.ts`)).href)) as { default?: Journey };
     // A file without one has made its journey while it was loaded.
-    const journey = module.default ?? { title: name, run: async () => {} };
+    const journey: Journey = module.default ?? { title: name, run: async () => {} };
     title = journey.title;
+    if (journey.lacks) {
+      console.log(`– skipped: ${name} · ${title} (needs ${journey.lacks})`);
+      return 'skipped';
+    }
     const limit = LIMIT_MS + 20_000 * (times ?? 0);
     let late: ReturnType<typeof setTimeout> | undefined;
     const tooLong = new Promise<never>((_resolve, reject) => {
@@ -70,7 +76,7 @@ async function run(name: string, times: number | undefined): Promise<boolean> {
   console.log(`${failure ? '✗' : '✓'} ${name} · ${title} (${seconds} s)`);
   for (const line of lines) console.log(`    ${line}`);
   if (failure) console.log(`    ${failure instanceof Error ? failure.stack : String(failure)}`);
-  return !failure;
+  return failure ? 'failed' : 'passed';
 }
 
 const args = process.argv.slice(2);
@@ -81,15 +87,18 @@ const wanted = all ? names : args.filter(name => !name.startsWith('--'));
 const unknown = wanted.filter(name => !names.includes(name));
 if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}. There are: ${names.join(', ')}`);
 
-let passed = 0;
-let failed = 0;
+const counts = { passed: 0, failed: 0, skipped: 0 };
 const next = [...wanted];
 // Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.
 const lanes = Math.max(1, Math.min(4, availableParallelism() >> 1));
 const lane = async () => {
-  for (let name = next.shift(); name; name = next.shift()) (await run(name, times)) ? passed++ : failed++;
+  for (let name = next.shift(); name; name = next.shift()) counts[await run(name, times)]++;
 };
 await Promise.all(Array.from({ length: all ? lanes : 1 }, lane));
 const report = process.env['JOURNEY_REPORT'];
-if (report) writeFileSync(report, JSON.stringify({ numPassedTests: passed, numFailedTests: failed }));
-process.exit(failed ? 1 : 0);
+if (report)
+  writeFileSync(
+    report,
+    JSON.stringify({ numPassedTests: counts.passed, numFailedTests: counts.failed, numPendingTests: counts.skipped }),
+  );
+process.exit(counts.failed ? 1 : 0);

@@ -4,13 +4,10 @@
  */
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
+import { type EyeMaskMode, isMaskMode, UNKNOWN_MODE } from '../rules/eye-mask.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';
 import { own, setOwn } from '../rules/records.ts';
-
-export const MASK_MODES = ['classic', 'soft-black', 'rotate-ai', 'face-four-grid', 'face-eyes-mouth'] as const;
-export type EyeMaskMode = (typeof MASK_MODES)[number];
-export const isMaskMode = (value: unknown): value is EyeMaskMode => MASK_MODES.some(mode => mode === value);
 
 export interface EyeMaskPreferencesOptions {
   file: string;
@@ -43,7 +40,7 @@ export function createEyeMaskPreferences({ file, origin, getOwner }: EyeMaskPref
   const save = async (model: string, request: Request): Promise<EyeMaskMode> => {
     if (!model) throw new Failure('请先选择已添加的模型');
     const { mode } = (await request.json()) as { mode?: unknown };
-    if (!isMaskMode(mode)) throw new Failure('未知的参考图处理方式');
+    if (!isMaskMode(mode)) throw new Failure(UNKNOWN_MODE);
     const key = keyOf(model);
     await inTurn(async () => {
       const modes = await read();

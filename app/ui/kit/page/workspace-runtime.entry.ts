@@ -7,10 +7,12 @@ import '../motion/motion.css';
 import { publish } from '../publish.ts';
 import { notice } from '../../../rules/notice.ts';
 import { installMotion } from '../motion/motion.ts';
+import { installModelEyeMaskPolicy } from './eye-mask-policy.ts';
 import { installPageRuntime } from './page-runtime.ts';
 import { installSiteDialogs } from '../site-dialogs.tsx';
 
 publish('RozudovuNotice', notice);
 installPageRuntime();
+installModelEyeMaskPolicy();
 installSiteDialogs();
 installMotion();

@@ -1,0 +1,43 @@
+// What the eye mask's unpaid requests have in common: each try has a limit of its own, and only some failures are worth another.
+import { type NetworkCategory, networkFailure } from '../road/network-failure.ts';
+import { deadline } from '../rules/deadline.ts';
+import { isRetryableStatus } from '../rules/eye-mask.ts';
+import { Failure } from '../rules/failure.ts';
+
+const PASSING: readonly NetworkCategory[] = ['dns', 'timeout', 'offline', 'connection', 'protocol'];
+
+export class RetryableFailure extends Failure {}
+
+export const nameOf = (error: unknown): string => String((error as { name?: unknown } | null)?.name);
+
+export const isTransient = (error: unknown): boolean =>
+  error instanceof RetryableFailure ||
+  ['TimeoutError', 'TypeError'].includes(nameOf(error)) ||
+  PASSING.includes(networkFailure(error).category);
+
+export const discard = (reply: Response): void => void reply.body?.cancel().catch(() => {});
+
+export const statusFailure = ({ status }: Response, message: string): Failure =>
+  new (isRetryableStatus(status) ? RetryableFailure : Failure)(message, { status });
+
+export const isSignedOut = ({ status }: Response): boolean => status === 401 || status === 403;
+
+/** Runs `work` until the time is up or the parent ends; it then fails with that reason, whatever the work would report. */
+export async function within<T>(
+  ms: number | undefined,
+  parent: AbortSignal,
+  work: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const limit = deadline(parent, { totalMs: ms, total: () => new DOMException('signal timed out', 'TimeoutError') });
+  try {
+    return await limit.wait(() => work(limit.signal));
+  } finally {
+    limit.close();
+  }
+}
+
+/** Waits for an operation that can't be cancelled, but no longer than the signal lives. */
+export function abortable<T>(operation: Promise<T>, signal: AbortSignal): Promise<T> {
+  operation.catch(() => {});
+  return within(undefined, signal, () => operation);
+}

@@ -1,0 +1,64 @@
+// The cloud's model list, which says for each model whether and how its pictures are masked. It is read anew for every submission;
+// only reads that are under way are shared.
+import { cloudJson } from '../road/cloud-json.ts';
+import type { Fetch } from '../road/fetch.ts';
+import { networkFailure } from '../road/network-failure.ts';
+import { Failure } from '../rules/failure.ts';
+import { objectOf } from '../rules/records.ts';
+import { tries } from '../rules/waits.ts';
+import { abortable, isSignedOut, isTransient, nameOf, statusFailure } from './attempts.ts';
+
+export const MALFORMED_POLICY = '模型挡眼设置返回格式异常';
+/** The headers that say who is asking. */
+export const CREDENTIAL_HEADERS = ['Cookie', 'Authorization', 'X-Workspace-Owner'];
+
+interface ModelList {
+  data: unknown[];
+}
+
+const refused = (reply: Response) =>
+  statusFailure(reply, isSignedOut(reply) ? '登录已失效，请重新登录' : '无法读取模型挡眼设置，请稍后重试');
+const again = (error: unknown) =>
+  isTransient(error) || nameOf(error) === 'AbortError' || networkFailure(error).category === 'proxy';
+
+export function createModelPolicyReader({
+  origin,
+  networkFetch,
+  timeoutMs = 30_000,
+}: {
+  origin: string;
+  networkFetch: Fetch;
+  timeoutMs?: number;
+}) {
+  const running = new Map<string, { list: Promise<ModelList>; controller: AbortController; users: number }>();
+
+  const read = (headers: Headers, signal: AbortSignal): Promise<ModelList> =>
+    tries({ count: 2, pauseMs: () => 0, again, signal }, async () => {
+      const request = new Request(`${origin}/api/derodo/pricing`, { headers, signal });
+      const { data } = objectOf(await cloudJson(networkFetch, request, { ms: timeoutMs, failure: refused }));
+      if (!Array.isArray(data)) throw new Failure(MALFORMED_POLICY);
+      return { data };
+    });
+
+  function begin(key: string, headers: Headers) {
+    const controller = new AbortController();
+    const entry = { controller, users: 0, list: read(headers, controller.signal) };
+    running.set(key, entry);
+    return entry;
+  }
+
+  return async (headers: Headers, revision: number, signal: AbortSignal): Promise<ModelList> => {
+    const key = JSON.stringify([revision, ...CREDENTIAL_HEADERS.map(name => headers.get(name))]);
+    const entry = running.get(key) ?? begin(key, headers);
+    const forget = () => running.get(key) === entry && running.delete(key);
+    entry.users++;
+    try {
+      return await abortable(entry.list.finally(forget), signal);
+    } finally {
+      if (--entry.users === 0) {
+        forget();
+        entry.controller.abort();
+      }
+    }
+  };
+}
