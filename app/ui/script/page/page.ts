@@ -48,6 +48,8 @@ export class ScriptPage {
   /** Nothing will be saved any more until the page is loaded anew. */
   stopped = (): boolean => this.conflict || Boolean(this.doc?.error);
   locked = (): boolean => !this.doc || this.dead || this.busy || this.modelChanging || this.stopped();
+  /** Keystrokes have come since the last save began. */
+  isTyping = (): boolean => this.typing !== null;
   saving = (): boolean => Boolean(this.typing || this.doc?.pending);
 
   /** Calls within one turn are joined. */

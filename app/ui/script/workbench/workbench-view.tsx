@@ -1,6 +1,7 @@
 // Contents on the left, one thing on the right.
 import './workbench.css';
 import type { VNode } from 'preact';
+import { useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { AdaptationOverview } from '../adaptation/panel-view.tsx';
@@ -149,21 +150,32 @@ function Step({ parts, draft }: Props): VNode {
   }
 }
 
-export function WorkbenchView({ parts, draft }: Props): VNode {
+function Project({ parts, draft }: Props): VNode {
   const { studio } = parts;
   const { workbench, adaptation } = studio.plugins;
-  const mode = workbench.intakeMode();
   return (
     <>
       <Sidebar parts={parts} draft={draft} />
       <div class="work">
         <section class="main">
           <Toolbar parts={parts} draft={draft} />
-          {!mode && <AdaptationOverview studio={studio} adaptation={adaptation} />}
+          {!workbench.intakeMode() && <AdaptationOverview studio={studio} adaptation={adaptation} />}
           <Step parts={parts} draft={draft} />
         </section>
         <BatchWorkspace batch={workbench.batch} />
       </div>
+    </>
+  );
+}
+
+export function WorkbenchView({ parts, draft }: Props): VNode {
+  const mode = parts.studio.plugins.workbench.intakeMode();
+  // What lies behind the dialog follows typing when that is saved, not at every keystroke.
+  const project = useRef<VNode | null>(null);
+  if (!project.current || !mode || !parts.page.isTyping()) project.current = <Project parts={parts} draft={draft} />;
+  return (
+    <>
+      {project.current}
       {mode && <IntakeDialog parts={parts} draft={draft} mode={mode} />}
     </>
   );
