@@ -46,6 +46,8 @@ export const storedKeys = {
 
   // Lower case and encoded; also the keys of the task record database
   taskList: (owner: string) => ofUser('rozudovu_derodo_task_list_v1', owner),
+  /** How every account's `taskList` begins. */
+  taskListPrefix: 'rozudovu_derodo_task_list_v1_user_',
   replacedTasks: (owner: string) => ofUser('rozudovu_derodo_task_list_v1', owner, '_replaced'),
   localTaskRecords: (owner: string) => ofUser('rozudovu_local_task_records_v1', owner),
 

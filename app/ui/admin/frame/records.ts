@@ -63,3 +63,16 @@ export interface ModelSummary {
   modelEnabled?: boolean | number;
   apiEnabled?: boolean | number;
 }
+
+export interface LedgerEntry {
+  created_at: string;
+  username: string;
+  loginName?: string;
+  kind: string;
+  amount: number;
+  /** Yuan paid. */
+  cash?: number | null;
+  note?: string;
+  /** Absent for what the service booked itself. */
+  actor?: string;
+}

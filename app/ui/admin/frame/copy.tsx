@@ -1,0 +1,41 @@
+import type { VNode } from 'preact';
+import { copyText } from '../../kit/copy.ts';
+import { toast } from '../../kit/design/toast.tsx';
+
+const NOTICE_MS = 1800;
+let closeNotice = () => {};
+
+export async function copyAdminText(text: string, successMessage: string, failureMessage: string): Promise<void> {
+  const copied = await copyText(text).then(
+    () => true,
+    () => false,
+  );
+  closeNotice();
+  closeNotice = toast(copied ? successMessage : failureMessage, { kind: copied ? 'ok' : 'fail', ms: NOTICE_MS });
+}
+
+interface CopyableProps {
+  text: string;
+  /** What is shown, where it is more than what is copied. */
+  shown?: string;
+  label: string;
+  title: string;
+  class?: string;
+  messages: [success: string, failure: string];
+}
+
+/** A name or number that a click copies. A key that is held down copies once. */
+export function Copyable({ text, shown = text, label, title, class: more = '', messages }: CopyableProps): VNode {
+  return (
+    <button
+      type="button"
+      class={`copy ${more}`}
+      aria-label={label}
+      title={title}
+      onClick={() => text && copyAdminText(text, ...messages)}
+      onKeyDown={event => event.repeat && event.key === 'Enter' && event.preventDefault()}
+    >
+      {shown}
+    </button>
+  );
+}

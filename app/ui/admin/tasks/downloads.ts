@@ -1,0 +1,74 @@
+// Downloads start one after another, in the order they were asked for. The browser doesn't tell when one has begun, so the next
+// waits a fixed time, and so long the same task can't be asked for again.
+import { serial } from '../../../rules/queue.ts';
+import { pause } from '../../../rules/waits.ts';
+import { desktop } from '../../kit/desktop.ts';
+import type { Message } from '../frame/parts.tsx';
+import { taskVideoUrl } from './addresses.ts';
+import { adminTaskMediaErrorMessage, probeAdminTaskMedia } from './probe.ts';
+import { type AdminTaskRow, taskIdOf } from './rows.ts';
+
+const ADMIN_TASK_DOWNLOAD_INTERVAL = 3500;
+
+/** The frame stays: removing it could break a slow transfer before the desktop has taken it over. */
+function startAdminTaskNativeDownload(url: string): void {
+  const frame = Object.assign(document.createElement('iframe'), { hidden: true, src: url });
+  frame.setAttribute('aria-hidden', 'true');
+  document.body.append(frame);
+}
+
+function startedText(): string {
+  if (desktop.videoDownloads()?.compatible) return '正在准备兼容视频，进度见右下角；准备完成后请选择保存位置。';
+  return desktop.release() ? '已发起下载，请在保存窗口中选择位置。' : '已开始下载，请查看浏览器下载列表…';
+}
+
+export type TaskDownloads = ReturnType<typeof createTaskDownloads>;
+
+export function createTaskDownloads(redraw: () => void) {
+  const inTurn = serial();
+  const held = new Set<string>();
+  let waiting = 0;
+  let lastLaunch = 0;
+  let notice: (Message & { id: string }) | null = null;
+
+  function tell(id: string, text: string, kind?: 'fail'): void {
+    notice = { id, text, kind };
+    redraw();
+  }
+
+  async function launch(id: string, url: string): Promise<void> {
+    await pause(Math.max(0, lastLaunch + ADMIN_TASK_DOWNLOAD_INTERVAL - Date.now()));
+    waiting -= 1;
+    tell(id, '正在确认成片文件…');
+    try {
+      await probeAdminTaskMedia(url);
+      startAdminTaskNativeDownload(url);
+      tell(id, startedText());
+    } catch (error) {
+      tell(id, adminTaskMediaErrorMessage(error), 'fail');
+    }
+    lastLaunch = Date.now();
+    setTimeout(() => {
+      held.delete(id);
+      redraw();
+    }, ADMIN_TASK_DOWNLOAD_INTERVAL);
+  }
+
+  return {
+    notice: () => notice,
+    isBusy: (row: AdminTaskRow) => held.has(taskIdOf(row)),
+    downloadAdminTask(row: AdminTaskRow): void {
+      const id = taskIdOf(row);
+      if (!id || held.has(id)) return;
+      const url = taskVideoUrl(row, 'download');
+      if (!url) {
+        tell(id, '视频地址无效或已过期', 'fail');
+        return;
+      }
+      held.add(id);
+      tell(id, waiting ? `已加入下载队列，前面还有 ${waiting} 个任务…` : '准备下载…');
+      waiting += 1;
+      void inTurn(() => launch(id, url));
+    },
+  };
+}

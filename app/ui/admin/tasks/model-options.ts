@@ -1,0 +1,66 @@
+// The models by which tasks can be filtered. They are read beside the list, which never waits for them.
+import { latest } from '../../kit/scope.ts';
+import type { ConsoleData } from '../frame/data.ts';
+import type { ModelSummary } from '../frame/records.ts';
+import { request } from '../frame/request.ts';
+
+const FRESH_MS = 15_000;
+
+interface ModelsReply {
+  models?: ModelSummary[];
+  modelCatalogComplete?: boolean;
+}
+
+const isOnSale = (model: ModelSummary) =>
+  !Number(model.archived ?? 0) && Number(model.modelEnabled ?? 1) === 1 && Number(model.apiEnabled ?? 1) === 1;
+
+/** Models of one name are told apart by their ids. */
+export function modelChoices(models: readonly ModelSummary[]): { value: string; label: string }[] {
+  const named = models.filter(model => model.id).map(({ id, name }) => ({ id, name: name || id }));
+  return named.map(({ id, name }) => ({
+    value: id,
+    label: named.some(other => other.name === name && other.id !== id) ? `${name}（${id}）` : name,
+  }));
+}
+
+export function createVideoModels(data: ConsoleData, changed: () => void) {
+  const reads = latest();
+  let own = { models: [] as ModelSummary[], askedAt: 0 };
+  let reading = false;
+  /** The cloud's summary leaves out models without tasks. */
+  let needsFullCatalog = false;
+  let hint = '';
+
+  const newest = () => (data.modelsLoadedAt > own.askedAt ? { models: data.models, askedAt: data.modelsLoadedAt } : own);
+
+  async function read(signal: AbortSignal): Promise<ModelsReply> {
+    if (!needsFullCatalog) {
+      const summary = await request<ModelsReply>('/api/admin/models?summary=tasks', { signal });
+      if (summary.modelCatalogComplete === true) return summary;
+      needsFullCatalog = true;
+    }
+    return request<ModelsReply>('/api/admin/models', { signal });
+  }
+
+  return {
+    /** Null until they were read once. */
+    onSale: () => (newest().askedAt ? newest().models.filter(isOnSale) : null),
+    hint: () => hint,
+    async refreshAdminTaskModels(force: boolean): Promise<void> {
+      const askedAt = Date.now();
+      if (reading || (!force && askedAt - newest().askedAt < FRESH_MS)) return;
+      const turn = reads.begin();
+      reading = true;
+      const reply = await read(turn.signal).catch(() => null);
+      if (!turn.current()) return;
+      reading = false;
+      if (Array.isArray(reply?.models)) own = { models: reply.models, askedAt };
+      hint = reply ? '全部已启用的视频模型，包含尚无任务的模型' : '模型列表刷新失败，请点击刷新重试；当前保留上次结果';
+      changed();
+    },
+    cancel() {
+      reads.end();
+      reading = false;
+    },
+  };
+}

@@ -1,0 +1,287 @@
+// One page of everybody's tasks, read again two seconds after each reading while somebody looks at it. At most one reading runs:
+// what the operator asks for replaces it, the cycle's own wait for it.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { inView } from '../../kit/page/visible.ts';
+import { latest } from '../../kit/scope.ts';
+import type { AdminConsole } from '../frame/console.ts';
+import { pageText } from '../frame/parts.tsx';
+import type { ModelSummary } from '../frame/records.ts';
+import { refusesSignIn, request, withQuery } from '../frame/request.ts';
+import { createVideoModels, modelChoices } from './model-options.ts';
+import { type AdminTaskRow, type AdminUpscaleJob, isAccepted, taskApiBase, taskIdOf } from './rows.ts';
+
+export type TaskKind = 'video' | 'image' | 'canvas' | 'upscale';
+
+export interface TaskFilters {
+  kind: TaskKind;
+  model: string;
+  q: string;
+  status: string;
+  source: string;
+}
+
+interface ListReply {
+  tasks?: AdminTaskRow[];
+  rows?: AdminTaskRow[];
+  data?: AdminTaskRow[];
+  total?: number;
+  page?: number;
+  pageSize?: number;
+  limit?: number;
+  models?: ModelSummary[];
+  taskKindsSupported?: string[];
+}
+
+const EVERY_MS = 2000;
+const SOON_MS = 150;
+const MAX_BACK_OFF_MS = 15_000;
+const IDS_AT_ONCE = 100;
+const NO_TASKS = '暂无任务记录';
+
+const whole = (value: unknown) => (Number.isInteger(value) && Number(value) > 0 ? Number(value) : undefined);
+
+export class TaskMonitor {
+  filters: TaskFilters = { kind: 'video', model: '', q: '', status: '', source: '' };
+  rows: AdminTaskRow[] = [];
+  page = 1;
+  pages = 1;
+  pagerText = '';
+  /** Stands in the table while it has no rows. */
+  emptyText = NO_TASKS;
+  /** A reading that the operator waits for. */
+  busy = false;
+  readonly sources = new Set(['web', 'api', 'desktop']);
+  /** By task id, in the order of choosing; it outlives paging. */
+  readonly selection = new Map<string, AdminTaskRow>();
+  readonly videoModels: ReturnType<typeof createVideoModels>;
+
+  private pageSize = 20;
+  private listedModels: ModelSummary[] | null = null;
+  /** The query whose rows are on the screen. */
+  private shownQuery = '';
+  private readonly reads = latest();
+  private readonly upscaleReads = latest();
+  private upscaleQuery = '';
+  private reading = false;
+  private refreshWanted = false;
+  private failures = 0;
+  /** The error line holds a text of the monitor, which the next good reading takes away. */
+  private complains = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly admin: AdminConsole) {
+    this.videoModels = createVideoModels(admin.data, () => {
+      if (this.dropUnofferedModel()) void this.loadTasks({ background: true });
+      admin.redraw();
+    });
+    const { signal } = admin;
+    const refresh = () => this.requestAdminTaskRefresh();
+    for (const name of ['focus', 'online', 'workspace:visibility']) window.addEventListener(name, refresh, { signal });
+    document.addEventListener('visibilitychange', refresh, { signal });
+    window.addEventListener('storage', event => event.key?.startsWith(storedKeys.taskListPrefix) && refresh(), { signal });
+  }
+
+  get listsVideos(): boolean {
+    return this.filters.kind === 'video' || this.filters.kind === 'canvas';
+  }
+
+  modelOptions(): { value: string; label: string }[] {
+    return modelChoices(this.offeredModels() ?? []);
+  }
+
+  /** Sets filters for the next reading. Every change of them drops the selection and begins at the first page. */
+  setFilters(change: Partial<TaskFilters>): void {
+    const otherKind = change.kind !== undefined && change.kind !== this.filters.kind;
+    this.filters = { ...this.filters, ...change };
+    if (otherKind) {
+      this.listedModels = null;
+      this.filters.model = '';
+      if (this.filters.status === 'partial') this.filters.status = '';
+    }
+    this.selection.clear();
+    this.page = 1;
+  }
+
+  /** Never fails: what goes wrong is told in the table and in the page's error line. */
+  async loadTasks({ background = false } = {}): Promise<void> {
+    if (background && this.reading) {
+      this.refreshWanted = true;
+      return;
+    }
+    if (this.admin.tab !== 'tasks' || this.admin.signal.aborted) return;
+    clearTimeout(this.timer);
+    const turn = this.reads.begin();
+    const query = this.address();
+    const rowsStay = query === this.shownQuery;
+    this.reading = true;
+    this.refreshWanted = false;
+    this.busy = !background;
+    if (query !== this.upscaleQuery) this.cancelUpscaleRead();
+    if (!background && rowsStay) this.pagerText = '正在刷新，当前显示上次查询结果…';
+    if (!background && !rowsStay) this.showNoRows('正在读取任务列表…', '正在查询…');
+    if (this.listsVideos) void this.videoModels.refreshAdminTaskModels(!background);
+    this.admin.redraw();
+
+    const outcome = await request<ListReply>(query, { signal: turn.signal }).then(
+      reply => ({ reply }),
+      (error: unknown) => ({ error }),
+    );
+    if (!turn.current()) return;
+    this.reading = false;
+    this.busy = false;
+    if ('error' in outcome) this.showFailure(outcome.error, background || rowsStay);
+    else if (!this.show(outcome.reply)) {
+      if (!background) return this.loadTasks();
+      this.refreshWanted = true;
+    }
+    if (turn.current()) this.scheduleTaskRefresh(this.refreshWanted ? SOON_MS : EVERY_MS);
+    this.admin.redraw();
+  }
+
+  cancelAdminTaskLoading(): void {
+    clearTimeout(this.timer);
+    this.reads.end();
+    this.videoModels.cancel();
+    this.cancelUpscaleRead();
+    this.reading = this.busy = this.refreshWanted = this.complains = false;
+    this.failures = 0;
+  }
+
+  private offeredModels(): ModelSummary[] | null {
+    return this.listsVideos ? this.videoModels.onSale() : this.listedModels;
+  }
+
+  private dropUnofferedModel(): boolean {
+    const { model } = this.filters;
+    const gone = model !== '' && this.offeredModels()?.every(offered => offered.id !== model) === true;
+    if (gone) this.setFilters({ model: '' });
+    return gone;
+  }
+
+  private address(): string {
+    const { kind, q, status, source, model } = this.filters;
+    const query = { page: this.page, limit: this.pageSize, q: q.trim(), status, source, model, compact: 1, view: 'list' };
+    return withQuery(taskApiBase({ kind }), {
+      ...query,
+      ...(this.listsVideos && { kind }),
+      ...(kind === 'image' && { includeModels: 1 }),
+    });
+  }
+
+  private showNoRows(emptyText: string, pagerText: string): void {
+    Object.assign(this, { rows: [], shownQuery: '', pages: 1, emptyText, pagerText });
+  }
+
+  private complain(error: unknown): void {
+    this.complains = true;
+    this.admin.pageError(error);
+  }
+
+  private showFailure(error: unknown, keepsRows: boolean): void {
+    this.failures += 1;
+    const noImageList = this.filters.kind === 'image' && messageOf(error).includes('不支持的后台接口');
+    if (refusesSignIn(error)) this.admin.showLogin();
+    else if (noImageList)
+      this.showNoRows('当前服务器尚未提供图片任务查询接口，需更新服务端后读取工作流生图记录。', '未读取到任务数据');
+    else if (keepsRows) {
+      if (this.shownQuery) this.pagerText = '刷新未完成，当前显示上次查询结果';
+      this.complain('任务状态刷新失败，正在重试；当前显示上次查询结果。');
+    } else {
+      this.showNoRows(messageOf(error, '任务加载失败，请重试'), '未读取到任务数据');
+      this.complain(this.emptyText);
+    }
+  }
+
+  /** False when the reply shows that another query has to be read instead. */
+  private show(reply: ListReply): boolean {
+    if (this.filters.kind === 'canvas' && !reply.taskKindsSupported?.includes('canvas')) {
+      this.showNoRows(NO_TASKS, '');
+      this.complain(new Failure('当前服务端尚未支持画布生成分类，请更新配套服务端后查看'));
+      return true;
+    }
+    this.failures = 0;
+    this.listedModels = reply.models ?? this.listedModels;
+    if (this.dropUnofferedModel()) return false;
+
+    const rows = [reply.tasks, reply.rows, reply.data].find(Array.isArray) ?? [];
+    const total = typeof reply.total === 'number' && reply.total >= 0 ? reply.total : null;
+    const page = whole(reply.page) ?? this.page;
+    const servedSize = whole(reply.pageSize) ?? whole(reply.limit);
+    const pagesAt = (size: number) => (total === null ? Number.POSITIVE_INFINITY : Math.max(1, Math.ceil(total / size)));
+    this.page = Math.min(page, pagesAt(servedSize ?? this.pageSize));
+    if (this.page < page) return false;
+
+    if (this.complains) this.admin.pageError('');
+    this.complains = false;
+    this.pageSize = servedSize ?? (page === 1 && rows.length ? rows.length : this.pageSize);
+    this.pages = total === null ? page + Number(rows.length >= this.pageSize) : pagesAt(this.pageSize);
+    this.pagerText = total === null ? `第 ${page} 页` : pageText(page, this.pages, total);
+    this.emptyText = NO_TASKS;
+    this.shownQuery = this.address();
+    const known = new Map(this.rows.map(row => [taskIdOf(row), row.upscale]));
+    const upscaleOf = (row: AdminTaskRow) =>
+      this.listsVideos && isAccepted(row) ? (known.get(taskIdOf(row)) ?? { status: 'loading' }) : undefined;
+    this.setRows(rows.map(row => ({ ...row, upscale: upscaleOf(row) })));
+    if (this.listsVideos) void this.refreshAdminTaskUpscales();
+    return true;
+  }
+
+  private setRows(rows: AdminTaskRow[]): void {
+    this.rows = rows;
+    for (const row of rows) {
+      const source = row.source?.trim().toLowerCase();
+      if (source) this.sources.add(source);
+      // A selected video is downloaded from the address that it last had.
+      if (this.selection.has(taskIdOf(row)) && row.upscale?.status !== 'loading') this.selection.set(taskIdOf(row), row);
+    }
+  }
+
+  private cancelUpscaleRead(): void {
+    this.upscaleReads.end();
+    this.upscaleQuery = '';
+  }
+
+  private async refreshAdminTaskUpscales(): Promise<void> {
+    if (this.upscaleQuery === this.shownQuery) return;
+    const turn = this.upscaleReads.begin();
+    const ids = this.rows.filter(isAccepted).map(taskIdOf);
+    const jobs = new Map<string | undefined, AdminUpscaleJob>();
+    let failed = false;
+    this.upscaleQuery = this.shownQuery;
+    try {
+      for (let at = 0; at < ids.length; at += IDS_AT_ONCE) {
+        const address = withQuery('/api/admin/video-upscales', { ids: ids.slice(at, at + IDS_AT_ONCE).join(',') });
+        const reply = await request<{ jobs?: AdminUpscaleJob[] }>(address, { signal: turn.signal });
+        for (const job of reply.jobs ?? []) jobs.set(job.taskId, job);
+      }
+    } catch {
+      failed = true;
+    }
+    if (!turn.current()) return;
+    this.upscaleQuery = '';
+    const stateOf = ({ upscale }: AdminTaskRow, id: string) => {
+      if (!failed) return jobs.get(id) ?? { status: 'unknown' };
+      return upscale?.status === 'loading' ? { status: 'unknown', readError: true } : upscale;
+    };
+    this.setRows(this.rows.map(row => (ids.includes(taskIdOf(row)) ? { ...row, upscale: stateOf(row, taskIdOf(row)) } : row)));
+    this.admin.redraw();
+  }
+
+  private scheduleTaskRefresh(delayMs: number): void {
+    clearTimeout(this.timer);
+    const waitMs = this.failures ? Math.min(MAX_BACK_OFF_MS, EVERY_MS * 2 ** (this.failures - 1)) : delayMs;
+    this.timer = setTimeout(() => {
+      this.refreshWanted = false;
+      if (inView()) void this.loadTasks({ background: true });
+      else this.scheduleTaskRefresh(EVERY_MS);
+    }, waitMs);
+  }
+
+  /** A burst of these becomes one reading, shortly after the running one has ended. */
+  private requestAdminTaskRefresh(): void {
+    if (this.admin.tab !== 'tasks' || !inView() || this.refreshWanted) return;
+    this.refreshWanted = true;
+    if (!this.reading) this.scheduleTaskRefresh(SOON_MS);
+  }
+}
