@@ -34,7 +34,6 @@ export function openTaskPreview(admin: AdminConsole, row: AdminTaskRow, download
       body: (
         <>
           <div class="task-stage">
-            {/* biome-ignore lint/a11y/useMediaCaption: generated videos have no captions */}
             <video ref={player} controls playsInline autoplay />
             <StatusLine message={status} />
           </div>
