@@ -34,7 +34,8 @@ const ALIASES: Readonly<Record<string, readonly string[]>> = {
   video: ['视频', 'video'],
 };
 
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+/** A pattern that matches this text and nothing else. */
+export const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 
 /** The references of a prompt in their order. One that names no item is listed with null. */
 export function referenceTokens<I extends Named, M extends Named>(

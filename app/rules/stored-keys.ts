@@ -6,6 +6,9 @@
  * encoded, or trimmed, in lower case and then encoded.
  */
 
+import { Failure } from './failure.ts';
+import { isId } from './records.ts';
+
 export type StoredKey = string;
 
 const encoded = encodeURIComponent;
@@ -15,7 +18,10 @@ const ofUser = (name: string, owner: string, ending = '') =>
 const list = (...parts: string[]) => JSON.stringify(parts);
 
 /** What production data of a project, or of one of its episodes, is filed under. */
-export const productionScope = (project: string, episode = ''): string => (episode ? `${project}--episode-${episode}` : project);
+export function productionScope(project: string, episode = ''): string {
+  if (!isId(project, 100) || (episode && !isId(episode, 60))) throw new Failure('分集编号无效');
+  return episode ? `${project}--episode-${episode}` : project;
+}
 
 /** The persistent store. */
 export const storedKeys = {

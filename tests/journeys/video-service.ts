@@ -90,7 +90,16 @@ export default {
         const request = { key, prompt: '', settings, images: [] };
         const first = { ...shot, id: 'a', index: 1, shot: { id: 'one' }, taskId, request };
         const second = { ...shot, id: 'b', index: 2, shot: { id: 'two', continuityFrom: 'one' } };
-        const run = { ...named, id: 'run', projectName: '临江客栈', settings, jobs: [first, second] };
+        const run = {
+          ...named,
+          key: 'run',
+          revision: 0,
+          mode: 'running',
+          id: 'run',
+          projectName: '临江客栈',
+          settings,
+          jobs: [first, second],
+        };
         await service.verify(run);
         for (;;) {
           const saved = await service.archive(first, run).catch(error => (error.status === 503 ? null : Promise.reject(error)));

@@ -116,3 +116,10 @@ export function database<Rows extends object>(schema: DatabaseSchema, options: D
     },
   };
 }
+
+/** For `catch`: a transaction that was aborted without a cause fails with this text, any other failure as it is. */
+export const abortedAs =
+  (message: string) =>
+  (error: unknown): never => {
+    throw error instanceof DOMException && error.name === 'AbortError' ? new Error(message) : error;
+  };

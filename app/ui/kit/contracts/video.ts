@@ -8,7 +8,7 @@ import type {
   VideoSubmitRequest,
   WorkflowVideoJob,
   WorkflowVideoRun,
-} from '../../../rules/video-run.ts';
+} from '../../../rules/workflow/video-run.ts';
 
 export type {
   ReferenceKind,
@@ -16,7 +16,7 @@ export type {
   VideoServiceModel,
   VideoSubmitRequest,
   VideoVariant,
-} from '../../../rules/video-run.ts';
+} from '../../../rules/workflow/video-run.ts';
 
 /** Whoever asks: the account it works for, and the project that a submission belongs to. */
 export interface VideoRun {

@@ -2,7 +2,7 @@
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
-import type { CharacterAudioRef } from '../../../rules/video-run.ts';
+import type { CharacterAudioRef } from '../../../rules/workflow/video-run.ts';
 import { database } from '../database.ts';
 import { readPackageCache } from '../projects/package-cache.ts';
 import { draw, happens, seek, unload } from './media.ts';

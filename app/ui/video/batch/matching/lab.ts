@@ -7,7 +7,12 @@ import { isImageFile } from '../../composer/helpers.ts';
 import type { PageAsset } from '../../state.ts';
 import { manualBatchPrompts } from '../splitting/by-markers.ts';
 import { automationSubjectInfo } from '../submission/subject.ts';
-import { type Matchable, type MatchMode, type MatchResult, matchReferenceCandidates } from './match.ts';
+import {
+  type Matchable,
+  type MatchMode,
+  type MatchResult,
+  matchReferenceCandidates,
+} from '../../../../rules/reference-matching.ts';
 
 /** Whoever opens the trial: where its prompt and pictures come from, and where confirmed pictures go. */
 export interface LabTarget {

@@ -1,5 +1,6 @@
 // Which of the project's assets one shot prompt refers to. A wrong picture costs a paid video, so the rules are cautious: an asset
 // is bound when it is referred to, declared, speaks or acts. A name that is only mentioned is reported and never bound.
+import { NUMBERED_TOKEN } from '../../../../rules/reference-matching.ts';
 import { own } from '../../../../rules/records.ts';
 import { delimiterClass, nameKey } from '../../../../rules/references.ts';
 import type { ReferenceKind } from '../../../kit/contracts/video.ts';
@@ -69,8 +70,6 @@ const VOICE_WORD = /(?:音色|声音|配音|声线)$/;
 const ACTS =
   /^(?:正在?|缓缓|慢慢|突然|随后|继续|轻轻)?(?:[走站坐跑抬低转看望拿握推拉提抱笑哭说问答冲跪躺倒从向在]|出现|入画|出场|显形|立在|留在|靠近)/;
 const IMAGINED = /(?:回忆|梦境|幻觉|想象)\s*[:：]|进入回忆|陷入回忆/;
-/** "图2" and its like name a place in the request, never an asset. */
-export const NUMBERED_TOKEN = /^(?:图|图片|音频|视频)\d+$/;
 const MENTIONS = `@\\{([^}\\r\\n]+)\\}|@([^${delimiterClass}]+)`;
 const MENTION = new RegExp(MENTIONS, 'g');
 const MENTION_OR_FIELD = new RegExp(`${MENTIONS}|([^\\s，,、；;:：=]+)\\s*=\\s*@`, 'g');

@@ -1,6 +1,6 @@
 // The page's model catalog, as plain records that another page may keep and change.
 import { own } from '../../../../rules/records.ts';
-import type { VideoServiceModel } from '../../../../rules/video-run.ts';
+import type { VideoServiceModel } from '../../../../rules/workflow/video-run.ts';
 import type { VideoCatalog } from '../../../kit/contracts/video.ts';
 import { hasUnlimitedCredits } from '../../balance.ts';
 import { element } from '../../elements.ts';

@@ -3,7 +3,7 @@ import { Failure } from '../../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../../rules/records.ts';
 import { savedVideoUrl } from '../../../../rules/task-presentation.ts';
 import { cut } from '../../../../rules/text.ts';
-import type { SavedVideo, WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/video-run.ts';
+import type { SavedVideo, WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import type { ProjectVideo, WorkflowVideoService } from '../../../kit/contracts/video.ts';
 import { localMode } from '../../../kit/desktop.ts';
 import { isVersionedContent } from '../../../kit/media/continuity-media.ts';

@@ -1,8 +1,10 @@
 // What a queue of shots needs before it pays: that the whole run can be made, and each shot's references as published files.
 import { pool } from '../../../../rules/queue.ts';
-import type { VideoReference, WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/video-run.ts';
-import { nextVideoSettings, relayDependency } from '../../../../rules/video-run.ts';
-import { validateContinuityModel, validateRouteCatalog, validateVideoSettings } from '../../../../rules/video-settings.ts';
+import type { VideoReference, WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
+import { relayDependency } from '../../../../rules/workflow/video-outputs.ts';
+import { validateRouteCatalog } from '../../../../rules/workflow/video-route.ts';
+import { nextVideoSettings } from '../../../../rules/workflow/video-run.ts';
+import { validateContinuityModel, validateVideoSettings } from '../../../../rules/workflow/video-settings.ts';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
 import type { WorkflowVideoService } from '../../../kit/contracts/video.ts';
 import { extractRelayFrame, isVersionedContent, readCharacterAudio } from '../../../kit/media/continuity-media.ts';

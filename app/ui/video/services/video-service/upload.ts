@@ -1,5 +1,5 @@
 import { objectOf, stringOf } from '../../../../rules/records.ts';
-import type { ReferenceKind, VideoReference } from '../../../../rules/video-run.ts';
+import type { ReferenceKind, VideoReference } from '../../../../rules/workflow/video-run.ts';
 import { optimizeImageForUpload } from '../../assets/upload-image.ts';
 import { api } from '../../request.ts';
 import { IMAGE_FORM } from '../../submit/references.ts';

@@ -1,20 +1,10 @@
-import { Failure } from './failure.ts';
-import { money } from './prices.ts';
-import { own } from './records.ts';
-import {
-  OVERRIDE_FIELDS,
-  type VideoRunSettings,
-  type VideoServiceModel,
-  type VideoSubmitRequest,
-  type WorkflowVideoJob,
-  type WorkflowVideoRun,
-} from './video-run.ts';
+import { Failure } from '../failure.ts';
+import { own } from '../records.ts';
+import type { VideoRunSettings, VideoServiceModel, WorkflowVideoJob } from './video-run.ts';
 
-/** Whether a video may be paid for with these settings: the model offers them, takes the references, and costs what was agreed. */
+/** Whether a video may be paid for with these settings: the model offers them and takes the references. */
 
 type Job = Pick<WorkflowVideoJob, 'refs' | 'shot'>;
-
-const PRICE_TOLERANCE = 0.000_000_1;
 
 const refused = (message: string) => new Failure(message, { status: 422 });
 const notSubmitted = (message: string, code: string) =>
@@ -82,28 +72,10 @@ export function validateVideoSettings(
   return model;
 }
 
-/** The price of one attempt. */
-export function routePrice(settings: VideoRunSettings, models: readonly VideoServiceModel[]): number {
+/** The estimated price of one attempt; null when the catalog names none. */
+export function attemptPrice(settings: VideoRunSettings, models: readonly VideoServiceModel[]): number | null {
   const model = models.find(({ id }) => id === settings.model);
   const price = model?.variants.find(({ resolution }) => resolution === settings.resolution)?.price ?? Number.NaN;
-  if (!Number.isFinite(price) || price < 0) throw refused('自动路由需要明确的模型价格，请刷新模型目录');
-  return money(model?.billingMode === 'per_second' ? price * settings.duration : price);
-}
-
-/** A run with a confirmed route pays only for what was confirmed, and never more. */
-export function validateRouteCatalog(
-  { autoRoute }: WorkflowVideoRun,
-  job: WorkflowVideoJob,
-  { settings }: VideoSubmitRequest,
-  models: readonly VideoServiceModel[],
-): void {
-  if (!autoRoute?.enabled) return;
-  const plan = own(autoRoute.jobs, job.id);
-  if (!plan) throw refused('镜头已变更，请关闭自动路由后手动生成，或新建批次重新配置');
-  const [planned, amount] = job.autoRouteUsed ? [plan.backup, plan.backupCost] : [plan.primary, plan.primaryCost];
-  if (OVERRIDE_FIELDS.some(field => settings[field] !== planned[field]))
-    throw refused('生成参数已变化，请关闭自动路由或重新配置');
-  validateVideoSettings(settings, models, job);
-  if (routePrice(settings, models) > amount + PRICE_TOLERANCE)
-    throw refused('模型价格已上涨，请关闭自动路由后重新核对费用，或新建批次重新配置');
+  if (!Number.isFinite(price) || price < 0) return null;
+  return model?.billingMode === 'per_second' ? price * settings.duration : price;
 }

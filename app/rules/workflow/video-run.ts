@@ -120,21 +120,49 @@ export interface WorkflowVideoJob {
   shot?: VideoShot;
   refs: ShotReference[];
   prompt: string;
+  stylePrefix?: string;
+  /** The state in which a blocked job goes on once the user has looked at it. */
+  resumeState?: string;
   nextSettings?: Partial<VideoRunSettings>;
   request?: VideoSubmitRequest | null;
   taskId?: string;
+  /** The uploaded references and the relay frame of the present attempt. */
+  images?: VideoReference[] | null;
+  media?: VideoReference[] | null;
+  relay?: object | null;
+  result?: object | null;
   saved?: SavedVideo | null;
+  error?: string;
+  failures?: number;
+  attempt?: number;
+  /** The time before which the job is not started. */
+  nextAt?: number;
+  progress?: number;
+  attemptHistory?: VideoAttemptRecord[];
   /** The job has gone over to its backup model. */
   autoRouteUsed?: boolean;
   historyKey?: string;
   selectedVideoVersionId?: string;
 }
 
-/** One saved output of a shot. */
-export interface VideoOutputVersion {
+/** An attempt that failed. */
+export interface VideoAttemptRecord {
+  key: string;
+  time: number;
+  error: string;
+  taskId: string;
+  settings: VideoRunSettings;
+  prompt: string;
+  request: VideoSubmitRequest | null;
+}
+
+/** One saved output of a shot, with what it was made from. */
+export interface VideoOutputVersion
+  extends Partial<
+    Pick<WorkflowVideoJob, 'saved' | 'prompt' | 'stylePrefix' | 'refs' | 'shot' | 'request' | 'taskId' | 'result'>
+  > {
   id: string;
-  saved?: SavedVideo | null;
-  shot?: VideoShot;
+  settings?: VideoRunSettings;
 }
 
 /** The settings and prices that the user confirmed for a job. */
@@ -145,17 +173,39 @@ export interface VideoRoutePlan {
   backupCost: number;
 }
 
+export interface VideoAutoRoute {
+  enabled: boolean;
+  /** What the batch costs if every attempt, retry and backup is made. */
+  maximum: number;
+  /** The user's ceiling. */
+  maxCost: number;
+  /** The sum of the reservations. It never falls, not even after a refund. */
+  committed: number;
+  /** By the idempotency key of the request. */
+  reservations: Record<string, number>;
+  /** By the id of the job. */
+  jobs: Record<string, VideoRoutePlan>;
+  createdAt: number;
+}
+
 export interface WorkflowVideoRun {
+  /** The owner and the production scope. */
+  key: string;
   id: string;
   owner: string;
   projectId: string;
   projectName: string;
   episodeId?: string;
+  /** Counts the saves. */
+  revision: number;
+  /** "running" while the queue submits; every other word means that it is stopped. */
+  mode: string;
+  message?: string;
   settings: VideoRunSettings;
   jobs: WorkflowVideoJob[];
   /** The indexes of the jobs to make; without it, all. */
   scope?: number[] | null;
-  autoRoute?: { enabled: boolean; jobs: Record<string, VideoRoutePlan> };
+  autoRoute?: VideoAutoRoute;
   videoHistory?: Record<string, VideoOutputVersion[]>;
 }
 
@@ -167,39 +217,6 @@ export function nextVideoSettings(run: WorkflowVideoRun, job: WorkflowVideoJob, 
   return { ...defaults, ...Object.fromEntries(overrides) };
 }
 
-export interface ShotOutput {
-  saved: SavedVideo;
-  shot?: VideoShot;
-}
-
-/** The video that counts for a shot: the version that the user chose, else its own result, else its last version. */
-export function videoOutputJob(run: WorkflowVideoRun, job: WorkflowVideoJob): ShotOutput | null {
-  const history = run.videoHistory?.[job.shot?.id || job.historyKey || job.id];
-  const versions = Array.isArray(history) ? history : [];
-  const chosen = versions.find(({ id }) => id === job.selectedVideoVersionId);
-  const output = [chosen, job, ...[...versions].reverse()].find(one => one?.saved?.dataUrl);
-  return output?.saved ? { saved: output.saved, shot: output.shot ?? job.shot } : null;
-}
-
-/** `error`: the user has to change something. `waiting`: the earlier shot's video is still to come. */
-export interface RelayAnswer {
-  ready: boolean;
-  source?: ShotOutput;
-  error?: string;
-  waiting?: string;
-}
-
-export function relayDependency(run: WorkflowVideoRun, job: WorkflowVideoJob): RelayAnswer {
-  const from = job.shot?.continuityFrom;
-  if (!from) return { ready: true };
-  const earlier = run.jobs.find(({ shot }) => shot?.id === from);
-  if (!earlier || earlier.index >= job.index)
-    return { ready: false, error: '接力来源已失效或镜头顺序已变化，请重新整理接力设置' };
-  const source = videoOutputJob(run, earlier);
-  if (source) return { ready: true, source };
-  const { state, index } = earlier;
-  if (state === 'failed' || state === 'blocked') return { ready: false, error: `前一镜尚未成功归档，请先修复第 ${index} 镜` };
-  if (Array.isArray(run.scope) && !run.scope.includes(index))
-    return { ready: false, error: `第 ${index} 镜尚未归档且不在生成范围内，请先生成来源镜头或扩大范围` };
-  return { ready: false, waiting: `等待第 ${index} 镜归档后接力` };
-}
+/** A prepared request stands: what was set for the next attempt no longer counts. */
+export const effectiveVideoSettings = (run: WorkflowVideoRun, job: WorkflowVideoJob): VideoRunSettings =>
+  job.request?.settings ?? nextVideoSettings(run, job);

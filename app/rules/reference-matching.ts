@@ -1,7 +1,9 @@
 // Which pictures of a set a prompt names. It understands neither speech nor negation: what it finds in prose are candidates for
-// a person to confirm. A batch binds its shots by the stricter rules of `planning/`.
-import { delimiterClass, isDelimiter, nameKey } from '../../../../rules/references.ts';
-import { NUMBERED_TOKEN } from '../planning/binding-plan.ts';
+// a person to confirm. A batch binds its shots by the stricter rules of its own.
+import { delimiterClass, isDelimiter, nameKey } from './references.ts';
+
+/** A reference by position, which names no asset. */
+export const NUMBERED_TOKEN = /^(?:图|图片|音频|视频)\d+$/;
 
 export interface Matchable {
   id: string;

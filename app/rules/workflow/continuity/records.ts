@@ -1,0 +1,146 @@
+// What keeps consecutive shots consistent: main assets with versions, looks, scene areas, voices and effects, and a shot's
+// choices among them.
+import type { AssetKind } from '../../asset-kinds.ts';
+import { nameKey } from '../../references.ts';
+import type { CharacterAudioRef, FrameRole } from '../video-run.ts';
+
+/** Anything that is known by a kind and a name. */
+export interface NamedAsset {
+  kind: string;
+  name: string;
+  aliases?: string[];
+}
+
+export interface Picture extends NamedAsset {
+  id: string;
+  projectId?: string;
+  dataUrl?: string;
+  frameRole?: FrameRole;
+}
+
+export interface AssetIdentity {
+  id: string;
+  kind: AssetKind;
+  name: string;
+  aliases: string[];
+  versions: { id: string; name: string; referenceId: string }[];
+}
+
+/** The version of a main asset that a shot uses. */
+export interface AssetVersionBinding extends NamedAsset {
+  groupId: string;
+  versionId: string;
+  versionName: string;
+  referenceId: string;
+  /** The pictures of all its versions. */
+  groupReferenceIds: string[];
+}
+
+export interface CharacterLook {
+  id: string;
+  characterName: string;
+  characterKey: string;
+  name: string;
+  form: string;
+  wardrobe: string;
+  referenceId: string;
+}
+
+export interface SceneArea {
+  id: string;
+  sceneName: string;
+  sceneKey: string;
+  name: string;
+  referenceId: string;
+}
+
+export interface CharacterVoice extends CharacterAudioRef {
+  characterName: string;
+  characterKey: string;
+  name: string;
+  duration: number;
+}
+
+export interface EffectDefinition {
+  id: string;
+  name: string;
+  referenceId?: string;
+}
+
+export interface ContinuityData {
+  characterVoices?: CharacterVoice[];
+  sceneAreas?: SceneArea[];
+  characterLooks?: CharacterLook[];
+  effects?: EffectDefinition[];
+  bindingIdentities?: AssetIdentity[];
+}
+
+/** The id that was chosen for a character or scene, by its key. */
+export type Selections = Record<string, string>;
+
+export interface ContinuityShot {
+  id: string;
+  text?: string;
+  prompt?: string;
+  analysis?: { prompt?: string; assets?: NamedAsset[] };
+  manualRefs?: string[];
+  /** The user's own list, which replaces every proposal. */
+  videoReferenceIds?: string[];
+  /** By the id of the main asset. */
+  assetVersions?: Record<string, AssetVersionBinding>;
+  characterLooks?: Selections;
+  sceneAreas?: Selections;
+  characterVoices?: Selections;
+  /** Those of `characterVoices` that the user didn't choose. */
+  autoCharacterVoices?: Selections;
+  disabledAutoVoices?: string[];
+  speakingCharacters?: NamedAsset[];
+  /** The text before names were first taken out of its declaration lines, and the names taken out so far. */
+  bindingOriginalPrompt?: string;
+  bindingCleanup?: string[];
+  firstFrameId?: string;
+  lastFrameId?: string;
+  continuityFrom?: string;
+  relayMode?: string;
+  effects?: string[];
+}
+
+export const identityName = (value: unknown): string => nameKey(String(value ?? ''));
+
+export const identityNames = ({ name, aliases = [] }: Omit<NamedAsset, 'kind'>): string[] =>
+  [name, ...aliases].map(identityName).filter(Boolean);
+
+export const continuityKey = (kind: string, name: unknown): string => `${kind}:${identityName(name)}`;
+export const characterKey = (name: unknown): string => continuityKey('character', name);
+export const keyOf = ({ kind, name }: NamedAsset): string => continuityKey(kind, name);
+
+export function assetOfKey(key: string): NamedAsset {
+  const [kind = '', ...name] = key.split(':');
+  return { kind, name: name.join(':') };
+}
+
+/** Whether `asset` is `known` under its name or one of its aliases. */
+export const isSameAsset = (known: NamedAsset, asset: NamedAsset): boolean =>
+  known.kind === asset.kind && identityNames(known).includes(identityName(asset.name));
+
+export const isCharacterOrScene = ({ kind }: NamedAsset): boolean => kind === 'character' || kind === 'scene';
+
+/** An empty prompt counts: only an absent one gives way. */
+export const sourceText = (shot: ContinuityShot): string => shot.prompt ?? shot.analysis?.prompt ?? shot.text ?? '';
+
+/** The project's pictures that may show a thing of this kind; without a kind, all that may be a reference. */
+export function projectPictures(library: readonly Picture[], projectId: string | undefined, kind?: string): Picture[] {
+  const kinds = [...(kind ? [kind] : ['character', 'scene', 'prop']), 'reference', 'image'];
+  return library.filter(asset => asset.projectId === projectId && kinds.includes(asset.kind));
+}
+
+export const findPicture = (
+  library: readonly Picture[],
+  projectId: string,
+  id: string | undefined,
+  kind?: string,
+): Picture | undefined => projectPictures(library, projectId, kind).find(picture => picture.id === id);
+
+/** The selections whose key passes. */
+export const keptSelections = (selections: Selections | undefined, keeps: (key: string, id: string) => boolean): Selections =>
+  Object.fromEntries(Object.entries(selections ?? {}).filter(([key, id]) => keeps(key, id)));

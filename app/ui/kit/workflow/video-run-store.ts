@@ -1,0 +1,68 @@
+// The stored video queues. Several windows may hold the same one: a save succeeds only on the revision that it has read.
+import { databases, recordKeys } from '../../../rules/databases.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { own } from '../../../rules/records.ts';
+import { productionScope, storedKeys } from '../../../rules/stored-keys.ts';
+import type { WorkflowVideoRun } from '../../../rules/workflow/video-run.ts';
+import { abortedAs, database } from '../database.ts';
+import { stored } from '../stored.ts';
+
+/** Tells a restore that was interrupted that its runs were written. */
+export interface RestoreMarker {
+  key: string;
+  committed: true;
+}
+
+const db = database<{ runs: WorkflowVideoRun | RestoreMarker }>(databases.workflowVideo, { keepOpen: true, durable: true });
+
+export async function readVideoRun(owner: string, scope: string): Promise<WorkflowVideoRun | null> {
+  const record = await db.run(['runs'], 'readonly', tx => tx.get('runs', recordKeys.workflowVideo(owner, scope)));
+  return record && !('committed' in record) ? record : null;
+}
+
+/** Gives the new revision. The caller's run takes it only once it is stored, so a failed save can be tried again. */
+export async function saveVideoRun(run: WorkflowVideoRun): Promise<number> {
+  const write = db.run(['runs'], 'readwrite', async tx => {
+    const record = await tx.get('runs', run.key);
+    const revision = record && 'revision' in record ? record.revision : 0;
+    if (revision !== (run.revision ?? 0)) throw new Failure('另一窗口更新了此项目队列，请重新打开项目');
+    await tx.put('runs', { ...run, revision: revision + 1 });
+    return revision + 1;
+  });
+  run.revision = await write.catch(abortedAs('队列保存失败，已停止提交'));
+  return run.revision;
+}
+
+/** Writes all runs and the marker, or nothing. `expected` holds, by key, the records as the caller has read them. */
+export async function commitRestoredRuns(
+  runs: readonly WorkflowVideoRun[],
+  expected: Readonly<Record<string, unknown>>,
+  marker: string,
+): Promise<void> {
+  const textOf = (record: unknown) => JSON.stringify(record ?? null);
+  const write = db.run(['runs'], 'readwrite', async tx => {
+    for (const run of runs) {
+      if (textOf(await tx.get('runs', run.key)) !== textOf(own(expected, run.key)))
+        throw new Failure('队列已被另一窗口更新，请重新核对备份');
+      await tx.put('runs', run);
+    }
+    await tx.put('runs', { key: marker, committed: true });
+  });
+  await write.catch(abortedAs('恢复队列失败'));
+}
+
+/** Reads a marker, or with `remove` deletes it. */
+export function restoreMarker(key: string, remove = false): Promise<RestoreMarker | undefined> {
+  return db.run(['runs'], remove ? 'readwrite' : 'readonly', async tx => {
+    const record = await (remove ? tx.delete('runs', key) : tx.get('runs', key));
+    return record && 'committed' in record ? record : undefined;
+  });
+}
+
+/** Notes which queues need waking. Only a hint: the stored run is the truth. */
+export function rememberActiveVideoRun({ owner, projectId, episodeId = '', mode, jobs }: WorkflowVideoRun): void {
+  const entry = stored(storedKeys.workflowVideoActive(owner, productionScope(projectId, episodeId)));
+  const isActive = mode === 'running' || jobs.some(job => ['submitting', 'processing', 'saving'].includes(job.state));
+  if (isActive) entry.set(JSON.stringify({ projectId, episodeId }));
+  else entry.remove();
+}
