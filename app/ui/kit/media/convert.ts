@@ -28,6 +28,9 @@ export interface ConvertTexts {
   /** The worker could not be loaded or crashed. */
   broken: string;
   timeout: string;
+  /** Instead of `broken`: the worker could not be made, or the job could not be handed to it. */
+  unstarted?: string;
+  unsent?: string;
 }
 
 export interface ConvertOptions {
@@ -100,7 +103,8 @@ export function convert(job: MediaCompatJob, options: ConvertOptions): Promise<B
       signal?.addEventListener('abort', cancel, { once: true });
       worker.postMessage(job, [job.bytes]);
     } catch (error) {
-      settle(false, () => reject(new Error(texts.broken, { cause: error })));
+      const text = (worker ? texts.unsent : texts.unstarted) ?? texts.broken;
+      settle(false, () => reject(new Error(text, { cause: error })));
     }
   });
 }

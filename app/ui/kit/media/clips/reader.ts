@@ -9,6 +9,8 @@ const MEASURED_PACKETS = 120;
 export interface ClipReader {
   close(): void;
   metadata(): Promise<{ width: number; height: number; frameRate: number; bitrate: number }>;
+  /** Where the last frame ends, whatever the length of the sound; 0 without frames. */
+  pictureDuration(): Promise<number>;
   audioMetadata(): Promise<{ sampleRate: number } | null>;
   /** Mono, at `AUDIO_RATE`. */
   audioWindow(start: number, seconds: number): Promise<{ samples: Float32Array; silent?: boolean }>;
@@ -57,6 +59,11 @@ async function create(file: Blob): Promise<ClipReader> {
       if (!track) throw new Failure('素材没有视频轨道');
       const { averagePacketRate: frameRate, averageBitrate: bitrate } = await track.computePacketStats(MEASURED_PACKETS);
       return { width: track.displayWidth, height: track.displayHeight, frameRate, bitrate };
+    },
+
+    async pictureDuration() {
+      requireOpen();
+      return (await (await input.getPrimaryVideoTrack())?.computeDuration()) ?? 0;
     },
 
     async audioMetadata() {

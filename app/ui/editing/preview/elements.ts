@@ -1,0 +1,16 @@
+// The page's players are made once and only mounted by the views, so that a redraw never interrupts what they play.
+
+/** Hidden until there is something to show. */
+export function createElement<Tag extends 'video' | 'audio' | 'canvas'>(
+  tag: Tag,
+  id: string,
+  label: string,
+): HTMLElementTagNameMap[Tag] {
+  const element = document.createElement(tag);
+  element.id = id;
+  element.ariaLabel = label;
+  element.hidden = true;
+  if (element instanceof HTMLMediaElement) element.controls = true;
+  if (element instanceof HTMLVideoElement) element.playsInline = true;
+  return element;
+}

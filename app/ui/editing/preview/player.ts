@@ -1,0 +1,448 @@
+// The preview: a raw clip in the source player, or the edited project, played across cuts and flashes and painted as the
+// export paints it. Every stop raises the generation; whatever was waiting for an older one does nothing.
+import { messageOf } from '../../../rules/failure.ts';
+import { hasFrame } from '../../kit/media/clips/clip.ts';
+import { unload } from '../../kit/media/media.ts';
+import type { EditingHost } from '../host.ts';
+import { type Sound, wantsFlashSound } from '../media/flash-sound.ts';
+import { createPreviewAudio, type PreviewAudioHandle, previewAudioFailure, wantsMusic } from '../media/preview-audio.ts';
+import { type EditingSettings, frameSettings, isReframed } from '../plan/settings.ts';
+import { clipsById, pointAt, timelineDuration, timelineSegments } from '../plan/timeline.ts';
+import type { SourceClip, TimelineEntry, TimelinePoint } from '../plan/types.ts';
+import { clamp } from '../plan/values.ts';
+import { renderGeometry } from '../render/geometry.ts';
+import { isActive, paintPreview } from '../render/paint.ts';
+import { createElement } from './elements.ts';
+import { nearestProjectTime, projectTimeOf } from './project-time.ts';
+
+/** Seconds: so close to an end, the next display frame would already lie behind it. */
+const VIDEO_END = 0.015;
+const FLASH_END = 0.005;
+const PROJECT_END = 0.02;
+
+/** What the preview needs of the page's other players. */
+export interface PreviewNeighbours {
+  sounds(): { music: Sound | null; flashSound: Sound | null };
+  /** Ends the audition and pauses the export player; for the project's playback the music player too. */
+  silence(withMusic: boolean): void;
+  closeExpanded(): void;
+}
+
+export interface TimelineState {
+  /** Also while the next point loads. */
+  playing: boolean;
+  loading: boolean;
+  kind: 'video' | 'black';
+  /** The panel shows the project, not a raw clip. */
+  effects: boolean;
+  segmentId: string;
+  position: number;
+  stopAt: number;
+}
+
+const NO_PROJECT = { kind: 'video', effects: false, segmentId: '', position: 0 } as const;
+
+export class PreviewPlayer {
+  readonly source = createElement('video', 'autoEditSourcePreview', '源视频预览');
+  readonly surface = createElement('canvas', 'autoEditEffectCanvas', '成片效果预览');
+  readonly timeline: TimelineState = { playing: false, loading: false, stopAt: 0, ...NO_PROJECT };
+  /** The id of the clip that is shown. */
+  selected = '';
+
+  private sourceUrl = '';
+  private generation = 0;
+  private frame = 0;
+  private audio: PreviewAudioHandle | null = null;
+  private previewSettings: EditingSettings | null = null;
+  /** Where and when the flash that is shown began to play. */
+  private black = { base: 0, started: 0 };
+  private readonly listeners = new Set<() => void>();
+
+  constructor(
+    private readonly host: EditingHost,
+    private readonly neighbours: PreviewNeighbours,
+  ) {
+    const on = (names: string[], listener: () => void) => {
+      for (const name of names) this.source.addEventListener(name, listener);
+    };
+    on(['play'], () => this.onSourcePreviewPlay());
+    on(['pause'], () => this.onSourcePause());
+    on(['play', 'pause', 'ended'], () => this.notify());
+    on(['timeupdate', 'loadeddata', 'seeked', 'playing'], () => this.updateTimelinePosition());
+    on(['waiting', 'seeking'], () => this.timeline.kind === 'video' && this.audio?.pause());
+  }
+
+  get clip(): SourceClip | undefined {
+    return this.host.state.clips.find(clip => clip.id === this.selected);
+  }
+
+  get isEmpty(): boolean {
+    return !this.selected;
+  }
+
+  get title(): string {
+    return this.timeline.kind === 'black' ? '项目闪黑转场' : (this.clip?.name ?? '尚未选择片段');
+  }
+
+  /** For what shows the position: it changes on every frame, too often to redraw the page. */
+  onPosition(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  entries(): TimelineEntry[] {
+    return timelineSegments(this.host.activeSegments(), this.host.state.clips, this.host.settings());
+  }
+
+  duration(): number {
+    return timelineDuration(this.entries());
+  }
+
+  shownPosition(): number {
+    return clamp(this.timeline.position, 0, this.duration());
+  }
+
+  hasFrameTransform(): boolean {
+    const settings = this.host.settings();
+    const framed = this.host.activeSegments().filter(segment => segment.enabled !== false && segment.frame);
+    return isReframed(settings) || framed.some(segment => isReframed(frameSettings(settings, segment)));
+  }
+
+  /** The project time of the picture that is shown now. */
+  currentTimelineTime(entries = this.entries()): number | null {
+    const { timeline, source } = this;
+    if (timeline.kind === 'black') {
+      const entry = entries.find(({ id }) => id === timeline.segmentId);
+      const played = this.black.base + (performance.now() - this.black.started) / 1000;
+      return entry ? Math.min(entry.timelineEnd, timeline.playing && !timeline.loading ? played : timeline.position) : null;
+    }
+    if (timeline.loading || source.readyState < source.HAVE_METADATA || source.seeking) return null;
+    return projectTimeOf(entries, this.selected, source.currentTime, timeline.segmentId);
+  }
+
+  /** From the position, or from the start when the project has been played to its end. */
+  play(): void {
+    const { position } = this.timeline;
+    this.showTimelinePoint(position >= this.duration() - PROJECT_END ? 0 : position, true);
+  }
+
+  pause(): void {
+    this.stopTimeline();
+    this.updateTimelinePosition();
+  }
+
+  showTimelinePoint(seconds: number, play = false, end = Number.NaN): void {
+    const { host } = this;
+    if (play && host.dialogueIsStale()) {
+      host.message('剪辑顺序或时长已变化，请重新对齐对白轨，或移除旧对白轨后播放。', true);
+      return;
+    }
+    const entries = this.entries();
+    const point = host.locked() ? null : pointAt(entries, seconds);
+    if (!point) return;
+    this.stopTimeline();
+    const total = timelineDuration(entries);
+    Object.assign(this.timeline, {
+      position: point.timelineTime,
+      stopAt: Number.isFinite(end) ? Math.min(total, end) : total,
+      playing: play,
+    });
+    if (play) this.neighbours.silence(true);
+    if (play && this.wantsSound(entries)) void this.loadWithSound(point, this.generation);
+    else this.loadTimelinePoint(point, this.generation);
+  }
+
+  /** The picture stays. */
+  stopTimeline(): void {
+    const { timeline } = this;
+    if (timeline.kind === 'black' && timeline.playing) timeline.position = this.currentTimelineTime() ?? timeline.position;
+    timeline.playing = false;
+    timeline.loading = false;
+    this.generation++;
+    cancelAnimationFrame(this.frame);
+    this.audio?.dispose();
+    this.audio = null;
+    this.source.pause();
+    this.notify();
+  }
+
+  updateTimelinePosition(entries = this.entries()): void {
+    const current = this.currentTimelineTime(entries);
+    if (current !== null && !this.timeline.loading) this.timeline.position = current;
+    if (current === null) this.audio?.pause();
+    else this.updateTimelineAudio(entries);
+    this.paintEffectsPreview(entries);
+    this.notify();
+  }
+
+  paintEffectsPreview(entries?: TimelineEntry[]): void {
+    const { host, timeline, source, surface } = this;
+    if (timeline.loading || host.locked()) return;
+    if (!timeline.effects && !this.hasFrameTransform()) {
+      if (!surface.hidden) this.showRawClip();
+      return;
+    }
+    // A picture on its way is no reason to take the last one away.
+    if (timeline.kind === 'video' && (!hasFrame(source) || source.seeking)) return;
+    if (timeline.effects && this.currentTimelineTime(entries) === null) {
+      // During playback the video has only run past its segment's end, and the next one is about to be loaded.
+      if (!timeline.playing) surface.hidden = true;
+      return;
+    }
+    try {
+      if (this.paint() && timeline.effects && host.state.plan) host.effectsShown(true);
+    } catch (error) {
+      surface.hidden = true;
+      this.failed(`效果预览失败：${messageOf(error)}`);
+    }
+  }
+
+  /** Takes the settings that the project is painted and heard with from now on. */
+  takeSettings(): void {
+    const settings = this.host.settings();
+    this.previewSettings = settings;
+    if (!this.timeline.effects) return;
+    this.source.muted = settings.mute;
+    this.source.volume = settings.originalVolume;
+  }
+
+  /** Back to the raw clip, as when the plan is dropped. */
+  leaveProjectPreview(): void {
+    this.stopTimeline();
+    Object.assign(this.timeline, NO_PROJECT);
+    this.source.muted = false;
+    this.source.volume = 1;
+    this.showRawClip();
+  }
+
+  clearSource(): void {
+    this.neighbours.closeExpanded();
+    this.closeClip();
+    unload(this.source);
+    this.selected = '';
+    this.leaveProjectPreview();
+  }
+
+  selectSource(clip: SourceClip | undefined, start = Number.NaN, segmentId = ''): void {
+    if (!clip || this.host.state.job) return;
+    this.clearSource();
+    this.selected = clip.id;
+    this.timeline.segmentId = segmentId;
+    this.openClip(clip, () => {
+      if (Number.isFinite(start)) this.source.currentTime = clamp(start, 0, clip.duration);
+    });
+    this.showRawClip();
+    this.host.render();
+  }
+
+  private notify(): void {
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  private showRawClip(): void {
+    this.surface.hidden = true;
+    this.source.hidden = !this.sourceUrl;
+    this.source.controls = true;
+  }
+
+  private hideSource(): void {
+    this.source.hidden = true;
+    this.source.controls = false;
+  }
+
+  private closeClip(): void {
+    this.source.onloadedmetadata = null;
+    this.source.onseeked = null;
+    this.source.onerror = null;
+    if (this.sourceUrl) URL.revokeObjectURL(this.sourceUrl);
+    this.sourceUrl = '';
+  }
+
+  private openClip(clip: SourceClip, onMetadata: () => void): void {
+    this.closeClip();
+    this.sourceUrl = URL.createObjectURL(clip.file);
+    this.source.onloadedmetadata = onMetadata;
+    this.source.src = this.sourceUrl;
+  }
+
+  private stopWith(text: string): void {
+    this.stopTimeline();
+    this.host.message(text, true);
+  }
+
+  /** What failed to show can't be confirmed. */
+  private failed(text: string): void {
+    this.stopWith(text);
+    this.host.effectsShown(false);
+  }
+
+  private wantsSound(entries: TimelineEntry[]): boolean {
+    const settings = this.host.settings();
+    const hasFlashSound = wantsFlashSound(settings) && entries.some(entry => entry.kind === 'black');
+    return (
+      hasFlashSound ||
+      wantsMusic(this.neighbours.sounds().music, settings) ||
+      (!settings.mute && this.host.state.dialogue !== null)
+    );
+  }
+
+  private async loadWithSound(point: TimelinePoint, generation: number): Promise<void> {
+    const { music, flashSound } = this.neighbours.sounds();
+    this.timeline.loading = true;
+    try {
+      this.audio = createPreviewAudio(music, this.host.settings(), flashSound, this.host.state.dialogue);
+      await this.audio.ready;
+    } catch (error) {
+      if (generation === this.generation) this.stopWith(previewAudioFailure(error));
+    }
+    if (generation === this.generation) this.loadTimelinePoint(point, generation);
+  }
+
+  /** The last painted picture stays until the new one is there: an empty stage at every cut would look like a flash. */
+  private loadTimelinePoint(point: TimelinePoint, generation: number): void {
+    const { timeline, source } = this;
+    const clip = this.host.state.clips.find(({ id }) => id === point.clipId);
+    if (!clip) return;
+    this.audio?.pause();
+    const kind = point.kind ?? 'video';
+    Object.assign(timeline, {
+      loading: kind === 'video',
+      kind,
+      effects: true,
+      segmentId: point.segmentId,
+      position: point.timelineTime,
+    });
+    this.selected = clip.id;
+    source.pause();
+    source.onloadedmetadata = null;
+    this.hideSource();
+    this.takeSettings();
+    if (point.kind === 'black') {
+      this.black = { base: point.timelineTime, started: performance.now() };
+      this.updateTimelinePosition();
+      if (timeline.playing) this.requestTick(generation);
+    } else {
+      this.openVideoPoint(clip, point.sourceTime, generation);
+    }
+    this.host.render();
+  }
+
+  private openVideoPoint(clip: SourceClip, sourceTime: number, generation: number): void {
+    const { timeline, source } = this;
+    const isCurrent = () => generation === this.generation;
+    const ready = async () => {
+      source.onseeked = null;
+      if (!isCurrent()) return;
+      timeline.loading = false;
+      this.updateTimelinePosition();
+      if (!timeline.playing) return;
+      try {
+        await source.play();
+        this.tickTimeline(generation);
+      } catch (error) {
+        if (isCurrent()) this.stopWith(`无法播放预览：${messageOf(error)}`);
+      }
+    };
+    // The seek happens also after a stop, or the picture would be the clip's first and not the position's.
+    this.openClip(clip, () => {
+      if (Math.abs(source.currentTime - sourceTime) <= 0.001) return void ready();
+      source.onseeked = ready;
+      source.currentTime = clamp(sourceTime, 0, clip.duration);
+    });
+    source.onerror = () => isCurrent() && this.failed('源片段无法预览，请检查素材。');
+  }
+
+  private requestTick(generation: number): void {
+    this.frame = requestAnimationFrame(() => this.tickTimeline(generation));
+  }
+
+  private tickTimeline(generation: number): void {
+    const { timeline } = this;
+    if (!timeline.playing || timeline.loading || generation !== this.generation) return;
+    const entries = this.entries();
+    const index = entries.findIndex(({ id }) => id === timeline.segmentId);
+    const entry = entries[index];
+    if (entry) this.updateTimelinePosition(entries);
+    else this.stopTimeline();
+    if (!entry || generation !== this.generation) return;
+
+    const { position, isFinished } = this.progressIn(entry);
+    const next = isFinished && pointAt(entries, entries[index + 1]?.timelineStart);
+    if (position >= timeline.stopAt - VIDEO_END) this.showTimelinePoint(timeline.stopAt);
+    else if (!isFinished) this.requestTick(generation);
+    else if (next) this.loadTimelinePoint(next, generation);
+    else this.pause();
+  }
+
+  /** A flash runs by the clock, video by the source player. */
+  private progressIn(entry: TimelineEntry): { position: number; isFinished: boolean } {
+    const { position } = this.timeline;
+    if (entry.kind === 'black') return { position, isFinished: position >= entry.timelineEnd - FLASH_END };
+    const { currentTime, ended } = this.source;
+    return {
+      position: Math.min(entry.timelineEnd, entry.timelineStart + Math.max(0, currentTime - entry.start)),
+      isFinished: ended || currentTime >= entry.end - VIDEO_END,
+    };
+  }
+
+  private updateTimelineAudio(entries: TimelineEntry[]): void {
+    const { audio, timeline, source } = this;
+    if (!audio) return;
+    const total = timelineDuration(entries);
+    const position = clamp(timeline.position, 0, total);
+    const flash = timeline.kind === 'black' ? entries.find(({ id }) => id === timeline.segmentId) : undefined;
+    const videoRuns = !source.paused && !source.seeking && source.readyState >= source.HAVE_FUTURE_DATA;
+    const isPlaying = timeline.playing && !timeline.loading && (flash !== undefined || videoRuns);
+    const hasDialogue = !flash && (this.clip?.subtitles ?? []).some(cue => isActive(cue, source.currentTime));
+    const transition = flash && {
+      id: flash.id,
+      offset: flash.start + position - flash.timelineStart,
+      duration: flash.timelineEnd - position,
+    };
+    try {
+      audio.update(position, total, hasDialogue, isPlaying, transition);
+    } catch (error) {
+      this.stopWith(previewAudioFailure(error));
+    }
+  }
+
+  /** False when there is no clip to take the size from. */
+  private paint(): boolean {
+    const { host, timeline, source, surface, clip } = this;
+    const segments = host.activeSegments().filter(segment => segment.enabled !== false);
+    const clips = clipsById(host.state.clips);
+    const used = [...new Set(segments.flatMap(segment => clips.get(segment.clipId) ?? []))];
+    if (!used.length && clip) used.push(clip);
+    if (!used.length) return false;
+    const settings = timeline.effects
+      ? (this.previewSettings ?? host.settings())
+      : { ...host.settings(), subtitles: false, watermark: '' };
+    const { width, height } = renderGeometry(used, settings);
+    // Assigning a size clears and reallocates the canvas, also when it is the same.
+    if (surface.width !== width) surface.width = width;
+    if (surface.height !== height) surface.height = height;
+    const segment = timeline.effects ? segments.find(({ id }) => id === timeline.segmentId) : undefined;
+    const video = timeline.kind === 'black' ? null : source;
+    paintPreview(surface, video, frameSettings(settings, segment), { cues: clip?.subtitles, timelineTime: video?.currentTime });
+    surface.hidden = false;
+    this.hideSource();
+    return true;
+  }
+
+  /** Where effects are reviewed, and under any framing, starting a raw clip plays the project from there. */
+  private onSourcePreviewPlay(): void {
+    const { host, timeline, source } = this;
+    if (host.state.job) source.pause();
+    // The event comes late: the start that it tells of may have been taken back.
+    if (source.paused) return;
+    this.neighbours.silence(false);
+    if (timeline.playing || timeline.loading || (host.route() !== 'music' && !this.hasFrameTransform())) return;
+    const time = this.currentTimelineTime() ?? nearestProjectTime(this.entries(), this.selected, source.currentTime);
+    this.showTimelinePoint(time ?? timeline.position, true);
+  }
+
+  private onSourcePause(): void {
+    const { timeline, source } = this;
+    if (timeline.playing && !timeline.loading && timeline.kind === 'video' && source.paused && !source.ended) this.stopTimeline();
+  }
+}

@@ -1,0 +1,294 @@
+// Makes one episode into one video: it is played in real time onto a canvas, and the canvas is recorded with the mixed sound.
+import { Failure } from '../../../rules/failure.ts';
+import { cachedMetadata, isPositive, prepareClip, readClip, seek } from '../../kit/media/clips/clip.ts';
+import { convertMp4 } from '../../kit/media/clips/conversion.ts';
+import {
+  check,
+  childJob,
+  closeContext,
+  dispose,
+  guarded,
+  isCancelled,
+  type MediaJob,
+  type OnStatus,
+  releaseClip,
+  stopTracks,
+} from '../../kit/media/clips/job.ts';
+import { createFlashSoundPlayer, type FlashSoundPlayer, type Sound } from '../media/flash-sound.ts';
+import { type AudioMix, createAudioMix, validateMusic } from '../media/mix.ts';
+import { type EditingSettings, frameSettings, normalizeSettings } from '../plan/settings.ts';
+import { clipsById } from '../plan/timeline.ts';
+import type { Cue, SourceClip } from '../plan/types.ts';
+import { clamp } from '../plan/values.ts';
+import { type Capture, chooseRecorder, EncoderFailure, encoderMessage } from './encoder.ts';
+import { type EpisodeTimeline, type EpisodeToRender, makeTimeline, type TimelineItem } from './episode-timeline.ts';
+import { type OutputGeometry, renderGeometry, type SourceInfo } from './geometry.ts';
+import { isActive, paintFrame } from './paint.ts';
+import { CaptureClock, Recording } from './recording.ts';
+import { recordedTiming, verifyDelivery, verifyPicture } from './verify.ts';
+import { alignRecordedCues } from './webm-timing.ts';
+
+const MOST_ATTEMPTS = 7;
+/** An encoder that fails after so many seconds of recording is not tried again with another format. */
+const EARLY_SECONDS = 1;
+
+export interface RenderedEpisode extends OutputGeometry {
+  blob: Blob;
+  duration: number;
+  /** In seconds of the delivered video. */
+  cues: Cue[];
+  warnings: string[];
+  timingSource: 'container' | 'capture-clock';
+  phases: ReturnType<typeof alignRecordedCues>['phases'];
+}
+
+interface Order {
+  episode: EpisodeToRender;
+  clips: readonly SourceClip[];
+  settings: EditingSettings;
+  onStatus: OnStatus;
+  music?: Sound | null;
+  flashSound?: Sound | null;
+  dialogue?: Sound | null;
+}
+
+interface EpisodeAudio {
+  context: AudioContext;
+  tracks: MediaStreamTrack[];
+  mix: AudioMix;
+  flash: FlashSoundPlayer;
+}
+
+/** Everything that the phases of one attempt share. */
+interface Attempt extends Order {
+  job: MediaJob;
+  timeline: EpisodeTimeline;
+  clock: CaptureClock;
+  audio: EpisodeAudio | null;
+  capture: Capture;
+  /** Seconds from the episode's start to the end of the whole project, where the music fades out. */
+  untilProjectEnd: number;
+}
+
+/** The failure of an attempt that another format may mend. */
+class RetryEncoding extends Failure {}
+
+async function openAudio(order: Order, music: AudioBuffer | null, time: () => number, job: MediaJob): Promise<EpisodeAudio> {
+  if (typeof AudioContext === 'undefined') throw new Failure('当前浏览器不支持音频导出，可选择静音后重试。');
+  const context = new AudioContext();
+  job.contexts.add(context);
+  const destination = context.createMediaStreamDestination();
+  job.nodes.add(destination);
+  await guarded(context.resume(), job, 10_000, '浏览器未允许启动音频，请重新点击导出。');
+  if (context.state !== 'running') throw new Failure('音频处理未启动，请重新点击导出。');
+  return {
+    context,
+    tracks: destination.stream.getAudioTracks(),
+    mix: createAudioMix(destination, order.settings, music, job, { time, preview: false }, order.dialogue?.buffer),
+    flash: createFlashSoundPlayer(context, destination, order.settings, job, order.flashSound),
+  };
+}
+
+/** The clips of the whole project fix the geometry, so that all episodes come out alike. */
+function geometryClips({ episode, clips }: Order, timeline: EpisodeTimeline): SourceClip[] {
+  const used = timeline.segments.map(item => item.clip);
+  const ids = episode.effectsPrepared ? episode.projectClipIds : undefined;
+  if (!ids) return used;
+  if (!used.every(clip => ids.includes(clip.id))) throw new Failure('分集素材与项目画布不一致，请重新生成剪辑方案。');
+  const index = clipsById(clips);
+  return ids.map(id => {
+    const clip = index.get(id);
+    if (!clip?.file) throw new Failure('项目画布引用的素材不存在，请重新生成剪辑方案。');
+    return clip;
+  });
+}
+
+async function measure(clips: SourceClip[], job: MediaJob): Promise<SourceInfo[]> {
+  const sources: SourceInfo[] = [];
+  for (const clip of clips) {
+    const known = { ...clip, ...cachedMetadata(clip.file) };
+    sources.push(isPositive(known.width) && isPositive(known.height) ? known : { ...clip, ...(await readClip(clip.file, job)) });
+  }
+  return sources;
+}
+
+function openCanvas({ width, height }: OutputGeometry): CanvasRenderingContext2D {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  // With an alpha channel the recorder would encode every frame twice.
+  const context = canvas.getContext('2d', { alpha: false });
+  if (!context) throw new Failure('无法创建导出画布。');
+  return context;
+}
+
+function startCapture(
+  context: CanvasRenderingContext2D,
+  geometry: OutputGeometry,
+  audio: EpisodeAudio | null,
+  job: MediaJob,
+): Capture {
+  const stream = context.canvas.captureStream(geometry.frameRate);
+  job.streams.add(stream);
+  for (const track of audio?.tracks ?? []) stream.addTrack(track);
+  return { context, stream, geometry };
+}
+
+function phaseAudio(audio: EpisodeAudio | null, { kind, segment }: TimelineItem) {
+  if (!audio) return undefined;
+  return {
+    start() {
+      audio.mix.start();
+      if (kind === 'black') audio.flash.play(segment.start, segment.end - segment.start);
+    },
+    stop() {
+      audio.mix.stop();
+      audio.flash.stop();
+    },
+  };
+}
+
+/** Paints an item at the seconds that `offset` gives, and lets the music's level follow. */
+function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement | null, offset: () => number): () => void {
+  const { audio, capture, timeline, untilProjectEnd } = attempt;
+  const settings = frameSettings(attempt.settings, item.segment);
+  return () => {
+    const passed = offset();
+    const time = item.timelineStart + passed;
+    const hasDialogue = item.dialogueCues.some(cue => isActive(cue, passed));
+    audio?.mix.update(untilProjectEnd - time, hasDialogue);
+    paintFrame(capture.context, capture.geometry, video, time, settings, timeline.cues, timeline.introductions);
+  };
+}
+
+function recordFlash(attempt: Attempt, recording: Recording, item: TimelineItem): Promise<void> {
+  const { clock, audio } = attempt;
+  const clockStart = clock.activeCaptureTime();
+  const paint = painter(attempt, item, null, () => clock.activeCaptureTime() - clockStart);
+  const seconds = item.segment.end - item.segment.start;
+  return recording.phase({ kind: 'black', cues: [] }, () =>
+    recording.flashBlack(seconds, { paint, audio: phaseAudio(audio, item) }),
+  );
+}
+
+async function recordVideo(attempt: Attempt, recording: Recording, item: TimelineItem, report: (offset: number) => void) {
+  const { job, audio } = attempt;
+  const { segment } = item;
+  const clip = await prepareClip(item.clip.file, job, audio?.context, audio?.mix.original);
+  try {
+    const { video } = clip;
+    if (segment.end > video.duration + 0.05) throw new Failure('素材实际时长与剪辑计划不一致，请重新生成计划。');
+    await seek(video, segment.start, job);
+    const paint = painter(attempt, item, video, () => clamp(video.currentTime, segment.start, segment.end) - segment.start);
+    await recording.phase({ kind: 'video', clipId: item.clip.id, cues: item.relativeCues }, () =>
+      recording.playSegment(video, segment, { paint, audio: phaseAudio(audio, item) }, time => report(time - segment.start)),
+    );
+  } finally {
+    releaseClip(job, clip);
+  }
+}
+
+async function recordTimeline(attempt: Attempt, recording: Recording): Promise<Blob> {
+  const { segments, duration } = attempt.timeline;
+  for (const [index, item] of segments.entries()) {
+    check(attempt.job);
+    const text = `正在处理 ${index + 1}/${segments.length}：${item.clip.name || item.clip.file.name || `素材 ${index + 1}`}`;
+    const report = (offset: number) => attempt.onStatus(text, Math.min(1, (item.timelineStart + offset) / duration));
+    report(0);
+    await (item.kind === 'black' ? recordFlash(attempt, recording, item) : recordVideo(attempt, recording, item, report));
+  }
+  return recording.finish();
+}
+
+function duckingIsMissed({ music, settings, timeline }: Attempt): boolean {
+  const wanted =
+    validateMusic(music, settings) && settings.musicVolume > 0 && settings.musicDucking && settings.originalVolume > 0;
+  return Boolean(wanted) && !timeline.segments.some(item => item.dialogueCues.length);
+}
+
+/** Checks what was recorded, converts it where needed, and checks what is delivered. */
+async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): Promise<RenderedEpisode> {
+  const { job, settings, timeline, audio, onStatus } = attempt;
+  const { geometry } = attempt.capture;
+  stopTracks(attempt.capture.stream);
+  if (audio) await closeContext(job, audio.context);
+
+  const isMp4 = recorded.type.startsWith('video/mp4');
+  const timing = isMp4 ? null : await recordedTiming(recorded, job);
+  await verifyPicture(recorded, timing, timeline.duration, geometry, job);
+  const warnings: string[] = [];
+  if (duckingIsMissed(attempt)) warnings.push('没有可用的对白时间戳，配乐未执行对白自动避让。');
+  if (!isMp4 && !timing) warnings.push('无法读取全部容器时间戳，字幕已按实际录制时钟对齐，建议复核字幕同步。');
+
+  let blob = recorded;
+  if (settings.format === 'mp4' && !isMp4) {
+    onStatus('正在转换为 MP4…', 1);
+    blob = await convertMp4(recorded, job, onStatus, geometry.frameRate);
+  }
+  return {
+    blob,
+    duration: await verifyDelivery(blob, timeline.duration, geometry, job),
+    ...geometry,
+    ...alignRecordedCues(recording.phases, timing, attempt.clock.activeCaptureTime()),
+    warnings,
+    timingSource: timing ? 'container' : 'capture-clock',
+  };
+}
+
+async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<RenderedEpisode> {
+  if (typeof MediaRecorder === 'undefined' || !HTMLCanvasElement.prototype.captureStream)
+    throw new Failure('当前浏览器不支持本地视频导出，请使用 Chrome 或 Edge。');
+  if (document.hidden) throw new Failure('请将剪辑页面保持在前台再开始导出。');
+  const { episode, settings } = order;
+  const timeline = makeTimeline(episode, order.clips, settings);
+  const music = validateMusic(order.music, settings);
+  const projectStart = episode.effectsPrepared ? Math.max(0, episode.timelineStart || 0) : 0;
+  const untilProjectEnd = Math.max(timeline.duration, (episode.projectDuration || 0) - projectStart);
+  const clock = new CaptureClock();
+  const job = childJob(exportJob, 'render-episode');
+  try {
+    const audio = settings.mute ? null : await openAudio(order, music, () => projectStart + clock.activeCaptureTime(), job);
+    const geometry = renderGeometry(await measure(geometryClips(order, timeline), job), settings);
+    const context = openCanvas(geometry);
+    const probed = startCapture(context, geometry, audio, job);
+    const profile = await chooseRecorder(probed, settings, job, order.onStatus);
+    // A stopped test recorder may keep the first video track bound to its encoder.
+    for (const track of probed.stream.getVideoTracks()) track.stop();
+    const capture = startCapture(context, geometry, audio, job);
+    const attempt: Attempt = { ...order, job, timeline, clock, audio, capture, untilProjectEnd };
+    try {
+      const recording = new Recording(capture, profile.mime, clock, job);
+      return await deliver(attempt, recording, await recordTimeline(attempt, recording));
+    } catch (cause) {
+      if (!(cause instanceof EncoderFailure)) throw cause;
+      profile.rejected.add(profile.mime);
+      profile.mime = '';
+      const mayRetry = !isCancelled(exportJob) && !document.hidden && clock.activeCaptureTime() < EARLY_SECONDS;
+      throw new (mayRetry ? RetryEncoding : Failure)(encoderMessage(geometry, settings), { cause });
+    }
+  } finally {
+    dispose(job);
+  }
+}
+
+/** Each new attempt starts from nothing, with the next format that was not tried. */
+export async function renderEpisode(
+  episode: EpisodeToRender,
+  clips: readonly SourceClip[],
+  settings: unknown,
+  job: MediaJob,
+  onStatus: OnStatus = () => {},
+  music?: Sound | null,
+  flashSound?: Sound | null,
+  dialogue?: Sound | null,
+): Promise<RenderedEpisode> {
+  const order: Order = { episode, clips, settings: normalizeSettings(settings), onStatus, music, flashSound, dialogue };
+  for (let attempt = 1; ; attempt++) {
+    check(job);
+    try {
+      return await renderEpisodeAttempt(order, job);
+    } catch (error) {
+      check(job);
+      if (!(error instanceof RetryEncoding) || attempt === MOST_ATTEMPTS) throw error;
+      onStatus('编码器启动失败，正在切换兼容编码后重新开始本集…', 0);
+    }
+  }
+}

@@ -1,0 +1,183 @@
+// One recording, made in phases. The recorder stands still between them, so that opening and seeking the next clip never
+// reach the output; the capture clock counts only the time that was recorded.
+import { Failure } from '../../../rules/failure.ts';
+import { EPSILON } from '../../kit/media/clips/clip.ts';
+import { check, guarded, type MediaJob, mediaEvent, type Settle, wait } from '../../kit/media/clips/job.ts';
+import type { Interval } from '../plan/values.ts';
+import { type Capture, encodingFailure, everyFrame, openRecorder } from './encoder.ts';
+import type { RecordingPhase } from './webm-timing.ts';
+
+const TIMESLICE_MS = 250;
+const WATCH_MS = 250;
+const STALL_MS = 15_000;
+const ANSWER_MS = 10_000;
+
+export class CaptureClock {
+  private paused = 0;
+  private phaseStart: number | null = null;
+
+  /** Seconds recorded so far. */
+  activeCaptureTime(): number {
+    return this.paused + (this.phaseStart === null ? 0 : Math.max(0, performance.now() - this.phaseStart) / 1000);
+  }
+
+  start(): void {
+    this.phaseStart = performance.now();
+  }
+
+  stop(): void {
+    this.paused = this.activeCaptureTime();
+    this.phaseStart = null;
+  }
+}
+
+/** What one phase shows and sounds. A mute export has no `audio`. */
+export interface PhaseContent {
+  paint(): void;
+  audio?: { start(): void; stop(): void };
+}
+
+export class Recording {
+  readonly phases: RecordingPhase[] = [];
+  private readonly chunks: Blob[] = [];
+  private readonly recorder: MediaRecorder;
+  private captureBytes = 0;
+
+  constructor(
+    capture: Capture,
+    private readonly mime: string,
+    private readonly clock: CaptureClock,
+    private readonly job: MediaJob,
+  ) {
+    this.recorder = openRecorder(capture, mime, job, data => {
+      this.chunks.push(data);
+      this.captureBytes += data.size;
+    });
+  }
+
+  /** Notes which bytes and which time belong to what `record` records. */
+  async phase(about: Pick<RecordingPhase, 'kind' | 'clipId' | 'cues'>, record: () => Promise<void>): Promise<void> {
+    const start = { startByte: this.captureBytes, clockStart: this.clock.activeCaptureTime() };
+    await record();
+    await this.flushRecording();
+    this.phases.push({ ...about, ...start, endByte: this.captureBytes });
+  }
+
+  /** Plays from where the video stands to the first painted frame at or after the segment's end. */
+  playSegment(
+    video: HTMLVideoElement,
+    segment: Interval,
+    content: PhaseContent,
+    onProgress: (time: number) => void,
+  ): Promise<void> {
+    return this.record(content, video, ({ resolve, reject, ended }) => {
+      const began = performance.now();
+      let progress = { time: video.currentTime, at: began };
+      function testEnd(): void {
+        if (!video.ended && video.currentTime < segment.end - 0.001) return;
+        if (video.currentTime < segment.end - 0.15) reject(new Failure('素材提前结束，无法完整导出所选片段。'));
+        else resolve();
+      }
+      function watch(): void {
+        testEnd();
+        const now = performance.now();
+        if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
+        const isStalled = now - progress.at > STALL_MS || now - began > (segment.end - segment.start + 35) * 1000;
+        if (isStalled) reject(new Failure('素材播放停滞，请保持页面可见后重试。'));
+        if (!ended.aborted) onProgress(video.currentTime);
+      }
+      const timer = setInterval(watch, WATCH_MS);
+      ended.addEventListener('abort', () => clearInterval(timer));
+      video.addEventListener('ended', testEnd, { signal: ended });
+      video.addEventListener('error', () => reject(new Failure('素材播放或解码失败，请检查视频文件。')), { signal: ended });
+      return testEnd;
+    });
+  }
+
+  flashBlack(seconds: number, content: PhaseContent): Promise<void> {
+    return this.record(content, null, ({ resolve, reject, ended }) => {
+      const end = performance.now() + seconds * 1000;
+      const stalled = () => reject(new Failure('转场渲染停滞，请保持页面可见。'));
+      const timer = setTimeout(stalled, Math.max(5000, seconds * 1000 + 3000));
+      ended.addEventListener('abort', () => clearTimeout(timer));
+      return () => performance.now() >= end && resolve();
+    });
+  }
+
+  async finish(): Promise<Blob> {
+    const { recorder, job } = this;
+    const type = recorder.mimeType || this.mime;
+    await mediaEvent(recorder, 'stop', job, 15_000, '封装视频超时，请重试。', () => recorder.stop());
+    check(job);
+    const blob = new Blob(this.chunks.splice(0), { type });
+    if (!blob.size) throw new Failure('没有录制到有效的视频数据。');
+    return blob;
+  }
+
+  /** One phase from start to pause. `watch` settles it, and returns what is to be tested after every painted frame. */
+  private async record(content: PhaseContent, video: HTMLVideoElement | null, watch: (settle: Settle<void>) => () => void) {
+    const { job } = this;
+    check(job);
+    if (document.hidden) throw new Failure('页面已切到后台，请保持剪辑页面可见后重新导出。');
+    const painting = new AbortController();
+    let afterPaint = () => {};
+    try {
+      everyFrame(job, painting.signal, () => {
+        content.paint();
+        afterPaint();
+      });
+      await this.startRecording(content, video);
+      await wait<void>(job, null, settle => {
+        afterPaint = watch(settle);
+      });
+    } finally {
+      painting.abort();
+      video?.pause();
+    }
+    await this.pauseRecording(content);
+  }
+
+  /** Playback begins in the same task as the recorder: waiting for its late answer would freeze a frame at every cut. */
+  private async startRecording({ audio }: PhaseContent, video: HTMLVideoElement | null): Promise<void> {
+    const { recorder, job } = this;
+    const isFirst = recorder.state === 'inactive';
+    let playing: Promise<void> | undefined;
+    const message = isFirst ? '无法启动视频录制。' : '无法继续视频录制。';
+    await mediaEvent(recorder, isFirst ? 'start' : 'resume', job, ANSWER_MS, message, () => {
+      this.clock.start();
+      if (isFirst) this.startEncoder();
+      else recorder.resume();
+      audio?.start();
+      if (!video) return;
+      playing = guarded(video.play(), job, 15_000, '浏览器无法播放素材，请重新点击导出。');
+      playing.catch(() => {});
+    });
+    await playing;
+  }
+
+  private startEncoder(): void {
+    try {
+      this.recorder.start(TIMESLICE_MS);
+    } catch (error) {
+      throw encodingFailure(error);
+    }
+  }
+
+  private async pauseRecording({ audio }: PhaseContent): Promise<void> {
+    const { recorder, job } = this;
+    check(job);
+    if (recorder.state !== 'recording') return;
+    await mediaEvent(recorder, 'pause', job, ANSWER_MS, '暂停视频录制超时。', () => {
+      this.clock.stop();
+      audio?.stop();
+      recorder.pause();
+    });
+  }
+
+  /** The recorder's own handler runs first, so `captureBytes` includes the data when the wait ends. */
+  private flushRecording(): Promise<unknown> {
+    return mediaEvent(this.recorder, 'dataavailable', this.job, ANSWER_MS, '读取录制时间戳超时。', () =>
+      this.recorder.requestData(),
+    );
+  }
+}

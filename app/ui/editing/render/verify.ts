@@ -1,0 +1,55 @@
+// A recorder under load drops frames, or all of them, and reports no error. Nothing is delivered unchecked.
+import { Failure } from '../../../rules/failure.ts';
+import { askContainer, isPositive, readClip } from '../../kit/media/clips/clip.ts';
+import { check, type MediaJob } from '../../kit/media/clips/job.ts';
+import { clamp } from '../plan/values.ts';
+import type { OutputGeometry } from './geometry.ts';
+import { NO_FRAMES, readWebmTiming, type WebmTiming } from './webm-timing.ts';
+
+const noPicture = (cause?: unknown) =>
+  new Failure('导出结果没有可解码的视频画面，已停止保存本集。请重试或改用另一种导出格式。', { cause });
+
+/** A result that is longer than planned passes. */
+export function requireRecordedDuration(actual: number, expected: number, { width, height }: OutputGeometry): void {
+  if (isPositive(actual) && actual + clamp(expected * 0.005, 0.08, 0.25) >= expected) return;
+  const found = Number.isFinite(actual) ? actual.toFixed(3) : '未知';
+  throw new Failure(
+    `编码结果时长异常：应保留 ${expected.toFixed(2)} 秒，实际仅 ${found} 秒，已停止保存本集。当前浏览器未能完整录制 ${width} × ${height} 的画面；请关闭占用显卡的任务后重试，或使用本地剪辑软件导出，程序不会自动降低画质。`,
+  );
+}
+
+/** The times of a WebM recording's frames; nothing when its container can't be walked. */
+export async function recordedTiming(recording: Blob, job: MediaJob): Promise<WebmTiming | null> {
+  try {
+    return await readWebmTiming(recording, job);
+  } catch (error) {
+    check(job);
+    if (error instanceof Failure && error.code === NO_FRAMES) throw noPicture(error);
+    return null;
+  }
+}
+
+/** The picture itself must be long enough: a player reports the length of the sound when that is longer. */
+export async function verifyPicture(
+  recording: Blob,
+  timing: WebmTiming | null,
+  expected: number,
+  geometry: OutputGeometry,
+  job: MediaJob,
+) {
+  const duration = timing?.duration ?? (await askContainer(recording, job, 20_000, reader => reader.pictureDuration()));
+  if (duration === 0) throw noPicture();
+  if (duration !== null) requireRecordedDuration(duration, expected, geometry);
+}
+
+/** Loads the file as a player would, and gives its length. */
+export async function verifyDelivery(file: Blob, expected: number, geometry: OutputGeometry, job: MediaJob): Promise<number> {
+  const { duration, width, height } = await readClip(file, job).catch(error => {
+    check(job);
+    throw noPicture(error);
+  });
+  if (width !== geometry.width || height !== geometry.height)
+    throw new Failure('编码器改变了项目画面尺寸，已停止保存本集，避免输出与预览不一致。请重试或改用另一种导出格式。');
+  requireRecordedDuration(duration, expected, geometry);
+  return duration;
+}

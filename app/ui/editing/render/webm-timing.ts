@@ -1,0 +1,159 @@
+// Reads when each frame of a recording is shown, straight from its WebM elements and without loading the frames, and moves
+// the subtitles to where their phases really began.
+import { Failure } from '../../../rules/failure.ts';
+import { check, guarded, type MediaJob } from '../../kit/media/clips/job.ts';
+import type { Cue } from '../plan/types.ts';
+
+const WINDOW_BYTES = 1024 * 1024;
+const NANOSECONDS = 1e9;
+const VIDEO_TRACK = 1;
+
+const TRACK_ENTRY = 0xae;
+const CLUSTER = 0x1f43b675;
+/** Segment, Info, Tracks, TrackEntry, Cluster and BlockGroup: their children are read in file order. */
+const ENTERED = new Set([0x18538067, 0x1549a966, 0x1654ae6b, TRACK_ENTRY, CLUSTER, 0xa0]);
+/** SimpleBlock and Block. */
+const BLOCKS = new Set([0xa3, 0xa1]);
+const VALUES = new Map<number, keyof Values>([
+  [0x2ad7b1, 'scale'],
+  [0xe7, 'clusterTime'],
+  [0xd7, 'trackNumber'],
+  [0x83, 'trackType'],
+  [0x23e383, 'defaultDuration'],
+]);
+
+/** What the elements read so far have said. */
+interface Values {
+  scale: number;
+  clusterTime: number;
+  trackNumber?: number;
+  trackType?: number;
+  defaultDuration?: number;
+}
+
+/** The code of the failure that says: the file can be read, and holds no picture. */
+export const NO_FRAMES = 'recording_without_frames';
+
+export interface WebmTiming {
+  /** In file order. `offset` is the byte at which the frame's element begins. */
+  frames: { offset: number; time: number }[];
+  frameDuration: number;
+  duration: number;
+}
+
+/** One stretch between a start and a pause of the recorder. */
+export interface RecordingPhase {
+  kind: 'video' | 'black';
+  clipId?: string;
+  startByte: number;
+  endByte: number;
+  clockStart: number;
+  /** From the start of the phase. */
+  cues: Cue[];
+}
+
+const unsigned = (bytes: Uint8Array, first = 0) => bytes.reduce((value, byte) => value * 256 + byte, first);
+
+/** A variable-length integer. Element ids keep their length marker; sizes and track numbers don't. */
+export function ebmlVint(bytes: Uint8Array, offset: number, keepMarker = false) {
+  const first = bytes[offset];
+  if (!first) return null;
+  const width = Math.clz32(first) - 23;
+  if (width > (keepMarker ? 4 : 8) || offset + width > bytes.length) return null;
+  const mask = 0xff >> width;
+  const rest = bytes.subarray(offset + 1, offset + width);
+  const openEnded = !keepMarker && (first & mask) === mask && rest.every(byte => byte === 0xff);
+  return { width, value: unsigned(rest, keepMarker ? first : first & mask), openEnded };
+}
+
+/** Reads through one window, so that the recording is never copied whole. */
+function windowOn(blob: Blob, job: MediaJob) {
+  let start = 0;
+  let bytes = new Uint8Array();
+  return async (offset: number, length: number): Promise<Uint8Array> => {
+    check(job);
+    const end = Math.min(blob.size, offset + length);
+    if (offset < start || end > start + bytes.length) {
+      const reading = blob.slice(offset, offset + WINDOW_BYTES).arrayBuffer();
+      bytes = new Uint8Array(await guarded(reading, job, 30_000, '读取成片时间戳超时。'));
+      start = offset;
+    }
+    return bytes.subarray(offset - start, end - start);
+  };
+}
+
+/** The median gap of the last frames; pauses and bursts don't count. */
+function usualGap(frames: WebmTiming['frames']): number {
+  const times = frames.slice(-61).map(frame => frame.time);
+  const gaps = times
+    .slice(1)
+    .map((time, index) => time - times[index]!)
+    .filter(gap => gap > 0.005 && gap < 0.2)
+    .sort((a, b) => a - b);
+  return gaps[Math.floor(gaps.length / 2)] ?? 1 / 30;
+}
+
+export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTiming> {
+  const read = windowOn(blob, job);
+  const frames: WebmTiming['frames'] = [];
+  const videoTracks = new Set<number>();
+  let values: Values = { scale: 1_000_000, clusterTime: 0 };
+  let declared = 0;
+
+  function takeValue(name: keyof Values, value: number): void {
+    values[name] = value;
+    if (values.trackType !== VIDEO_TRACK || values.trackNumber === undefined) return;
+    videoTracks.add(values.trackNumber);
+    if (values.defaultDuration) declared = values.defaultDuration / NANOSECONDS;
+  }
+
+  function takeBlock(offset: number, head: Uint8Array): void {
+    const track = ebmlVint(head, 0);
+    if (!track || head.length < track.width + 3 || !videoTracks.has(track.value)) return;
+    const ticks = values.clusterTime + new DataView(head.buffer, head.byteOffset).getInt16(track.width);
+    frames.push({ offset, time: Math.max(0, (ticks * values.scale) / NANOSECONDS) });
+  }
+
+  for (let position = 0; position < blob.size; ) {
+    const head = await read(position, 16);
+    const id = ebmlVint(head, 0, true);
+    const size = id && ebmlVint(head, id.width);
+    if (!id || !size) throw new Failure('无法解析录制结果的 WebM 时间戳。');
+    const data = position + id.width + size.width;
+    if (!size.openEnded && data + size.value > blob.size) throw new Failure('录制结果的 WebM 数据不完整。');
+    if (ENTERED.has(id.value)) {
+      if (id.value === TRACK_ENTRY) values = { scale: values.scale, clusterTime: values.clusterTime };
+      if (id.value === CLUSTER) values.clusterTime = 0;
+      position = data;
+      continue;
+    }
+    if (size.openEnded) throw new Failure('录制时间戳包含不支持的未知长度元素。');
+    const name = VALUES.get(id.value);
+    if (name && size.value > 8) throw new Failure('录制时间戳字段无效。');
+    if (name) takeValue(name, unsigned(await read(data, size.value)));
+    if (BLOCKS.has(id.value)) takeBlock(position, await read(data, Math.min(16, size.value)));
+    position = data + size.value;
+  }
+
+  if (!frames.length) throw new Failure('录制结果没有可读取的视频时间戳。', { code: NO_FRAMES });
+  const frameDuration = declared || usualGap(frames);
+  return { frames, frameDuration, duration: frames.reduce((latest, { time }) => Math.max(latest, time), 0) + frameDuration };
+}
+
+/** A phase begins with the first frame among its bytes; without one, where the capture clock stood. */
+export function alignRecordedCues(phases: readonly RecordingPhase[], timing: WebmTiming | null, fallbackDuration: number) {
+  const frames = timing?.frames ?? [];
+  let next = 0;
+  const aligned = phases.map(({ kind, clipId, startByte, endByte, clockStart }) => {
+    while (next < frames.length && frames[next]!.offset < startByte) next++;
+    const frame = frames[next];
+    return { kind, start: frame && frame.offset < endByte ? frame.time : clockStart, clipId: clipId ?? null };
+  });
+  const cues = aligned.flatMap(({ kind, start }, index): Cue[] => {
+    const end = aligned[index + 1]?.start ?? timing?.duration ?? fallbackDuration;
+    return (kind === 'video' ? phases[index]!.cues : [])
+      .map(cue => ({ start: start + cue.start, end: Math.min(end, start + cue.end), text: cue.text }))
+      .filter(cue => cue.end > cue.start);
+  });
+  return { cues, phases: aligned };
+}

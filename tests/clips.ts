@@ -1,0 +1,219 @@
+// Clips that say in every frame which frame of which clip they are, and a reader that finds it again in an exported episode.
+// FFmpeg does both, so nothing of the program's own code judges its result.
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import ffmpeg from '@ffmpeg-installer/ffmpeg';
+import ffprobe from '@ffprobe-installer/ffprobe';
+import type { Frame } from 'puppeteer-core';
+
+/** Pictures are drawn and read at this size. The counter is a row of black and white cells, clear of watermark and captions. */
+const WIDTH = 160;
+const HEIGHT = 90;
+const COUNTER = { top: 24, bottom: 42, cells: 16 };
+const FRAME_BITS = 12;
+const FRAME_BYTES = WIDTH * HEIGHT * 3;
+const SOUND_RATE = 8000;
+
+type Colour = [red: number, green: number, blue: number];
+
+export interface ClipOptions {
+  /** 1 to 15: the clip's number in its counter. */
+  id: number;
+  seconds: number;
+  /** Hertz; without a tone the clip has no sound track. */
+  tone?: number;
+  /** Of everything but the counter. */
+  colour?: Colour;
+  size?: string;
+  fps?: number;
+}
+
+const run = (args: string[], input?: Uint8Array) =>
+  execFileSync(ffmpeg.path, ['-v', 'error', '-y', ...args], { input, maxBuffer: 2 ** 31 });
+
+function drawFrame(code: number, colour: Colour): Buffer {
+  const frame = Buffer.alloc(FRAME_BYTES, Uint8Array.from(colour));
+  const cell = (WIDTH / COUNTER.cells) * 3;
+  for (let y = COUNTER.top; y < COUNTER.bottom; y++)
+    for (let bit = 0; bit < COUNTER.cells; bit++) {
+      const at = y * WIDTH * 3 + bit * cell;
+      frame.fill((code >> bit) & 1 ? 255 : 0, at, at + cell);
+    }
+  return frame;
+}
+
+/** An H.264 MP4 with AAC, 320 × 180 at 24 frames a second unless said. */
+export function makeClip(
+  path: string,
+  { id, seconds, tone, colour = [70, 110, 170], size = '320x180', fps = 24 }: ClipOptions,
+): string {
+  const frames = Array.from({ length: Math.round(seconds * fps) }, (_, index) => drawFrame((id << FRAME_BITS) | index, colour));
+  const picture = `-f rawvideo -pix_fmt rgb24 -s ${WIDTH}x${HEIGHT} -r ${fps} -i -`;
+  const sound = tone ? ` -f lavfi -i sine=f=${tone}:r=48000:d=${seconds} -c:a aac` : '';
+  const form = `-s ${size} -sws_flags neighbor -c:v libx264 -preset ultrafast -g ${fps} -pix_fmt yuv420p -movflags +faststart`;
+  run([...`${picture}${sound} ${form}`.split(' '), path], Buffer.concat(frames));
+  return path;
+}
+
+/** Music whose pitch tells its time: it begins at `from` hertz and rises by `rise` every second. */
+export function makeMusic(path: string, seconds: number, { from = 1500, rise = 100 } = {}): string {
+  run(['-f', 'lavfi', '-i', `aevalsrc=0.8*sin(2*PI*(${from}*t+${rise / 2}*t*t)):s=44100:d=${seconds}`, path]);
+  return path;
+}
+
+export interface SeenFrame {
+  time: number;
+  /** 0 in a black frame. */
+  clip: number;
+  /** The frame's number in its clip. */
+  number: number;
+  /** The mean brightness, 0 to 255, of a part of the picture; its edges are shares of width and height. */
+  brightness(left: number, top: number, right: number, bottom: number): number;
+}
+
+/** Frames in a row that come from one clip without a jump of more than a second, or are black. */
+export interface Stretch {
+  clip: number;
+  start: number;
+  end: number;
+  first: number;
+  last: number;
+  /** How many different frames of the clip it shows, and the longest time that one of them stands. */
+  distinct: number;
+  longestStill: number;
+}
+
+export interface Stream {
+  codec_name: string;
+  profile?: string;
+  pix_fmt?: string;
+  width?: number;
+  height?: number;
+  duration?: string;
+}
+
+function seeFrame(pixels: Buffer, time: number): SeenFrame {
+  function brightness(left: number, top: number, right: number, bottom: number): number {
+    let sum = 0;
+    let count = 0;
+    for (let y = Math.floor(top * HEIGHT); y < bottom * HEIGHT; y++)
+      for (let x = Math.floor(left * WIDTH); x < right * WIDTH; x++, count++) sum += pixels[y * WIDTH + x]!;
+    return sum / count;
+  }
+  let code = 0;
+  for (let bit = 0; bit < COUNTER.cells; bit++) {
+    const x = ((bit + 0.5) * WIDTH) / COUNTER.cells;
+    if (pixels[((COUNTER.top + COUNTER.bottom) / 2) * WIDTH + x]! > 128) code |= 1 << bit;
+  }
+  return { time, clip: code >> FRAME_BITS, number: code % 2 ** FRAME_BITS, brightness };
+}
+
+function stretchesOf(frames: SeenFrame[], fps: number): Stretch[] {
+  const stretches: Stretch[] = [];
+  let since = 0;
+  for (const { clip, number, time } of frames) {
+    let stretch = stretches.at(-1);
+    if (stretch?.clip !== clip || number < stretch.last || number > stretch.last + fps) {
+      stretch = { clip, start: time, end: time, first: number, last: -1, distinct: 0, longestStill: 0 };
+      stretches.push(stretch);
+    }
+    if (number !== stretch.last) {
+      stretch.distinct++;
+      since = time;
+    }
+    stretch.last = number;
+    stretch.end = time + 1 / fps;
+    stretch.longestStill = Math.max(stretch.longestStill, stretch.end - since);
+  }
+  return stretches;
+}
+
+/** The amplitude of one frequency in the samples, 1 being full scale. */
+function amplitude(samples: Float32Array, hertz: number): number {
+  let real = 0;
+  let imaginary = 0;
+  for (const [index, sample] of samples.entries()) {
+    real += sample * Math.cos((2 * Math.PI * hertz * index) / SOUND_RATE);
+    imaginary += sample * Math.sin((2 * Math.PI * hertz * index) / SOUND_RATE);
+  }
+  return (2 * Math.hypot(real, imaginary)) / samples.length;
+}
+
+/** What a player would show and sound. The counter can be read where the picture fills the frame. */
+export function inspectEpisode(path: string, fps = 24) {
+  const probed = execFileSync(ffprobe.path, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', path], {
+    encoding: 'utf8',
+  });
+  const { streams, format }: { streams: (Stream & { codec_type: string })[]; format: { format_name: string } } =
+    JSON.parse(probed);
+  const video: Stream | undefined = streams.find(stream => stream.codec_type === 'video');
+  const audio: Stream | undefined = streams.find(stream => stream.codec_type === 'audio');
+  const pixels = run(['-i', path, ...`-an -vf fps=${fps},scale=${WIDTH}:${HEIGHT} -pix_fmt gray -f rawvideo -`.split(' ')]);
+  const size = WIDTH * HEIGHT;
+  const frames = Array.from({ length: pixels.length / size }, (_, n) =>
+    seeFrame(pixels.subarray(n * size, (n + 1) * size), n / fps),
+  );
+  const sound = audio ? run(['-i', path, ...`-vn -ac 1 -ar ${SOUND_RATE} -f f32le -`.split(' ')]) : [];
+  const samples = new Float32Array(Uint8Array.from(sound).buffer);
+  const around = (time: number) => samples.subarray(Math.max(0, time - 0.05) * SOUND_RATE, (time + 0.05) * SOUND_RATE);
+  return {
+    container: format.format_name,
+    video,
+    audio,
+    frames,
+    stretches: stretchesOf(frames, fps),
+    pictureSeconds: frames.length / fps,
+    soundSeconds: samples.length / SOUND_RATE,
+    /** How loud a tone is in the tenth of a second around a time. A clip's own tone has 0.125. */
+    toneAt: (time: number, hertz: number) => amplitude(around(time), hertz),
+    /** The loudest frequency between two, in steps of 5 Hz. */
+    pitchAt(time: number, lowest: number, highest: number): number {
+      const steps = Array.from({ length: (highest - lowest) / 5 }, (_, step) => lowest + step * 5);
+      const levels = steps.map(hertz => amplitude(around(time), hertz));
+      return steps[levels.indexOf(Math.max(...levels))]!;
+    },
+  };
+}
+
+/** The cues of a subtitle file as FFmpeg reads them. */
+export function readSubtitles(path: string): { start: number; end: number; text: string }[] {
+  const seconds = (time: string) => time.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);
+  const cues = String(run(['-i', path, '-f', 'webvtt', '-'])).matchAll(/^([\d:.]+) --> ([\d:.]+)\n((?:.+\n?)+)/gm);
+  return Array.from(cues, ([, start, end, text]) => ({ start: seconds(start!), end: seconds(end!), text: text!.trim() }));
+}
+
+/** Without a screen there is no folder picker: the page gets a folder of the browser's own file system instead. */
+export async function pickOwnFolder(page: Frame): Promise<void> {
+  await page.evaluate(() => {
+    const picked = async () => (await navigator.storage.getDirectory()).getDirectoryHandle('picked', { create: true });
+    Object.assign(window, { showDirectoryPicker: picked });
+  });
+}
+
+/** Copies all that lies in that folder to the disk. Gives the paths, "folder/" and "folder/file", sorted. */
+export async function copyPickedFolder(page: Frame, to: string): Promise<string[]> {
+  const found = await page.evaluate(async () => {
+    const entries: [string, string][] = [];
+    async function walk(folder: FileSystemDirectoryHandle, path: string): Promise<void> {
+      for await (const entry of folder.values()) {
+        if (entry.kind === 'directory') {
+          entries.push([`${path}${entry.name}/`, '']);
+          await walk(entry, `${path}${entry.name}/`);
+          continue;
+        }
+        const reader = new FileReader();
+        reader.readAsDataURL(await entry.getFile());
+        await new Promise(done => reader.addEventListener('loadend', done));
+        entries.push([path + entry.name, String(reader.result).split(',')[1] ?? '']);
+      }
+    }
+    await walk(await (await navigator.storage.getDirectory()).getDirectoryHandle('picked', { create: true }), '');
+    return entries;
+  });
+  for (const [path, base64] of found.filter(([path]) => !path.endsWith('/'))) {
+    mkdirSync(dirname(join(to, path)), { recursive: true });
+    writeFileSync(join(to, path), base64, 'base64');
+  }
+  return found.map(([path]) => path).sort();
+}
