@@ -14,6 +14,7 @@ function adminBootstrapFailed(): void {
     return;
   }
   view.removeAttribute('aria-busy');
+  view.querySelector('img')?.remove();
   title.textContent = '后台页面未能加载完成';
   line.textContent = '页面资源加载失败或等待过久，请点击重试重新加载。';
   retry.hidden = false;

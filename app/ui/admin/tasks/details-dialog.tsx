@@ -156,8 +156,12 @@ function Results({ admin, details, taskId }: { admin: AdminConsole; details: Adm
     return (
       <>
         {!!task.items?.length && (
-          <Table label="每张图片结果" columns={ITEM_COLUMNS} rows={task.items} keyOf={item => item.index} empty="" />
+          <div>
+            <p class="label">每张图片结果</p>
+            <Table label="每张图片结果" columns={ITEM_COLUMNS} rows={task.items} keyOf={item => item.index} empty="" />
+          </div>
         )}
+        <p class="label">生成图片</p>
         <section class="task-files" aria-label="生成图片">
           {task.images?.map(image => (
             <GeneratedImage key={image.index} admin={admin} image={image} />

@@ -151,7 +151,15 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
         </>
       ),
     },
-    { head: '邮箱', class: 'email', cell: user => user.email || '—' },
+    {
+      head: '邮箱',
+      class: 'email',
+      cell: user => (
+        <p class="one-line" title={user.email}>
+          {user.email || '—'}
+        </p>
+      ),
+    },
     {
       head: '累计充值',
       right: true,

@@ -1,0 +1,101 @@
+// What an operator does in the console and on the phone, for the journeys that go through them.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { type Frame, launch } from 'puppeteer-core';
+import { findBrowser } from '../app/shell/browser.ts';
+import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
+import type { SimulatedCloud } from '../cloud/index.ts';
+import { openCloudServer } from '../cloud/serve.ts';
+import { type App, buildFolder } from './harness.ts';
+import { press, shows } from './script-steps.ts';
+
+export { press, shows };
+
+/** Shown as markup, it would leave an element `#injected` in the page. */
+export const MARKUP = '<img id=injected src=x><b>加粗</b>';
+
+export async function assertNoMarkup(page: Frame): Promise<void> {
+  assert.equal(await page.$('#injected'), null, 'an outside text became an element');
+}
+
+/** Waits until a text with markup stands in the element to the letter. */
+export async function showsAsText(page: Frame, selector: string): Promise<void> {
+  await shows(page, selector, MARKUP);
+  await assertNoMarkup(page);
+}
+
+export async function openConsole(app: App): Promise<Frame> {
+  const page = await app.open('admin');
+  await page.waitForSelector('#adminView');
+  return page;
+}
+
+const FINANCE_TABS = ['ledger', 'payments', 'rechargeAudit', 'business'];
+
+export async function chooseTab(page: Frame, tab: string): Promise<void> {
+  if (FINANCE_TABS.includes(tab) && !(await page.$('#adminFinanceTabs'))) await press(page, '#financeAdminEntry');
+  await press(page, `[data-admin-tab="${tab}"]`);
+  await page.waitForSelector(`#page-${tab}.active`);
+}
+
+/** Puts a text into a field at once, as pasting does. */
+export async function enter(page: Frame, selector: string, text: string): Promise<void> {
+  const field = await page.waitForSelector(`${selector}:enabled`);
+  await field?.evaluate((input, value) => {
+    Object.assign(input, { value });
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  }, text);
+}
+
+export const onUser = (page: Frame, username: string, action: string): Promise<void> =>
+  press(page, `[data-user="${username}"] button`, action);
+
+export const accept = (page: Frame): Promise<void> => press(page, '[data-answer="accept"]');
+
+export const gone = (page: Frame, selector: string): Promise<unknown> =>
+  page.waitForFunction(selector => !document.querySelector(selector), { polling: 30 }, selector);
+
+export async function closeDialog(page: Frame, id: string): Promise<void> {
+  await press(page, `#${id} .close`);
+  await gone(page, `#${id}`);
+}
+
+export interface Phone {
+  cloud: SimulatedCloud;
+  /** A further tab of the one browser. */
+  openTab(query?: string): Promise<Frame>;
+  /** What the pages threw, and what their content policy refused. */
+  faults: string[];
+  close(): Promise<void>;
+}
+
+/** An ordinary browser of a phone's size, and the cloud's own web server. */
+export async function openPhone(): Promise<Phone> {
+  const server = await openCloudServer({ pages: join(buildFolder, 'ui'), sampleWorks: true });
+  const browser = await launch({ executablePath: findBrowser(), args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] });
+  const faults: string[] = [];
+  return {
+    cloud: server.cloud,
+    faults,
+    async openTab(query = '') {
+      const tab = await browser.newPage();
+      tab.on('pageerror', error => faults.push(String(error)));
+      tab.on('console', line => line.text().includes('Content Security Policy') && faults.push(line.text()));
+      await tab.evaluateOnNewDocument('globalThis.__name ??= value => value');
+      await tab.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
+      await tab.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+      await tab.goto(`${server.origin}/mobile-admin${query}`);
+      return tab.mainFrame();
+    },
+    async close() {
+      await browser.close();
+      await server.close();
+    },
+  };
+}
+
+export async function signInOnPhone(page: Frame, username: string): Promise<void> {
+  await enter(page, '[name="username"]', username);
+  await enter(page, '[name="password"]', SAMPLE_PASSWORD);
+  await press(page, 'button', '登录后台');
+}
