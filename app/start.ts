@@ -25,7 +25,7 @@ import { startDemo, watchPages } from './bridges/preview.ts';
 import { createDocumentReader } from './bridges/project-documents.ts';
 import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
-import { registerJianying, repairDialog, WRITES_DRAFTS } from './jianying/index.ts';
+import { registerJianying, repairDialog } from './jianying/index.ts';
 import { registerDownloadPreferences } from './library/downloads/index.ts';
 import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
 import { registerPaymentCheckout } from './payments/index.ts';
@@ -87,7 +87,7 @@ export async function start(launch: Launch): Promise<void> {
   const { origin } = launch;
   const shell = await openShell(launch, {
     title: 'DaveduAI',
-    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, jianying: WRITES_DRAFTS },
+    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo },
     mayUnload: () => leaving.exiting || leaving.refreshApproved,
   });
 
@@ -130,7 +130,7 @@ export async function start(launch: Launch): Promise<void> {
     operations: shellOperations,
     getOwner: accountOwner.getOwner,
     getLibrary: () => library?.library ?? null,
-    repairEditorPaths: () => repairDialog(),
+    repairEditorPaths: async owner => library && repairDialog({ library: library.library, owner, app, dialogs }),
   });
   const library: LocalFirst | null = withLibrary
     ? createLocalFirst({
@@ -216,7 +216,7 @@ export async function start(launch: Launch): Promise<void> {
     operations: shellOperations,
     demo,
   });
-  registerJianying({ channels });
+  registerJianying({ channels, dialogs, operations: shellOperations, app, window });
   localFiles.register(channels);
   const downloads = await registerDownloadPreferences({
     app,

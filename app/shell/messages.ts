@@ -42,8 +42,6 @@ export interface PageSettings {
   localLibrary: boolean;
   development: boolean;
   demo: boolean;
-  /** Drafts for the editor can be written: pages are not offered a way that only refuses. */
-  jianying: boolean;
 }
 
 /** The isolated world of the script, and the one function that only this world has. */

@@ -36,6 +36,8 @@ export interface DesktopApp {
 export interface WindowEvents {
   /** The window is gone for good. */
   closed: [];
+  /** Another top-level document has taken the place of the last. */
+  navigated: [];
   /** A load of the top-level document has ended well, or failed. */
   loaded: [];
   'load-failed': [];

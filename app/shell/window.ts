@@ -253,6 +253,7 @@ export class MainWindow implements DesktopWindow {
       if (frame.id !== targetId) return;
       connection.gone = false;
       this.#url = frame.url + (frame.urlFragment ?? '');
+      this.#signals.emit('navigated');
     });
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === targetId) this.#url = url;

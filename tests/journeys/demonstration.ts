@@ -29,8 +29,9 @@ export default {
 
     await page.waitForSelector('#demoGuide[open]');
     assert.equal((await app.request('GET', '/auth/me')).body.user.username, 'demo');
-    await press('模拟样片导出剪映');
-    await says('3 个视频已走完剪映导入流程');
+    app.desktop.answer('选择剪映草稿目录', app.home);
+    await press('样片导出剪映（本地）');
+    await says('已保存 3 个视频到');
     tell('opened signed in; three sample clips went through the export');
 
     for (const [tour, address] of Object.entries(TOURS)) {

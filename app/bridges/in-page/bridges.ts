@@ -94,15 +94,13 @@ if (top === window) {
     complete: orderId => call('desktop:payment-complete', orderId),
     onReturn: callback => subscribe('desktop:payment-return', callback),
   });
-  if (settings.jianying) {
-    const jianying = 'desktop:jianying';
-    expose('RozudovuJianyingDesktop', {
-      begin: data => call(jianying, 'begin', data),
-      chunk: data => call(jianying, 'chunk', data),
-      finish: token => call(jianying, 'finish', { token }),
-      abort: token => call(jianying, 'abort', { token }),
-    });
-  }
+  const jianying = 'desktop:jianying';
+  expose('RozudovuJianyingDesktop', {
+    begin: data => call(jianying, 'begin', data),
+    chunk: data => call(jianying, 'chunk', data),
+    finish: token => call(jianying, 'finish', { token }),
+    abort: token => call(jianying, 'abort', { token }),
+  });
   expose('DaveduProtectedText', {
     read: name => call('desktop:protected-text', 'read', name),
     write: (name, text) => call('desktop:protected-text', 'write', name, text),

@@ -1,9 +1,15 @@
 // Hands videos to Jianying: reads them all, then sends them through the desktop, which writes a new draft with its own copies.
-import { Failure } from '../../../rules/failure.ts';
-import { desktop } from '../desktop.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { bridgeMessage, desktop } from '../desktop.ts';
 import { happens, withMedia } from './media.ts';
 
 const CHUNK = 4 * 1024 * 1024;
+
+/** The desktop's own words, without the name of its channel. */
+const answerOf = (call: Promise<unknown>): Promise<unknown> =>
+  call.catch(cause => {
+    throw new Failure(bridgeMessage(messageOf(cause)), { cause });
+  });
 
 export interface JianyingVideo {
   file: Blob;
@@ -62,28 +68,33 @@ export async function exportJianying<Item>({
   }
   await allowed();
   const clips = videos.map(({ file, ...video }) => ({ ...video, size: file.size }));
-  const begun = (await bridge.begin({ name, clips })) as { token: string; cancelled?: boolean };
+  const begun = (await answerOf(bridge.begin({ name, clips }))) as { token: string; cancelled?: boolean };
   if (begun.cancelled) {
     status('已取消导入剪映，视频保留。');
     return undefined;
   }
   const { token } = begun;
+  const abort = () => bridge.abort(token).catch(() => {});
+  // A frame that is taken away never gets to its `catch`, and its open transfer would refuse every later one.
+  window.addEventListener('pagehide', abort);
   try {
     for (const [index, { file }] of videos.entries()) {
       for (let offset = 0; offset < file.size; offset += CHUNK) {
         await allowed();
         status(`正在保存剪映素材 ${index + 1} / ${videos.length} · ${Math.floor((offset / file.size) * 100)}%`);
         const bytes = new Uint8Array(await file.slice(offset, offset + CHUNK).arrayBuffer());
-        await bridge.chunk({ token, index, offset, bytes });
+        await answerOf(bridge.chunk({ token, index, offset, bytes }));
       }
     }
     await allowed();
-    const result = (await bridge.finish(token)) as JianyingResult;
+    const result = (await answerOf(bridge.finish(token))) as JianyingResult;
     status(report(result));
     return result;
   } catch (error) {
-    await bridge.abort(token).catch(() => {});
+    await abort();
     throw error;
+  } finally {
+    window.removeEventListener('pagehide', abort);
   }
 }
 

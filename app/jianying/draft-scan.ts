@@ -1,0 +1,66 @@
+// Finds the video paths that Jianying's drafts record. Whatever folder is chosen, the scan stays within fixed bounds.
+import { lstat, readdir, readFile } from 'node:fs/promises';
+import { isAbsolute, join, normalize } from 'node:path';
+import { Failure } from '../rules/failure.ts';
+
+const MIB = 1024 * 1024;
+const MOST_LEVELS = 12;
+const MOST_ENTRIES = 50_000;
+const MOST_FILE_BYTES = 32 * MIB;
+const MOST_BYTES = 128 * MIB;
+
+export interface DraftScan {
+  paths: string[];
+  /** How many draft files were tried. */
+  files: number;
+  warnings: string[];
+}
+
+/** Values at any depth, in the document's order; keys are not looked at. */
+function collectVideoPaths(document: unknown, paths: Set<string>): void {
+  const waiting = [document];
+  while (waiting.length) {
+    const value = waiting.pop();
+    if (typeof value === 'string' && /\.(?:mp4|webm)$/i.test(value) && isAbsolute(value)) paths.add(normalize(value));
+    if (typeof value === 'object' && value) for (const part of Object.values(value).reverse()) waiting.push(part);
+  }
+}
+
+export async function scanDraftPaths(root: string): Promise<DraftScan> {
+  const paths = new Set<string>();
+  const warnings: string[] = [];
+  const seen = { entries: 0, files: 0, bytes: 0 };
+
+  async function readDraft(file: string): Promise<void> {
+    const size = (await lstat(file).catch(() => null))?.size ?? 0;
+    if (size > MOST_FILE_BYTES) {
+      warnings.push(`文件过大未读取：${file}`);
+      return;
+    }
+    seen.bytes += size;
+    if (seen.bytes > MOST_BYTES) throw new Failure('所选草稿数据过大，请选择单个剪映项目');
+    seen.files++;
+    try {
+      // The decoder drops a byte-order mark.
+      collectVideoPaths(JSON.parse(new TextDecoder().decode(await readFile(file))), paths);
+    } catch {
+      warnings.push(`无法读取（可能已加密）：${file}`);
+    }
+  }
+
+  async function walk(folder: string, level: number): Promise<void> {
+    if (level > MOST_LEVELS) {
+      warnings.push('部分目录层级过深，未扫描');
+      return;
+    }
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (++seen.entries > MOST_ENTRIES) throw new Failure('所选目录过大，请选择具体的剪映草稿目录');
+      // A link is neither a folder nor a file here.
+      if (entry.isDirectory()) await walk(join(folder, entry.name), level + 1);
+      else if (entry.isFile() && /\.(?:json|bak)$/i.test(entry.name)) await readDraft(join(folder, entry.name));
+    }
+  }
+
+  await walk(root, 0);
+  return { paths: [...paths], files: seen.files, warnings };
+}
