@@ -29,3 +29,21 @@ export function wav(
   }
   return bytes;
 }
+
+interface DecodedAudio {
+  numberOfChannels: number;
+  sampleRate: number;
+  length: number;
+  getChannelData(channel: number): Float32Array;
+}
+
+/** With the channels and the rate that it was decoded with. */
+export function audioBufferWav(buffer: DecodedAudio): Blob {
+  const { numberOfChannels: channels, length } = buffer;
+  const samples = new Float32Array(length * channels);
+  for (let channel = 0; channel < channels; channel++) {
+    const data = buffer.getChannelData(channel);
+    for (let index = 0; index < length; index++) samples[index * channels + channel] = data[index] ?? 0;
+  }
+  return new Blob([wav(samples, { rate: buffer.sampleRate, channels })], { type: 'audio/wav' });
+}

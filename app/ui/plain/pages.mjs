@@ -6,7 +6,6 @@ const HOME = { href: '/#projects', text: '返回创作项目' };
 const PAGES = {
   chat: { title: 'AI 对话 · Rezove DA', name: 'AI 对话', about: '和助手讨论故事、修改提示词。', project: true },
   canvas: { title: '画布 · Rezove DA', name: '画布', about: '把文字、图片和视频放在一张画布上相互连接。', project: true },
-  'auto-edit': { title: '自动剪辑 - DaveduAI视频平台', name: '自动剪辑', about: '把生成的视频片段剪成一部成片。' },
   agent: { title: '团队模式', name: '团队模式', about: '管理员工、分配积分，查看团队视频。' },
   billing: { title: '余额与消费明细 · Rezove DA', name: '余额与消费明细', about: '核对余额来源、扣费和退款。' },
   rewards: { title: '签到与邀请 · Rezove DA', name: '签到与邀请', about: '每日签到和邀请好友的奖励记录。' },

@@ -1,5 +1,5 @@
-import { objectOf } from './records.ts';
-import { isFilled } from './text.ts';
+import { objectOf } from '../records.ts';
+import { isFilled } from '../text.ts';
 
 export interface DialogueLine {
   text: string;

@@ -1,9 +1,10 @@
 // The saved shot videos of one video run, in order, as automatic editing imports them.
-import { ALL_EPISODES, episodeJobs, episodeKey, episodeLabel, productionScope } from './episode-scope.ts';
-import { Failure } from './failure.ts';
-import { isId, objectOf } from './records.ts';
-import { storedKeys } from './stored-keys.ts';
-import { type SavedVideo, type VideoShot, videoOutputJob, type WorkflowVideoRun } from './video-run.ts';
+import { ALL_EPISODES, episodeJobs, episodeKey, episodeLabel } from './episode-scope.ts';
+import { Failure } from '../failure.ts';
+import { isId, objectOf } from '../records.ts';
+import { productionScope, storedKeys } from '../stored-keys.ts';
+import { videoOutputJob } from './video-outputs.ts';
+import type { SavedVideo, VideoShot, WorkflowVideoRun } from './video-run.ts';
 
 export interface ManifestClip {
   /** The shot's place in the run, from 1. */

@@ -1,15 +1,8 @@
-// Which episode a project's production data, and each shot of a video run, belongs to.
-import { Failure } from './failure.ts';
-import { isId } from './records.ts';
-import { productionScope as scopeName } from './stored-keys.ts';
+// Which episode each shot of a video run belongs to.
+import { Failure } from '../failure.ts';
 import type { VideoShot, WorkflowVideoJob } from './video-run.ts';
 
 export const ALL_EPISODES = 'all';
-
-export function productionScope(projectId: string, episodeId = ''): string {
-  if (!isId(projectId, 100) || (episodeId && !isId(episodeId, 60))) throw new Failure('分集编号无效');
-  return scopeName(projectId, episodeId);
-}
 
 /** Always begins with a quotation mark, so no label can be taken for `ALL_EPISODES`. */
 export const episodeKey = (shot?: Pick<VideoShot, 'episode'>): string => JSON.stringify(String(shot?.episode ?? '').trim());

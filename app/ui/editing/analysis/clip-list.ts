@@ -1,0 +1,113 @@
+// The project's clips: adding local files, and their order.
+import { messageOf } from '../../../rules/failure.ts';
+import { readClip } from '../../kit/media/clips/clip.ts';
+import { check, type MediaJob } from '../../kit/media/clips/job.ts';
+import type { Plans } from '../cutting/plans.ts';
+import type { Editor } from '../page/editor.ts';
+import { tellEmbedder } from '../page/embedding.ts';
+import { type EditClip, LARGEST_CLIP_BYTES, newClip } from './clip.ts';
+
+export interface ImportResult {
+  added: number;
+  total: number;
+  errors: string[];
+}
+
+export const NO_DIALOGUE = '尚未添加独立对白轨。';
+const NO_VIDEO = '请选择有效视频文件。';
+
+const isVideo = (file: File) => file.size > 0 && (file.type.startsWith('video/') || /\.(?:mp4|mov|m4v|webm)$/i.test(file.name));
+
+export function createClipList({ shell, project, preview, sounds }: Editor, plans: Plans) {
+  const { state, message } = shell;
+
+  /** The preview always shows a clip of the list, if there is one. */
+  function keepPreviewInList(): void {
+    if (project.clipOf(preview.selected)) return;
+    preview.clearSource();
+    if (state.clips[0]) preview.selectSource(state.clips[0]);
+  }
+
+  /** A file that can't be read is named in `errors`, and the others go on. */
+  async function readFiles(files: File[], job: MediaJob, errors: string[]): Promise<EditClip[]> {
+    const staged: EditClip[] = [];
+    for (const file of files) {
+      check(job);
+      message(`正在读取：${file.name}`);
+      if (file.size > LARGEST_CLIP_BYTES) {
+        errors.push(`${file.name} 超过单文件8GB上限，请拆分素材`);
+        continue;
+      }
+      try {
+        staged.push(newClip(crypto.randomUUID(), file, await readClip(file, job)));
+      } catch (error) {
+        check(job);
+        errors.push(`${file.name}：${messageOf(error)}`);
+      }
+    }
+    check(job);
+    return staged;
+  }
+
+  async function addFiles(files: readonly File[]): Promise<ImportResult> {
+    const refuse = (errors: string[]) => {
+      message(errors.join('；'), true);
+      return { added: 0, total: state.clips.length, errors };
+    };
+    if (shell.locked() || state.ended) return refuse(['剪辑区正在处理任务或已关闭，请稍后重试。']);
+    const errors = files.filter(file => !isVideo(file)).map(file => `${file.name}：${NO_VIDEO}`);
+    if (!files.some(isVideo)) return refuse(errors.length ? errors : [NO_VIDEO]);
+
+    preview.stopTimeline();
+    sounds.player.pause();
+    let added = 0;
+    await shell.withJob('import', async job => {
+      try {
+        const staged = await readFiles(files.filter(isVideo), job, errors);
+        added = staged.length;
+        if (added) {
+          state.clips = [...state.clips, ...staged];
+          state.workflowSignature = '';
+          plans.invalidatePlan();
+          tellEmbedder('editing:local-files');
+        }
+        const outcome = added
+          ? `已追加 ${added} 个视频。请确认素材顺序，再分析或编排；刷新或关闭后需重新选择本地文件。`
+          : '未导入视频，现有剪辑保留。';
+        message(errors.length ? `${outcome} ${errors.join('；')}` : outcome, errors.length > 0);
+      } catch (error) {
+        errors.push(messageOf(error));
+        if (!state.ended) message(messageOf(error), true);
+      }
+    });
+    keepPreviewInList();
+    return { added, total: state.clips.length, errors };
+  }
+
+  function setClips(clips: EditClip[]): void {
+    state.clips = clips;
+    plans.invalidatePlan();
+    keepPreviewInList();
+    shell.render();
+  }
+
+  function move(clip: EditClip, step: -1 | 1): void {
+    const at = state.clips.indexOf(clip);
+    const other = state.clips[at + step];
+    if (!shell.locked() && other) setClips(state.clips.with(at, other).with(at + step, clip));
+  }
+
+  function remove(clip: EditClip): void {
+    if (!shell.locked()) setClips(state.clips.filter(other => other !== clip));
+  }
+
+  function clear(): void {
+    if (shell.locked()) return;
+    state.dialogue = null;
+    state.dialogueStatus = NO_DIALOGUE;
+    setClips([]);
+    message('素材已清空。');
+  }
+
+  return { addFiles, move, remove, clear };
+}

@@ -1,0 +1,108 @@
+// A clip of the project with what its analysis has brought so far. Results are kept for each window of 30 seconds, so that an
+// analysis that stopped goes on where it was and pays for no window twice.
+import type { EditingSettings } from '../plan/settings.ts';
+import type { ClipAnalysis, Cue, SourceClip } from '../plan/types.ts';
+
+export interface AudioWindow {
+  /** The same for every attempt. */
+  requestId: string;
+  /** The window's sound, until its transcript is there. */
+  blob: Blob | null;
+  silent: boolean;
+  segments: Cue[] | null;
+}
+
+export interface VisionWindow {
+  lastFrame: string | null;
+  /** The request with its id, built once and kept until it is answered. */
+  payload: object | null;
+  analysis: Partial<ClipAnalysis> | null;
+}
+
+export interface EditClip extends SourceClip {
+  relativePath: string;
+  workflowAsset?: string;
+  analysis: ClipAnalysis | null;
+  visionDone: boolean;
+  /** What `analysis` and the vision windows were made for. */
+  visionSignature?: string;
+  visionLastFrame?: string | null;
+  visionRevision?: string;
+  /** By the window's start. */
+  audioWindows: Record<number, AudioWindow>;
+  visionWindows: Record<number, VisionWindow>;
+}
+
+export interface AnalysisWindow {
+  start: number;
+  duration: number;
+}
+
+const WINDOW_SECONDS = 30;
+export const VISION_FOCUS = 'major-defects-v1';
+export const LARGEST_CLIP_BYTES = 8 * 1024 ** 3;
+
+export const notAnalysed = () => ({
+  analysis: null,
+  subtitles: [],
+  visionDone: false,
+  transcriptDone: false,
+  visionWindows: {},
+  audioWindows: {},
+});
+
+export function newClip(id: string, file: File, measures: Pick<EditClip, 'duration' | 'width' | 'height'>): EditClip {
+  return { id, name: file.name, file, relativePath: file.webkitRelativePath || file.name, ...measures, ...notAnalysed() };
+}
+
+export const analysisWindows = (duration: number): AnalysisWindow[] =>
+  Array.from({ length: Math.ceil(duration / WINDOW_SECONDS) }, (_, index) => ({
+    start: index * WINDOW_SECONDS,
+    duration: Math.min(WINDOW_SECONDS, duration - index * WINDOW_SECONDS),
+  }));
+
+/** Where the clip starts when all clips are laid end to end. */
+export const sourceProjectOffset = (clips: readonly EditClip[], clip: EditClip): number =>
+  totalDuration(clips.slice(0, clips.indexOf(clip)));
+
+export const totalDuration = (clips: readonly EditClip[]): number => clips.reduce((sum, clip) => sum + clip.duration, 0);
+
+export const splitsByStory = (settings: EditingSettings): boolean => settings.episodeMode === 'scene';
+
+/** Each window is then analysed with what came before it, across clips too. */
+export const isContinuous = (settings: EditingSettings): boolean => splitsByStory(settings) || settings.flash;
+
+/** More than defects is asked for. */
+export const needsScenes = (settings: EditingSettings): boolean =>
+  isContinuous(settings) || settings.characters || settings.mode === 'montage';
+
+export const needsVision = (settings: EditingSettings): boolean => settings.detect || needsScenes(settings);
+
+export const needsSpeech = (settings: EditingSettings): boolean => settings.subtitles || splitsByStory(settings);
+
+export const clipBefore = (clips: readonly EditClip[], clip: EditClip): EditClip | undefined => clips[clips.indexOf(clip) - 1];
+
+/** Project snapshots store this text and compare it later: its form is fixed. */
+export function visionSignature(clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): string {
+  const story = splitsByStory(settings);
+  const previous = isContinuous(settings) ? clipBefore(clips, clip) : undefined;
+  const scene = previous?.analysis?.scenes.at(-1);
+  return JSON.stringify([
+    'physical-scenes-v2',
+    VISION_FOCUS,
+    settings.mode,
+    story,
+    settings.characters,
+    settings.flash,
+    story && clip.transcriptDone,
+    story ? clip.subtitles : [],
+    previous?.id ?? '',
+    previous?.visionDone ?? false,
+    scene?.sceneKey || scene?.label || '',
+    scene?.summary || '',
+    previous?.visionRevision ?? '',
+  ]);
+}
+
+export const hasCurrentVision = (clips: readonly EditClip[], clip: EditClip, settings: EditingSettings): boolean =>
+  clip.visionDone && clip.visionSignature === visionSignature(clips, clip, settings);

@@ -1,0 +1,96 @@
+// The plan of the page: building it, dropping it, and changing its segments.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { hasCurrentVision } from '../analysis/clip.ts';
+import type { Editor } from '../page/editor.ts';
+import { buildPlan as planFor } from '../plan/build.ts';
+import { clock } from '../plan/clock.ts';
+import type { EditPlan, Segment } from '../plan/types.ts';
+
+export type Plans = ReturnType<typeof createPlans>;
+
+export function createPlans({ shell, form, project, review, progress, router, layout, preview, outputs }: Editor) {
+  const { state } = shell;
+  const list = {
+    /** Rises with every new plan: its rows then start afresh, whatever was typed into the old ones. */
+    revision: 0,
+    isOpen: false,
+    failure: '',
+  };
+
+  function install(plan: EditPlan | null): void {
+    state.plan = plan;
+    list.revision += 1;
+    list.failure = '';
+  }
+
+  function invalidatePlan(): void {
+    progress.reset();
+    preview.stopTimeline();
+    review.invalidate();
+    preview.leaveProjectPreview();
+    install(null);
+    outputs.clearOutputs();
+    shell.badge('待分析 / 编排');
+  }
+
+  /** False without clips. A result of other settings or of another order never shapes the plan. */
+  function buildPlan(): boolean {
+    const { clips } = state;
+    if (!clips.length) return false;
+    const settings = form.settings();
+    const current = clips.map(clip => (hasCurrentVision(clips, clip, settings) ? clip : { ...clip, analysis: null }));
+    const plan = planFor(current, settings);
+    const warnings = plan.warnings.join('；');
+    if (!plan.segments.length) throw new Failure(warnings || '素材中没有有效的剪辑区间，请检查视频时长。');
+    preview.stopTimeline();
+    review.invalidate();
+    preview.timeline.segmentId = '';
+    install(plan);
+    outputs.clearOutputs();
+    shell.badge('方案待复核');
+    const advice = warnings || '疑似问题默认保留，可调整区间后按集导出。';
+    shell.message(`方案已生成：${plan.segments.length} 个保留区间，总长 ${clock(project.duration())}。${advice}`);
+    shell.render();
+    return true;
+  }
+
+  /** For actions that need a plan; says why when there can be none. */
+  function ensurePlan(): boolean {
+    try {
+      return state.plan !== null || buildPlan();
+    } catch (error) {
+      shell.message(messageOf(error), true);
+      return false;
+    }
+  }
+
+  function generatePlanAndShow(): void {
+    if (shell.locked()) return;
+    try {
+      if (!buildPlan()) throw new Failure('请先导入视频素材，再生成剪辑方案。');
+      list.isOpen = true;
+      router.go('edit');
+      layout.bringIntoView('autoEditPlanSection')?.focus({ preventScroll: true });
+    } catch (error) {
+      list.failure = `生成剪辑方案失败：${messageOf(error, '请检查素材后重试。')}`;
+      shell.message(list.failure, true);
+      shell.draw();
+    }
+  }
+
+  /** Every change of a segment asks for a new review and a new export. */
+  function replaceSegment(id: string, ...pieces: Segment[]): void {
+    if (!state.plan) return;
+    state.plan = { ...state.plan, segments: state.plan.segments.flatMap(segment => (segment.id === id ? pieces : [segment])) };
+    review.invalidate();
+    outputs.clearOutputs();
+    shell.render();
+  }
+
+  function setListOpen(isOpen: boolean): void {
+    list.isOpen = isOpen;
+    shell.draw();
+  }
+
+  return { list, setListOpen, install, invalidatePlan, buildPlan, ensurePlan, generatePlanAndShow, replaceSegment };
+}

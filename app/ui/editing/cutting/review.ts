@@ -1,0 +1,114 @@
+// Episodes, hooks and export wait until the user has seen the project's effects and confirmed them. What was seen and what was
+// confirmed are kept as signatures, so any change of the look withdraws the confirmation by itself.
+import { hasCurrentVision } from '../analysis/clip.ts';
+import { isKept, type Project } from '../page/project.ts';
+import type { SettingsForm } from '../page/settings-form.ts';
+import type { Shell } from '../page/shell.ts';
+import { splitEpisodes } from '../plan/episodes.ts';
+import { type EditingSettings, isReframed } from '../plan/settings.ts';
+import type { Episode } from '../plan/types.ts';
+
+/** The settings that change what the project looks like. */
+export const EFFECT_KEYS = [
+  'flash',
+  'flashDuration',
+  'flashSound',
+  'flashSoundVolume',
+  'watermark',
+  'watermarkPosition',
+  'watermarkOpacity',
+  'ratio',
+  'outputShortSide',
+  'outputFps',
+  'subtitleCleanup',
+  'subtitleTop',
+  'subtitleHeight',
+  'subtitles',
+] as const;
+
+export const hasWatermark = (settings: EditingSettings): boolean => settings.watermark !== '' && settings.watermarkOpacity > 0;
+
+export const episodeName = (index: number): string => `第${index + 1}集`;
+
+interface ReviewOptions {
+  shell: Shell;
+  form: Pick<SettingsForm, 'settings'>;
+  project: Project;
+  flashSoundId(): string | undefined;
+  onInvalidate(): void;
+}
+
+export type EffectsReview = ReturnType<typeof createEffectsReview>;
+
+export function createEffectsReview({ shell, form: { settings }, project, flashSoundId, onInvalidate }: ReviewOptions) {
+  const { state } = shell;
+  /** `current` is that of the last render. */
+  const signatures = { current: '', previewed: '', confirmed: '' };
+
+  function effectsSignature(): string {
+    if (!state.plan) return '';
+    const now = settings();
+    return JSON.stringify([
+      state.plan.segments.map(each => [each.id, each.clipId, each.start, each.end, isKept(each), each.sceneKey, each.frame]),
+      EFFECT_KEYS.map(key => now[key]),
+      [now.frameZoom, now.frameX, now.frameY, flashSoundId()],
+      state.clips.map(clip => [clip.id, hasCurrentVision(state.clips, clip, now), clip.transcriptDone]),
+    ]);
+  }
+
+  const keptSegments = () => project.activeSegments().filter(isKept);
+
+  function requiresEffectsReview(): boolean {
+    const now = settings();
+    return now.flash || hasWatermark(now) || isReframed(now) || keptSegments().some(({ frame }) => frame && isReframed(frame));
+  }
+
+  function effectsReady(): boolean {
+    const now = settings();
+    const usedIds = new Set(keptSegments().map(segment => segment.clipId));
+    const used = state.clips.filter(clip => usedIds.has(clip.id));
+    if (!state.plan || !used.length) return false;
+    return used.every(
+      clip => (!now.flash || hasCurrentVision(state.clips, clip, now)) && (!now.subtitles || clip.transcriptDone),
+    );
+  }
+
+  const effectsReviewed = (): boolean =>
+    state.plan !== null && (!requiresEffectsReview() || (effectsReady() && signatures.confirmed === effectsSignature()));
+
+  const effectsPreviewed = (): boolean => state.plan !== null && signatures.previewed === effectsSignature();
+
+  function invalidate(): void {
+    signatures.previewed = '';
+    signatures.confirmed = '';
+    state.hooksConfirmed = [false, false];
+    onInvalidate();
+  }
+
+  /** A frame of the project preview was painted, or the preview failed. */
+  function effectsShown(shown: boolean): void {
+    const previewed = shown ? signatures.current : '';
+    if (previewed === signatures.previewed) return;
+    signatures.previewed = previewed;
+    shell.draw();
+  }
+
+  return {
+    effectsReady,
+    effectsReviewed,
+    effectsPreviewed,
+    effectsShown,
+    invalidate,
+    renewSignature(): void {
+      signatures.current = effectsSignature();
+    },
+    /** False when there is nothing to confirm yet. */
+    confirm(): boolean {
+      if (!effectsReady() || !effectsPreviewed()) return false;
+      signatures.confirmed = signatures.previewed;
+      return true;
+    },
+    episodes: (): Episode[] =>
+      state.plan && effectsReviewed() ? splitEpisodes(state.plan.segments, settings(), state.clips) : [],
+  };
+}

@@ -1,0 +1,16 @@
+// A project's workflow page may hold this page in a frame; it names the project and the episode in the address.
+import { type EventDetails, pageEvent } from '../../../rules/events.ts';
+
+export function workflowAddress(): { projectId: string; episodeId: string } {
+  const query = new URLSearchParams(location.search);
+  return { projectId: query.get('workflow') ?? '', episodeId: query.get('episode') ?? '' };
+}
+
+export const isEmbedded = (): boolean => workflowAddress().projectId !== '' && window.parent !== window;
+
+export function tellEmbedder<Name extends 'editing:route' | 'editing:state' | 'editing:local-files'>(
+  name: Name,
+  ...detail: EventDetails[Name] extends undefined ? [] : [detail: EventDetails[Name]]
+): void {
+  if (isEmbedded()) window.frameElement?.dispatchEvent(pageEvent(name, ...detail));
+}

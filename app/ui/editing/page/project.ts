@@ -1,0 +1,37 @@
+// What follows from the clips, the plan and the settings together.
+import { clock } from '../plan/clock.ts';
+import { timelineDuration, timelineSegments } from '../plan/timeline.ts';
+import type { Segment } from '../plan/types.ts';
+import type { SettingsForm } from './settings-form.ts';
+import type { PageState } from './shell.ts';
+
+export type Project = ReturnType<typeof createProject>;
+
+export const isKept = (segment: Segment): boolean => segment.enabled !== false;
+
+export function createProject(state: PageState, { settings }: SettingsForm) {
+  /** The plan's segments; before there is a plan, every clip whole. */
+  const activeSegments = (): Segment[] =>
+    state.plan?.segments ??
+    state.clips.map(clip => ({ id: `${clip.id}:project`, clipId: clip.id, start: 0, end: clip.duration, enabled: true }));
+
+  const timeline = () => timelineSegments(activeSegments(), state.clips, settings());
+  const duration = () => timelineDuration(timeline());
+
+  /** Changes with the order and the lengths of the segments. Stored with a dialogue track. */
+  function timelineSignature(): string {
+    const segments = activeSegments().map(segment => [segment.clipId, segment.start, segment.end, isKept(segment)]);
+    return JSON.stringify([segments, settings().flash, settings().flashDuration]);
+  }
+
+  return {
+    activeSegments,
+    timeline,
+    timelineSignature,
+    duration,
+    flashes: () => timeline().filter(entry => entry.kind === 'black'),
+    summary: () => `${activeSegments().filter(isKept).length} 个保留区间 · 成片总长 ${clock(duration())}（包含闪黑）`,
+    clipOf: (id: string | undefined) => state.clips.find(clip => clip.id === id),
+    dialogueIsStale: () => state.dialogue !== null && state.dialogue.signature !== timelineSignature(),
+  };
+}

@@ -1,0 +1,44 @@
+// What a page that embeds this one may ask of it. Every operation waits until the page has started.
+import { publish } from '../../kit/publish.ts';
+import type { EditingPage } from './page.ts';
+
+function autoEdit({ shell, workflow, outputs, clipList, ready, cleanup }: EditingPage) {
+  const { state } = shell;
+  const whenReady =
+    <Args extends unknown[], Result>(operation: (...args: Args) => Result | Promise<Result>) =>
+    (...args: Args): Promise<Result> =>
+      ready.then(() => operation(...args));
+  // A file that was picked in the embedding page is an object of that page's classes.
+  const ownFile = (file: File) => new File([file], file.name, { type: file.type, lastModified: file.lastModified });
+
+  return Object.freeze({
+    cleanup,
+    ready,
+    importWorkflow: whenReady(workflow.importWorkflow),
+    importDialogueTrack: whenReady(workflow.importDialogueTrack),
+    exportProjectSnapshot: whenReady(workflow.exportProjectSnapshot),
+    restoreProjectSnapshot: whenReady(workflow.restoreProjectSnapshot),
+    exportOriginalClips: outputs.exportOriginalClips.bind(outputs),
+    importLocalFiles: whenReady((files: Iterable<File>) => clipList.addFiles([...files].map(ownFile))),
+    workflowStatus: () => ({
+      signature: state.workflowSignature,
+      hasClips: state.clips.length > 0,
+      clipCount: state.clips.length,
+      busy: shell.locked(),
+    }),
+  });
+}
+
+declare global {
+  interface PageGlobals {
+    RozudovuAutoEdit?: ReturnType<typeof autoEdit>;
+    RozudovuEditRouter?: EditingPage['router'];
+    RozudovuEditLayout?: Pick<EditingPage['layout'], 'reveal'>;
+  }
+}
+
+export function publishWindowObjects(page: EditingPage): void {
+  publish('RozudovuAutoEdit', autoEdit(page));
+  publish('RozudovuEditRouter', page.router);
+  publish('RozudovuEditLayout', Object.freeze({ reveal: page.layout.reveal }));
+}

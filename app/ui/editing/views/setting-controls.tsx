@@ -1,0 +1,86 @@
+// The controls of the editing settings. Each is named by its setting, and is disabled while the page is locked.
+import type { VNode } from 'preact';
+import { Checkbox } from '../../kit/design/checkbox.tsx';
+import { Field } from '../../kit/design/field.tsx';
+import { Select } from '../../kit/design/select.tsx';
+import { type ControlValue, controlId, type SettingKey } from '../page/settings-form.ts';
+import type { PageProps } from './parts.tsx';
+
+interface SettingProps extends PageProps {
+  name: SettingKey;
+  label: string;
+}
+
+function control({ page, name }: SettingProps) {
+  return {
+    native: { id: controlId(name), disabled: page.shell.locked() },
+    value: page.form.controlValue(name),
+    change: (value: ControlValue) => page.settings.change(name, value),
+  };
+}
+
+/** Every key that is typed counts; leaving the field with the same text doesn't count again. */
+function typing(props: SettingProps) {
+  const { native, value, change } = control(props);
+  type Typed = { currentTarget: HTMLInputElement };
+  return {
+    ...native,
+    value: String(value),
+    onInput: (event: Typed) => change(event.currentTarget.value),
+    onChange: (event: Typed) => event.currentTarget.value !== String(value) && change(event.currentTarget.value),
+  };
+}
+
+export function FlagSetting({ note, hidden, ...props }: SettingProps & { note?: string; hidden?: boolean }): VNode {
+  const { native, value, change } = control(props);
+  return (
+    <label class="option" htmlFor={native.id} hidden={hidden}>
+      <Checkbox {...native} checked={value === true} onChange={change} />
+      <span>{props.label}</span>
+      {note && <small class="hint">{note}</small>}
+    </label>
+  );
+}
+
+export function ChoiceSetting({ choices, ...props }: SettingProps & { choices: [value: string, label: string][] }): VNode {
+  const { native, value, change } = control(props);
+  return (
+    <Field label={props.label}>
+      <Select {...native} value={String(value)} options={choices.map(([value, label]) => ({ value, label }))} onChange={change} />
+    </Field>
+  );
+}
+
+interface NumberProps extends SettingProps {
+  range: [min: number, max: number, step: number];
+  unit?: string;
+  note?: string;
+  hidden?: boolean;
+}
+
+export function NumberSetting({ range: [min, max, step], unit, note, hidden, ...props }: NumberProps): VNode {
+  return (
+    <label class="field" hidden={hidden}>
+      <span>
+        <span id={`${controlId(props.name)}Label`}>{props.label}</span>
+        {note && ` · ${note}`}
+      </span>
+      <span class={unit && 'unit'}>
+        <input class="input number" type="number" min={min} max={max} step={step} {...typing(props)} />
+        {unit && <span>{unit}</span>}
+      </span>
+    </label>
+  );
+}
+
+export function TextSetting({
+  maxLength,
+  placeholder,
+  ...props
+}: SettingProps & { maxLength: number; placeholder: string }): VNode {
+  return (
+    <Field label={props.label}>
+      <input class="input" type="text" maxLength={maxLength} placeholder={placeholder} {...typing(props)} />
+    </Field>
+  );
+}

@@ -1,0 +1,177 @@
+// From clips that count their frames to two subtitled episodes, with the settings that a newcomer finds.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { copyPickedFolder, inspectEpisode, makeClip, makeMusic, pickOwnFolder, readSubtitles } from '../clips.ts';
+import { editingSteps } from '../editing-steps.ts';
+import type { Journey } from '../journey.ts';
+
+const FPS = 24;
+const TONES = [0, 440, 660, 880];
+const WATERMARK = '████';
+/** Seconds. A recording happens in real time, and a busy machine drops frames. */
+const SLACK = 0.3;
+const LONGEST_STILL = 0.6;
+
+/** What each episode shows, in order: clip (0: the flash), from and to in the clip. The middle of clip 2 is cut out. */
+const PLANNED = [
+  [
+    [1, 0, 2.5],
+    [0, 0, 0.15],
+    [2, 0, 1],
+  ],
+  [
+    [2, 3, 4],
+    [0, 0, 0.15],
+    [3, 0, 2.5],
+  ],
+] as const;
+const EPISODE_SECONDS = 3.65;
+
+const near = (seen: number, planned: number, what: string, slack = SLACK) =>
+  assert(Math.abs(seen - planned) <= slack, `${what}: ${seen.toFixed(2)} instead of ${planned.toFixed(2)}`);
+
+function checkEpisode(path: string, index: 0 | 1): void {
+  const episode = inspectEpisode(path);
+  assert.match(episode.container, /mp4/);
+  assert.deepEqual([episode.video?.codec_name, episode.video?.pix_fmt, episode.audio?.codec_name], ['h264', 'yuv420p', 'aac']);
+  assert.doesNotMatch(episode.video?.profile ?? '', /4:4:4/);
+  near(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length');
+  near(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length');
+  assert.deepEqual(
+    episode.stretches.map(({ clip }) => clip),
+    PLANNED[index].map(([clip]) => clip),
+  );
+  let time = 0;
+  for (const [at, [clip, from, to]] of PLANNED[index].entries()) {
+    const seen = episode.stretches[at]!;
+    near(seen.start, time, `the start of clip ${clip}`);
+    time += to - from;
+    if (!clip) continue;
+    near(seen.first / FPS, from, `the first frame of clip ${clip}`);
+    near((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`);
+    assert(seen.longestStill < LONGEST_STILL, `clip ${clip} stands still for ${seen.longestStill} s`);
+    assert(episode.toneAt((seen.start + seen.end) / 2, TONES[clip]!) > 0.04, `clip ${clip} has lost its sound`);
+  }
+
+  // The music's pitch tells the project time: the second episode takes it up where the first left it.
+  const musicTime = (episode.pitchAt(2, 1400, 2400) - 1500) / 100;
+  near(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time');
+
+  const cues = readSubtitles(path.replace('.mp4', '.srt'));
+  assert(cues.length >= 2 && cues.every(cue => cue.end <= EPISODE_SECONDS + SLACK));
+  const longest = cues.toSorted((a, b) => b.end - b.start - (a.end - a.start))[0]!;
+  const frame = episode.frames[Math.round(((longest.start + longest.end) / 2) * FPS)]!;
+  const ground = frame.brightness(0, 0.55, 0.2, 0.65);
+  const differs = (left: number, top: number, right: number, bottom: number) =>
+    Math.abs(frame.brightness(left, top, right, bottom) - ground);
+  assert(differs(0.8, 0, 1, 0.2) > 3 && differs(0, 0, 0.2, 0.2) < 2, 'the watermark is not at the top right');
+  assert(
+    Math.max(...[0.8, 0.84, 0.88, 0.92].map(top => differs(0.35, top, 0.65, top + 0.03))) > 8,
+    'no caption is in the picture',
+  );
+}
+
+export default {
+  title: 'Clips are imported, analysed, cut, reviewed and exported as episodes that FFmpeg finds as planned',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const file = (name: string) => join(app.home, name);
+    writeFileSync(file('损坏.mp4'), 'no video');
+    const clips = [
+      makeClip(file('客栈.mp4'), { id: 1, seconds: 2.5, tone: TONES[1], colour: [60, 90, 190] }),
+      file('损坏.mp4'),
+      makeClip(file('大漠.mp4'), { id: 2, seconds: 4, tone: TONES[2], colour: [190, 100, 40] }),
+      makeClip(file('竹林.mp4'), { id: 3, seconds: 2.5, tone: TONES[3], colour: [40, 150, 70] }),
+    ];
+    await app.request('DELETE', '/api/editing/settings');
+    await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    await app.open('/?project=inn#home');
+    await app.page.locator('[data-creative-nav="editing"]').click();
+    const page = await app.frame('editing');
+    const { click, set, pick, go, says, shows, seek, importClips } = editingSteps(page);
+    const atRoute = (route: string) => page.waitForSelector(`[data-edit-page="${route}"]:not([hidden])`);
+
+    await click('.entry [data-edit-route="materials"]');
+    assert.match(await importClips(...clips), /^已追加 3 个视频.*损坏\.mp4：/);
+    tell('the clip that can’t be read is named, the other three are added');
+
+    await go('materials', 'analysis');
+    await click('#autoEditAnalyze');
+    await atRoute('settings');
+    await shows('#autoEditConfigMessage', '请先保存所需AI接口');
+    for (const group of ['AI', 'ASR']) {
+      await set(`#autoEdit${group}Endpoint`, 'https://ai.example/v1');
+      await set(`#autoEdit${group}Model`, 'model');
+      await set(`#autoEdit${group}Key`, 'secret');
+    }
+    await click('#autoEditTestASR');
+    await shows('#autoEditASRTestMessage', '连接成功');
+    await click('#autoEditSaveAI');
+    await shows('#autoEditConfigMessage', '已加密保存');
+    assert.equal(await page.$eval('#autoEditAIKey', field => (field as HTMLInputElement).value), '');
+    tell('missing AI settings lead to their view');
+
+    const sent = (kind: string) => app.cloud.log.find({ method: 'POST', path: `/api/editing/${kind}` });
+    app.cloud.arm('editing.fail', { times: 2, skip: 1, match: { path: '/api/editing/vision' } });
+    await go('materials', 'analysis');
+    await click('#autoEditAnalyze');
+    await shows('#autoEditStatus', '部分分析完成');
+    await says('大漠.mp4 画面：');
+    await click('#autoEditAnalyze');
+    await says('方案已生成：3 个保留区间，总长 00:09.3');
+    const [, failed, repeated] = sent('vision');
+    assert.deepEqual([sent('vision').length, sent('transcribe').length], [4, 3]);
+    assert.deepEqual([repeated?.created, repeated?.bodyHash], [failed?.refused, failed?.bodyHash]);
+    tell('after a failure halfway only the failed window was sent again, under its id: six paid windows for six');
+
+    await go('edit', 'plan');
+    for (const [time, pieces] of [
+      [3.65, 4],
+      [5.65, 5],
+    ] as const) {
+      await seek(time);
+      await click('#autoEditSplitAtCursor');
+      await shows('#autoEditTimelineSummary', `${pieces} 个保留区间`);
+    }
+    await click('#autoEditPlan > :nth-child(3) .check');
+    await shows('#autoEditTimelineSummary', '4 个保留区间 · 成片总长 00:07.3（包含闪黑） · 待整体效果复核后分集');
+
+    await go('music', 'watermark');
+    await set('#autoEditWatermark', WATERMARK);
+    await pick('autoEditMusicFile', makeMusic(file('配乐.wav'), 9));
+    await says('配乐已导入');
+    await pickOwnFolder(page);
+    await go('export');
+    await click('#autoEditRun');
+    await says('预览并确认完整项目效果');
+    await click('#autoEditPreviewEffects');
+    await shows('#autoEditEffectsSummary', `含 2 处闪黑，共 00:00.3） · 水印：${WATERMARK}`);
+    await click('#autoEditConfirmEffects');
+    await atRoute('edit');
+
+    await go('export');
+    await click('#autoEditRun');
+    await says('在分集列表确认钩子');
+    await seek(EPISODE_SECONDS);
+    await click('#autoEditSetHook1');
+    await says('第1集钩子设在保留时间轴');
+    await click('#autoEditEpisodeList .primary');
+    await says('第2集结尾已确认');
+    tell('two cuts by hand; the export waited for the review of the effects and for both endings');
+
+    await go('export');
+    await click('#autoEditRun');
+    await page.waitForSelector('#autoEditStatus:is(.ok, .fail)', { timeout: 240_000 });
+    await says('已完成 2 集', 5000);
+    const [folder = '', ...saved] = await copyPickedFolder(page, file('out'));
+    assert.deepEqual(
+      saved,
+      ['第1集.mp4', '第1集.srt', '第2集.mp4', '第2集.srt'].map(name => folder + name),
+    );
+    for (const index of [0, 1] as const) checkEpisode(join(file('out'), folder, `第${index + 1}集.mp4`), index);
+    tell(
+      'both episodes: H.264 with sound, cuts and flashes as planned, captions, watermark, music running on, subtitles readable',
+    );
+  },
+} satisfies Journey;
