@@ -61,8 +61,13 @@ function timeToRows(page: Frame, { tab, path, rows }: (typeof TABS)[number]): Pr
       });
       document.querySelector<HTMLElement>(tab === 'ledger' ? '#financeAdminEntry' : `[data-admin-tab="${tab}"]`)?.click();
       const at = await drawn;
-      const replies = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-      return at - (replies.findLast(reply => new URL(reply.name).pathname === path)?.responseEnd ?? 0);
+      // The browser may list a reply only after the page has drawn it.
+      for (;;) {
+        const replies = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+        const reply = replies.find(one => new URL(one.name).pathname === path);
+        if (reply) return at - reply.responseEnd;
+        await new Promise(done => setTimeout(done, 20));
+      }
     },
     tab,
     path,

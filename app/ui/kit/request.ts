@@ -1,5 +1,6 @@
 // Same-origin JSON for all pages. What differs between callers (limits, texts, who may be answered "ok: false") is an option,
 // so that no page has a request function with habits of its own.
+import { readBounded } from '../../rules/bytes.ts';
 import { deadline } from '../../rules/deadline.ts';
 import { Failure, type FailureFields } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
@@ -28,6 +29,8 @@ export interface RequestOptions {
   /** The account that the request is meant for; the main process refuses it when another one is signed in. */
   owner?: string;
   timeoutMs?: number;
+  /** Reads the reply as a stream and refuses a larger one. A reply of megabytes is also there sooner this way. */
+  maxBytes?: number;
   signal?: AbortSignal;
   /** Sends a read a second time when it got no reply, ran out of time or met a gateway's failure. Never anything else. */
   retryReads?: boolean;
@@ -58,6 +61,11 @@ export const withUserMessage = (error: unknown): unknown =>
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
+async function textOf(response: Response, maxBytes?: number): Promise<string> {
+  if (!maxBytes || !response.body) return response.text();
+  return new TextDecoder().decode(await readBounded(response.body, maxBytes, () => new Failure('云端响应过大，无法读取')));
+}
+
 async function once<T>(path: string, options: RequestOptions): Promise<T> {
   const headers = new Headers();
   if (options.json !== undefined) headers.set('Content-Type', 'application/json');
@@ -78,7 +86,7 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
         signal: limit.signal,
       }),
     );
-    const body = (await limit.wait(() => response.text())).replace(/^\uFEFF/, '');
+    const body = (await limit.wait(() => textOf(response, options.maxBytes))).replace(/^\uFEFF/, '');
     return read<T>(response, body, options);
   } finally {
     limit.close();

@@ -20,6 +20,7 @@ export interface ConsoleRequestOptions {
 
 export const SESSION_PATH = '/auth/me';
 const READ_LIMIT_MS = 15_000;
+const MAX_REPLY_BYTES = 128 * 1024 * 1024;
 const RETRY_PAUSE_MS = 350;
 const PASSING_STATUSES = [500, 502, 503, 504];
 const KEPT_DIAGNOSTICS = 20;
@@ -44,6 +45,7 @@ async function attempt<T>(path: string, options: ConsoleRequestOptions, isRead: 
     reply = await send(path, {
       ...options,
       timeoutMs: limitMs > 0 ? limitMs : undefined,
+      maxBytes: MAX_REPLY_BYTES,
       fallback: failedWith,
       unreadableText: status => (status < 300 ? UNREADABLE : failedWith(status)),
     });
