@@ -3,6 +3,8 @@ import type { Fetch } from '../app/road/fetch.ts';
 import { HEADER_NAMES, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
 import { type Account, type Accounts, amountOf, createAccounts } from './account/accounts.ts';
 import { adminOperationRoutes } from './admin/operations.ts';
+import { addSampleServices } from './admin/services/samples.ts';
+import { adminServiceRoutes } from './admin/services/services.ts';
 import { apiKeyRoutes } from './account/api-keys.ts';
 import { authRoutes } from './account/auth.ts';
 import { type Catalog, catalogRoutes, createCatalog } from './video/catalog.ts';
@@ -16,7 +18,10 @@ import { libraryRoutes } from './library/library.ts';
 import { createLog, type LogEntry, openLogFile, type RequestLog, withoutSecrets } from './core/log.ts';
 import { createMedia, type Media } from './media/media.ts';
 import { noticeRoutes } from './notices.ts';
-import { gatewayHost, paymentRoutes } from './account/payments.ts';
+import { gatewayHost } from './account/gateway.ts';
+import { paymentRoutes } from './account/payments.ts';
+import { ownImageServiceRoutes } from './image/own-service.ts';
+import { publicApiRoutes } from './public-api/public-api.ts';
 import { createRewards, type RewardService, rewardRoutes } from './account/rewards.ts';
 import { broken, sendReply, unlessAborted } from './core/broken-replies.ts';
 import { addSamples } from './sample.ts';
@@ -103,7 +108,10 @@ const families = [
   rewardRoutes,
   teamRoutes,
   apiKeyRoutes,
+  publicApiRoutes,
+  ownImageServiceRoutes,
   adminOperationRoutes,
+  adminServiceRoutes,
   updateRoutes,
   demoRoutes,
 ];
@@ -160,6 +168,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     },
   };
   addSamples(cloud, o.sampleWorks ?? o.folder !== undefined);
+  addSampleServices(cloud);
 
   const find = router(families.flatMap((family): Route[] => family(cloud)));
 

@@ -1,5 +1,6 @@
 import { TRANSPORT_SCENARIOS } from './core/transport-scenarios.ts';
 import { ACCOUNT_SCENARIOS } from './account/scenarios.ts';
+import { SERVICE_SCENARIOS } from './admin/services/scenarios.ts';
 import { VIDEO_SCENARIOS } from './video/scenarios.ts';
 import { LIBRARY_SCENARIOS } from './library/scenarios.ts';
 import { EDITING_SCENARIOS } from './editing/scenarios.ts';
@@ -15,4 +16,5 @@ export const SCENARIO_NAMES = {
   ...EDITING_SCENARIOS,
   ...IMAGE_SCENARIOS,
   ...STUDIO_SCENARIOS,
+  ...SERVICE_SCENARIOS,
 } as const;

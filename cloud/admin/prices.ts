@@ -14,7 +14,7 @@ function priceRows(cloud: Cloud) {
         kind: 'video',
         label: tier.label,
         channel: api ? 'api' : 'client',
-        defaultPrice: api ? tier.apiPrice : tier.price,
+        defaultPrice: cloud.catalog.price(undefined, model, tier, api),
         unit: model.billingMode === 'per_second' ? '余额/秒' : '余额/次',
       })),
     ),

@@ -3,6 +3,7 @@ import { type Account, SAMPLE_PASSWORD } from '../account/accounts.ts';
 import { ordersOf } from '../account/payments.ts';
 import { beijingDay } from '../core/operations.ts';
 import type { Cloud } from '../index.ts';
+import { addSampleActivity } from './services/samples.ts';
 import { addWork } from '../sample-works.ts';
 import { DAY } from '../video/tasks.ts';
 import { costsOf } from './finance.ts';
@@ -78,5 +79,6 @@ export function addSampleCustomers(cloud: Cloud): void {
     const invited = add(INVITED, 'shahai@davedu.example', 2);
     addMoney(cloud, inviter, invited);
     addTasks(cloud, inviter, invited);
+    addSampleActivity(cloud, inviter.username);
   });
 }

@@ -67,7 +67,7 @@ const KEPT = [
   'user-agent',
 ];
 
-const SECRET = /password|apikey|api_key|token|secret|merchantkey|credential|emailcode|^key$/i;
+const SECRET = /password|apikey|api_key|token|secret|merchantkey|credential|emailcode|activationcode|^key$/i;
 
 export function withoutSecrets(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutSecrets);

@@ -9,23 +9,7 @@ import { type Call, type Json, listOf, Refusal, type Route, text } from '../core
 import type { Cloud } from '../index.ts';
 import { type MediaFile, serveFile } from '../media/media.ts';
 import { DAY } from '../video/tasks.ts';
-
-const RATIOS = { '1:1': [1, 1], '16:9': [16, 9], '9:16': [9, 16], '4:3': [4, 3], '3:4': [3, 4] } as const;
-
-/** Sizes of about the same number of pixels for every ratio, in steps that encoders like. */
-const sizes = (pixels: number) =>
-  Object.fromEntries(
-    Object.entries(RATIOS).map(([ratio, [across, down]]) => {
-      const width = Math.round(Math.sqrt((pixels * across) / down) / 16) * 16;
-      return [ratio, `${width}x${Math.round((width * down) / across / 16) * 16}`];
-    }),
-  );
-
-const tiers: Record<string, { label: string; sizes: Record<string, string>; price: number }> = {
-  '1k': { label: '1K 标准', sizes: sizes(1024 * 1024), price: 0.1 },
-  '2k': { label: '2K 高清', sizes: sizes(2048 * 2048), price: 0.25 },
-  '4k': { label: '4K 超清', sizes: sizes(3840 * 2160), price: 0.6 },
-};
+import { enabledTiers, type ImageSettings, pixelsOf, SAMPLE_IMAGE_SETTINGS, TIER_LABELS } from './settings.ts';
 
 export interface ImageJob {
   jobId: string;
@@ -34,6 +18,8 @@ export interface ImageJob {
   prompt: string;
   ratio: string;
   resolution: string;
+  /** In pixels, as the tier had it when the job was taken. */
+  size?: string;
   count: number;
   reference?: string;
   /** Of one picture. */
@@ -47,7 +33,8 @@ export interface ImageJob {
   refused?: { status: number; error: string; fields: Json };
 }
 
-const sizeOf = (job: ImageJob) => tiers[job.resolution]!.sizes[job.ratio]!.split('x').map(Number) as [number, number];
+const sizeOf = (job: ImageJob) =>
+  pixelsOf(job.size ?? SAMPLE_IMAGE_SETTINGS.resolutionSettings[job.resolution]!.sizes[job.ratio]!);
 
 const NOTHING_SENT = { video_submitted: false, requestState: 'not_submitted' };
 
@@ -55,6 +42,8 @@ type Parts = Pick<Cloud, 'state' | 'clock' | 'accounts' | 'tasks' | 'media' | 'u
 
 export function createImages({ state, clock, accounts, tasks, media, uploads }: Parts) {
   const jobs = state.table<ImageJob>('images');
+  const saved = state.table<ImageSettings>('image-settings');
+  const settings = () => saved.get('service') ?? SAMPLE_IMAGE_SETTINGS;
   const idOf = (username: string, jobId: string) => `${username}/${jobId}`;
   const chargeOf = (job: ImageJob) => `charge:image:${idOf(job.username, job.jobId)}`;
   const owing = (job: ImageJob) => job.price > 0 && job.failures.length > job.refunded;
@@ -63,13 +52,19 @@ export function createImages({ state, clock, accounts, tasks, media, uploads }: 
 
   return {
     jobs,
+    settings,
+    keepSettings: (next: ImageSettings) => saved.set('service', next),
     /** The model on sale, with the account's own prices where it has any. */
     offer: (account?: Account) => ({
-      model: '云境图像 2.0',
+      model: settings().model,
       tiers: Object.fromEntries(
-        Object.entries(tiers).map(([name, tier]) => [
+        enabledTiers(settings()).map(([name, tier]) => [
           name,
-          { ...tier, price: accounts.ownPrice(account, priceKey('image', name)) ?? tier.price },
+          {
+            label: TIER_LABELS[name]!,
+            sizes: tier.sizes,
+            price: accounts.ownPrice(account, priceKey('image', name)) ?? tier.price,
+          },
         ]),
       ),
     }),
@@ -120,8 +115,10 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
 
   const settingsFor = (account: Account) => {
     const { model, tiers: resolutions } = images.offer(account);
-    const { price, sizes } = resolutions['1k']!;
-    return { configured: true, model, source: 'site', price, sizes, resolutions, qualityEnabled: true, referenceEnabled: true };
+    const { price, sizes } = Object.values(resolutions)[0]!;
+    const { enabled, qualityMode } = images.settings();
+    const qualityEnabled = qualityMode !== 'omit';
+    return { configured: enabled, model, source: 'site', price, sizes, resolutions, qualityEnabled, referenceEnabled: true };
   };
 
   const stateOf = (job: ImageJob): Json => {
@@ -168,13 +165,13 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
     if (!prompt || prompt.length > 2048) throw refuse('提示词须为 1 至 2048 个字符');
     const resolution = text(body.resolution) || '1k';
     const ratio = text(body.ratio) || '1:1';
-    const tier = Object.hasOwn(tiers, resolution) ? images.offer(account).tiers[resolution] : undefined;
+    const tier = Object.hasOwn(TIER_LABELS, resolution) ? images.offer(account).tiers[resolution] : undefined;
     if (!tier || !Object.hasOwn(tier.sizes, ratio)) throw refuse('当前清晰度不支持所选比例');
     const count = Number(body.count ?? 1);
     if (![1, 2, 3, 4].includes(count)) throw refuse('每次可生成 1 至 4 张图片');
     if (body.styleRef !== undefined && !(text(objectOf(body.styleRef).id) && isAssetKind(body.stylePurpose)))
       throw refuse('画风或画风用途无效');
-    if (call.scenario('image.unavailable', { key: jobId }))
+    if (!images.settings().enabled || call.scenario('image.unavailable', { key: jobId }))
       throw new Refusal(503, '图片生成服务暂不可用，请稍后再试', { code: 'image_service_unavailable', ...NOTHING_SENT });
     const now = clock.now();
     const partial = call.scenario('image.partial', { key: jobId })?.options;
@@ -187,6 +184,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       prompt,
       ratio,
       resolution,
+      size: tier.sizes[ratio],
       count,
       ...(body.referenceImage ? { reference: text(body.referenceImage, 4000) } : {}),
       price: account.role === 'admin' ? 0 : tier.price,

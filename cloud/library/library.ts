@@ -35,8 +35,9 @@ export interface CloudAsset {
   sourceImageId?: string;
 }
 
-interface Skills {
+export interface Skills {
   revision: number;
+  savedAt?: number;
   records: Record<string, PersonalSkillRecord>;
 }
 
@@ -256,7 +257,7 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
             throw new Refusal(413, '超过单份同步容量', { code: 'skill_too_large' });
           next = { ...records, [record.id]: record };
         }
-        skills.set(call.account.username, { revision: revision + 1, records: next });
+        skills.set(call.account.username, { revision: revision + 1, records: next, savedAt: cloud.clock.now() });
         return { revision: revision + 1, count: Object.keys(next).length };
       },
     },

@@ -1,49 +1,44 @@
+import {
+  DEFAULT_RATIOS,
+  type ModelCallConfig,
+  type ModelVariant,
+  type Region,
+  type VideoModelSettings,
+} from '../../app/rules/video-models.ts';
 import type { Account, Accounts } from '../account/accounts.ts';
 import { type Call, type Json, json, Refusal, type Route } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { State } from '../core/state.ts';
 
-export interface Tier {
-  resolution: string;
-  label: string;
-  price: number;
-  apiPrice: number;
-}
+export type Tier = ModelVariant;
 
 /** A video model as the administration keeps it. */
-export interface Model {
-  id: string;
-  name: string;
+export interface Model extends Omit<VideoModelSettings, 'apiConfigId' | 'callConfig'> {
+  apiConfigId?: string;
+  callConfig?: ModelCallConfig;
   apiName: string;
-  billingMode: 'per_task' | 'per_second';
-  resolutions: Tier[];
-  durations: number[];
-  allowedRatios: string[];
-  supportsAudio: boolean;
-  supportsVideo: boolean;
-  supportsFirstFrame: boolean;
-  supportsLastFrame: boolean;
-  requiresMedia: boolean;
-  /** Null: only the provider limits the number. 0: not supported. */
-  maxImages: number | null;
-  maxAudios: number | null;
-  maxVideos: number | null;
-  eyeMaskEnabled: boolean;
-  eyeMaskMode: string;
   /** Every result is upscaled to this before it is delivered. */
   upscale?: string;
+  /** The provider is to upscale, but nobody has said by which field of the request. */
+  upscaleIncomplete?: boolean;
+  watermark?: { enabled: boolean; profiles: Record<string, Region>; revision: number };
   modelEnabled: boolean;
+  /** Its provider exists and is switched on. */
   apiEnabled: boolean;
   archived: boolean;
+  /** How often it was switched on or off, archived or restored. */
+  switches?: number;
   order: number;
 }
+
+export const ratiosOf = (model: Model): readonly string[] => model.allowedRatios ?? DEFAULT_RATIOS;
 
 /** The name of a price among an account's own. */
 export const priceKey = (model: string, resolution: string, api = false) => `${model}:${resolution}${api ? ':api' : ''}`;
 
 export function createCatalog(state: State, accounts: Accounts) {
   const models = state.table<Model>('models');
-  const usable = (model: Model) => model.modelEnabled && !model.archived;
+  const usable = (model: Model) => model.modelEnabled && model.apiEnabled && !model.archived;
   return {
     models,
     usable: (id: string) => {
@@ -60,7 +55,7 @@ export function createCatalog(state: State, accounts: Accounts) {
     },
     /** The price of one second or one task, with the account's own prices first. */
     price: (account: Account | undefined, model: Model, tier: Tier, api = false) =>
-      accounts.ownPrice(account, priceKey(model.id, tier.resolution, api)) ?? (api ? tier.apiPrice : tier.price),
+      accounts.ownPrice(account, priceKey(model.id, tier.resolution, api)) ?? (api ? tier.apiPrice : null) ?? tier.price,
   };
 }
 
@@ -84,7 +79,7 @@ function row(cloud: Cloud, model: Model, account: Account | undefined, api: bool
     price: tiers[0]?.price ?? 0,
     resolutions: tiers,
     durations: model.durations,
-    allowedRatios: model.allowedRatios,
+    allowedRatios: ratiosOf(model),
     supportsImages: model.maxImages !== 0,
     supportsAudio: model.supportsAudio,
     supportsVideo: model.supportsVideo,
@@ -140,7 +135,7 @@ export const catalogRoutes = (cloud: Cloud): Route[] => [
     answer(call) {
       const api = call.query.get('public_api') === '1';
       if (call.scenario('catalog.changed')) cloud.catalog.disturb();
-      const models = cloud.catalog.list().filter(model => !api || model.apiEnabled);
+      const models = cloud.catalog.list();
       const grouped = call.scenario('catalog.progressive');
       if (grouped) return progressive(cloud, call, models, grouped.options);
       return { catalogMode: 'configured', data: models.map(model => row(cloud, model, call.visitor, api)) };

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
-import type { Model, Tier } from './catalog.ts';
+import { type Model, ratiosOf, type Tier } from './catalog.ts';
 import { isJson, type Json, listOf, Refusal, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { Reference } from './tasks.ts';
@@ -25,6 +25,7 @@ export function readOrder(cloud: Cloud, body: Json): Order {
   const model = cloud.catalog.usable(id);
   if (!model)
     throw refuse(id ? '所选模型不可用，请刷新模型列表后重试' : '请选择视频模型', id ? 'unknown_model' : 'model_required');
+  if (model.upscaleIncomplete) throw refuse('此模型的视频超分尚未配置完成，请联系管理员', 'upscale_not_configured');
 
   const input = isJson(body.input) ? body.input : {};
   const parameters = isJson(body.parameters) ? body.parameters : body;
@@ -36,8 +37,8 @@ export function readOrder(cloud: Cloud, body: Json): Order {
   if (!tier) throw refuse('当前模型不支持所选分辨率', 'invalid_resolution');
   const duration = Number(parameters.duration);
   if (!model.durations.includes(duration)) throw refuse('当前模型不支持所选时长', 'invalid_duration');
-  const ratio = text(parameters.ratio, 32) || model.allowedRatios[0] || '16:9';
-  if (!model.allowedRatios.includes(ratio)) throw refuse('当前模型不支持所选画面比例', 'invalid_ratio');
+  const ratio = text(parameters.ratio, 32) || ratiosOf(model)[0] || '16:9';
+  if (!ratiosOf(model).includes(ratio)) throw refuse('当前模型不支持所选画面比例', 'invalid_ratio');
 
   const references = listOf(input.media)
     .filter(isJson)
@@ -49,8 +50,8 @@ export function readOrder(cloud: Cloud, body: Json): Order {
   const count = (...types: string[]) => references.filter(reference => types.includes(reference.type)).length;
   const limits = [
     [count('reference_image', 'first_frame', 'last_frame'), model.maxImages, '图片'],
-    [count('reference_voice'), model.maxAudios, '音频'],
-    [count('reference_video'), model.maxVideos, '视频'],
+    [count('reference_voice'), model.supportsAudio ? model.maxAudios : 0, '音频'],
+    [count('reference_video'), model.supportsVideo ? model.maxVideos : 0, '视频'],
   ] as const;
   for (const [number, max, kind] of limits)
     if (max !== null && number > max)
