@@ -21,12 +21,11 @@ export const usable = (item: LibraryItem, use: { projectId: string; type?: 'imag
   Boolean(item.dataUrl) &&
   (!use.type || (item.mimeType ?? '').startsWith(`${use.type}/`));
 
+/** Finished works wait outside the library until the user keeps them. */
+export const isInLibrary = (item: LibraryItem): boolean => item['inLibrary'] !== false && item['reviewState'] !== 'pending';
+
+export const isSkillAsset = (item: LibraryItem): boolean => item.kind === 'prompt' && /^(?:skill|template)-/.test(item.id);
+
 /** The account's own Skills and prompt templates, in the library's order. */
 export const promptRows = <Item extends LibraryItem>(items: readonly Item[]): Item[] =>
-  items.filter(
-    item =>
-      item.kind === 'prompt' &&
-      /^(?:skill|template)-/.test(item.id) &&
-      item['inLibrary'] !== false &&
-      item['reviewState'] !== 'pending',
-  );
+  items.filter(item => isSkillAsset(item) && isInLibrary(item));

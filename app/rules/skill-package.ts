@@ -2,10 +2,10 @@
  * A Skill with companion files: inert data that nobody runs. Only the text of its `SKILL.md` is read; every other file is kept
  * byte for byte. Pages and main process check it with this same code.
  */
-import { fromBase64, toBase64 } from './bytes.ts';
+import { crc32, fromBase64, toBase64 } from './bytes.ts';
 import { Failure } from './failure.ts';
 import { isObject } from './records.ts';
-import { foldPath, packagePath } from './zip.ts';
+import { assertArchiveSize, foldPath, packagePath, readZip, writeZip } from './zip.ts';
 
 export interface PackageFile {
   path: string;
@@ -36,18 +36,28 @@ export function decodeBytes(data: unknown): Uint8Array<ArrayBuffer> {
   }
 }
 
-export function decodeSkillText(data: Uint8Array): string {
+/** UTF-16 by its byte-order mark, else UTF-8; null when the bytes are neither. */
+export function decodeMarkedText(data: Uint8Array): string | null {
   const encoding =
     data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : 'utf-8';
-  let text: string;
   try {
-    text = new TextDecoder(encoding, { fatal: true }).decode(data);
+    return new TextDecoder(encoding, { fatal: true }).decode(data);
   } catch {
-    throw refused('SKILL.md 须为 UTF-8 或带 BOM 的 UTF-16 文本');
+    return null;
   }
-  if (!text.trim() || /[\x00-\x08\x0b\x0e-\x1f\x7f]/.test(text)) throw refused('SKILL.md 不是有效文本');
+}
+
+export const hasControlCharacters = (text: string): boolean => /[\x00-\x08\x0b\x0e-\x1f\x7f]/.test(text);
+
+export function decodeSkillText(data: Uint8Array): string {
+  const text = decodeMarkedText(data);
+  if (text === null) throw refused('SKILL.md 须为 UTF-8 或带 BOM 的 UTF-16 文本');
+  if (!text.trim() || hasControlCharacters(text)) throw refused('SKILL.md 不是有效文本');
   return text;
 }
+
+const skillTextOf = ({ files }: SkillPackage): string =>
+  decodeSkillText(decodeBytes(files.find(({ path }) => path === ENTRY)?.data));
 
 /** The package with its known fields alone; null for none. `text` is what its `SKILL.md` must say. */
 export function validateSkillPackage(value: unknown, text?: string): SkillPackage | null {
@@ -91,9 +101,52 @@ export function validateSkillPackage(value: unknown, text?: string): SkillPackag
 export function updatePackageContent(value: unknown, text: string): SkillPackage | null {
   const current = validateSkillPackage(value);
   if (!current) return null;
-  const skill = current.files.find(file => file.path === ENTRY);
-  if (skill && decodeSkillText(decodeBytes(skill.data)) === text) return current;
+  if (skillTextOf(current) === text) return current;
   const data = encodeBytes(new TextEncoder().encode(text));
   const files = current.files.map(file => (file.path === ENTRY ? { path: ENTRY, data } : file));
   return validateSkillPackage({ ...current, files }, text);
+}
+
+/** The text to store. A text box turns every line ending into a line feed, which is no edit. */
+export function packageEditorContent(value: unknown, edited: string): string {
+  const current = validateSkillPackage(value);
+  if (!current) return edited;
+  const original = skillTextOf(current);
+  const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n');
+  return withLineFeeds(original) === withLineFeeds(edited) ? original : edited;
+}
+
+export interface ReadPackage {
+  skillPackage: SkillPackage;
+  content: string;
+}
+
+/** The refusals of files that are sound, but hold no Skill. */
+export const NO_SKILL_TEXTS = { empty: '文件包为空', noEntry: '请选择单个 Skill 文件夹，根目录须有 SKILL.md' } as const;
+
+/** `SKILL.md` lies at the top, or in one folder that holds all the files. */
+export function packageFromFiles(given: readonly PackageFile[]): ReadPackage {
+  const paths = given.map(({ path }) => packagePath(path));
+  if (!paths[0]) throw refused(NO_SKILL_TEXTS.empty);
+  const folder = paths.includes(ENTRY) ? '' : `${paths[0].split('/')[0]}/`;
+  if (!paths.includes(folder + ENTRY) || !paths.every(path => path.startsWith(folder))) throw refused(NO_SKILL_TEXTS.noEntry);
+  const files = given.map(({ path, data }) => ({ path: path.slice(folder.length), data }));
+  const skillPackage: SkillPackage = { format: 1, entry: ENTRY, files };
+  validateSkillPackage(skillPackage);
+  return { skillPackage, content: skillTextOf(skillPackage) };
+}
+
+export function skillPackageZip(value: SkillPackage): Promise<Blob> {
+  const entries = (validateSkillPackage(value)?.files ?? []).map(({ path, data }) => {
+    const bytes = decodeBytes(data);
+    return { name: path, data: new Blob([bytes]), checksum: crc32(bytes) };
+  });
+  return writeZip(entries, { tooLarge: 'Skill 文件包格式无效或文件超过 512 个' });
+}
+
+export async function readSkillZip(file: Pick<File, 'name' | 'size' | 'arrayBuffer'>): Promise<ReadPackage & { name: string }> {
+  assertArchiveSize(file.size);
+  const entries = await readZip(new Uint8Array(await file.arrayBuffer()));
+  const files = entries.map(({ path, data }) => ({ path, data: encodeBytes(data) }));
+  return { ...packageFromFiles(files), name: file.name.replace(/\.zip$/i, '') };
 }

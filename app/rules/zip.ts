@@ -149,6 +149,10 @@ export const PACKAGE_LIMITS: ZipLimits = {
 
 const refused = (message: string) => new Failure(message, { status: 400 });
 
+export function assertArchiveSize(size: number, { archive }: ZipLimits = PACKAGE_LIMITS): void {
+  if (size > archive) throw refused(`ZIP 文件过大（最多 ${Math.floor(archive / 1024 / 1024)} MiB）`);
+}
+
 const RESERVED_PART = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 /** A path that is safe to create below a folder on every system; returns it unchanged. */
@@ -165,7 +169,10 @@ export const foldPath = (path: string): string => path.normalize('NFC').toLowerC
 
 async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
   const unpacked = new Blob([data as Uint8Array<ArrayBuffer>]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
-  return readBounded(unpacked as ReadableStream<Uint8Array>, size, () => refused('ZIP 解压长度异常'));
+  return readBounded(unpacked as ReadableStream<Uint8Array>, size, () => refused('ZIP 解压长度异常')).catch(error => {
+    // The inflater's own words for damaged data are not meant for a user.
+    throw error instanceof Failure ? error : refused('ZIP 文件校验失败');
+  });
 }
 
 /** Where the record that ends the directory stands, or -1. */
@@ -195,7 +202,7 @@ export async function readZip(
   data: Uint8Array,
   limits: ZipLimits = PACKAGE_LIMITS,
 ): Promise<{ path: string; data: Uint8Array }[]> {
-  if (data.length > limits.archive) throw refused(`ZIP 文件过大（最多 ${Math.floor(limits.archive / 1024 / 1024)} MiB）`);
+  assertArchiveSize(data.length, limits);
   const view = new DataView(data.buffer, data.byteOffset, data.byteLength);
   const u16 = (at: number) => view.getUint16(at, true);
   const u32 = (at: number) => view.getUint32(at, true);

@@ -2,6 +2,7 @@ import './composer.css';
 import type { VNode } from 'preact';
 import { notice } from '../../../rules/notice.ts';
 import { ledgerText } from '../../../rules/prices.ts';
+import { SkillPicker } from '../../kit/skills/picker.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
@@ -116,6 +117,7 @@ function Prompt({ composer, batch }: ComposerViewProps): VNode {
           <label class="label" for="imagePrompt">
             图片提示词
           </label>
+          <SkillPicker />
         </div>
         <span class="label end number">
           {composer.prompt.length}/{MAX_IMAGE_PROMPT}

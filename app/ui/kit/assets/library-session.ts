@@ -1,0 +1,102 @@
+// One account's work on the media library, from a view that shows it: one operation at a time, with a line that says how it
+// went. When the view closes or the account changes, the session ends, and nothing that was under way is heard of again.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { giveFocusBack } from '../design/dialog.tsx';
+import { desktop } from '../desktop.ts';
+import { ownWords, request, withUserMessage } from '../request.ts';
+import { type FileAction, SAVED_FILES } from '../trash.ts';
+
+const REQUEST_MS = 30_000;
+const NOT_DONE = '操作未完成，请重试';
+
+export interface SessionOptions {
+  owner: string;
+  /** The message or the busy state has changed. */
+  draw(): void;
+  /** What stops the work of a session that has ended. */
+  endedText: string;
+  /** The desktop, or a reply, names another account. Gives what is said. */
+  otherAccount(found: 'desktop' | 'reply'): string;
+  /** The time limit of a POST. */
+  postMs?: number;
+}
+
+export class LibrarySession {
+  readonly owner: string;
+  busy = false;
+  status = { text: '', error: false };
+  /** Repeats what has failed. A piece of work that succeeded in part may set its own. */
+  retryAction: (() => unknown) | null = null;
+  private readonly ended = new AbortController();
+  readonly signal = this.ended.signal;
+
+  constructor(private readonly options: SessionOptions) {
+    this.owner = options.owner;
+  }
+
+  end(): void {
+    this.ended.abort();
+    this.busy = false;
+  }
+
+  /** To be called after every wait. */
+  guard(): void {
+    if (this.signal.aborted) throw new DOMException(this.options.endedText, 'AbortError');
+  }
+
+  message(text: string, error = false): void {
+    this.status = { text, error };
+    if (!this.signal.aborted) this.options.draw();
+  }
+
+  /** A call while another operation runs is ignored: it would repeat a click. */
+  async run(work: () => unknown, label = '正在处理…'): Promise<void> {
+    if (this.busy || this.signal.aborted) return;
+    const focused = document.activeElement;
+    this.busy = true;
+    this.retryAction = null;
+    this.message(label);
+    try {
+      await work();
+    } catch (error) {
+      this.retryAction = () => this.run(work, label);
+      this.status = { text: messageOf(error, NOT_DONE), error: true };
+    }
+    if (this.signal.aborted) return;
+    this.busy = false;
+    this.options.draw();
+    // A control loses the focus while it is out of use.
+    if (document.activeElement === document.body) giveFocusBack(focused);
+  }
+
+  /** Whether the desktop still keeps the files of this session's account. */
+  async isSameAccount(): Promise<boolean> {
+    const info = await desktop.files()?.info();
+    this.guard();
+    return info?.owner === this.owner;
+  }
+
+  async request<Reply>(path: string, { method = 'GET', json }: { method?: string; json?: unknown } = {}): Promise<Reply> {
+    const { owner, signal, options } = this;
+    this.guard();
+    if (!desktop.files()?.enabled) throw new Failure('请在桌面客户端打开个人 Skill 库');
+    if (method !== 'GET' && !(await this.isSameAccount())) throw new Failure(options.otherAccount('desktop'));
+    const reply = await request<Reply & { ok?: unknown; owner?: unknown }>(path, {
+      method,
+      json,
+      owner,
+      signal,
+      timeoutMs: (method === 'POST' && options.postMs) || REQUEST_MS,
+      timeoutText: '读取超时，请重试。也可以关闭窗口稍后查看。',
+      message: ownWords,
+      fallback: NOT_DONE,
+      unreadableText: NOT_DONE,
+    }).catch(error => Promise.reject(withUserMessage(error)));
+    this.guard();
+    if (reply?.owner !== undefined && reply.owner !== owner) throw new Failure(options.otherAccount('reply'));
+    if (reply?.ok !== true) throw new Failure(NOT_DONE);
+    return reply;
+  }
+
+  readonly fileAction: FileAction = json => this.request(SAVED_FILES, { method: 'POST', json });
+}

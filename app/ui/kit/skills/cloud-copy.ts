@@ -1,0 +1,108 @@
+// The cloud's copy of the Skill library follows the one on this computer, entry by entry. A copy that fails never blocks or undoes
+// a local change.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { personalSkillDigest } from '../../../rules/skill-record.ts';
+import { entriesOf, personalSkillAsset, type SkillLibraryHost } from './entries.ts';
+
+const PATH = '/api/user/personal-skills';
+/** Names the notice under which the user saves: administrators can read what is copied. */
+const DISCLOSURE = 'library-admin-visible-v1';
+const LARGEST_WRITE = 64 * 1024 * 1024;
+const RETRY_MS = 20_000;
+const REFUSES_ENTRY = new Set([400, 413]);
+const PERMANENT = new Set([400, 401, 403, 413, 426]);
+
+interface CloudState {
+  protocol?: number;
+  revision?: unknown;
+  entries?: { id: string; digest: string }[];
+  incremental?: boolean;
+}
+
+const statusOf = (error: unknown): number => (error instanceof Failure && error.status) || 0;
+
+/** Gives the number of entries that the cloud holds afterwards. */
+async function copyChanges(host: SkillLibraryHost): Promise<number> {
+  const { session } = host;
+  // The cloud first: what another window writes after this reading makes our writes fail instead of being overwritten.
+  const cloud = await session.request<CloudState>(PATH);
+  await host.refresh();
+  const entries = entriesOf(host);
+  if (cloud.protocol !== 2) throw new Failure('平台尚未支持逐份同步，请更新服务端后重试。', { status: 426 });
+
+  let held = { revision: cloud.revision, count: entries.length };
+  const write = async (change: object) => {
+    const json = { disclosure: DISCLOSURE, revision: held.revision, ...change };
+    if (new Blob([JSON.stringify(json)]).size > LARGEST_WRITE)
+      throw new Failure('超过单份同步容量，请缩小附件后重新打开个人库。', { status: 413 });
+    held = await session.request<typeof held>(PATH, { method: 'PUT', json });
+  };
+
+  const digests = new Map(cloud.entries?.map(({ id, digest }) => [id, digest]));
+  const refusals: string[] = [];
+  for (const entry of entries) {
+    const asset = personalSkillAsset(entry);
+    if (digests.get(entry.id) === (await personalSkillDigest(asset))) continue;
+    try {
+      await write({ mode: 'upsert', asset });
+    } catch (error) {
+      if (!REFUSES_ENTRY.has(statusOf(error))) throw error;
+      refusals.push(`「${entry.name}」${messageOf(error)}`);
+    }
+  }
+  const ids = entries.map(({ id }) => id);
+  if (cloud.incremental !== true || [...digests.keys()].some(id => !ids.includes(id))) await write({ mode: 'prune', ids });
+  if (refusals.length) throw new Failure(refusals.join('；'), { status: 413 });
+  return held.count;
+}
+
+interface CloudCopyOptions {
+  show(text: string, failed?: boolean): void;
+  /** The user is typing; a retry would take the form out of use. */
+  isDirty(): boolean;
+}
+
+/** Gives the sync, to be called inside an operation. It fails only when the session has ended. */
+export function createCloudCopy(host: SkillLibraryHost, { show, isDirty }: CloudCopyOptions): () => Promise<void> {
+  const { session, root } = host;
+  let running = false;
+  let owed = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const isWanted = () => owed && root.isConnected && !session.signal.aborted;
+
+  function retryLater(): void {
+    clearTimeout(timer);
+    if (isWanted()) timer = setTimeout(retry, RETRY_MS);
+  }
+
+  async function retry(): Promise<void> {
+    if (isWanted() && !isDirty()) await session.run(sync, '正在自动同步个人库…');
+    retryLater();
+  }
+
+  async function sync(): Promise<void> {
+    session.guard();
+    if (running) return;
+    running = true;
+    owed = true;
+    clearTimeout(timer);
+    show('正在自动同步至平台…');
+    try {
+      const count = await copyChanges(host);
+      owed = false;
+      show(`已自动同步 ${count} 份，管理员可查看和下载。`);
+    } catch (error) {
+      session.guard();
+      owed = !PERMANENT.has(statusOf(error));
+      const next = owed ? '将自动重试；重新打开个人库也会继续同步。' : `请处理后重新打开个人库重试。 ${messageOf(error)}`;
+      show(`本机内容已保留，平台同步未完成，${next}`, true);
+    } finally {
+      running = false;
+      retryLater();
+    }
+    session.message('');
+  }
+
+  return sync;
+}

@@ -1,0 +1,59 @@
+// Moving files of the media library to the system's recycle bin: first learn who uses them, then ask the user, then move them.
+// What the user is asked differs with what he deletes, so the question is the caller's.
+
+export const SAVED_FILES = '/api/desktop-local/results';
+/** The library takes no more ids in one request. */
+const IDS_AT_ONCE = 1000;
+
+/** Sends one action to `SAVED_FILES` in the caller's name. */
+export type FileAction = <Reply>(body: { action: string; ids: string[]; [field: string]: unknown }) => Promise<Reply>;
+
+export interface UsingProject {
+  id: string;
+  name?: string;
+}
+
+export interface FailedFile {
+  id: string;
+  name?: string;
+  error?: string;
+  code?: string;
+  projects?: UsingProject[];
+}
+
+export interface TrashOutcome {
+  deleted: string[];
+  failed: FailedFile[];
+}
+
+export function* inPortions(ids: readonly string[], size = IDS_AT_ONCE): Generator<string[]> {
+  for (let at = 0; at < ids.length; at += size) yield ids.slice(at, at + size);
+}
+
+/** One name for each project. */
+export const projectNames = (projects: readonly UsingProject[]): string[] => [
+  ...new Map(projects.map(({ id, name }) => [id, name || '未命名项目'])).values(),
+];
+
+export const quoted = (names: readonly string[]): string => `“${names.join('”、“')}”`;
+
+/** How many of the files are in use, and the names of the projects that use them. Changes nothing. */
+export async function checkTrash(send: FileAction, chosen: readonly string[]): Promise<{ used: number; projects: string[] }> {
+  const warnings: { projects?: UsingProject[] }[] = [];
+  for (const ids of inPortions(chosen)) {
+    const reply = await send<{ warnings?: typeof warnings }>({ action: 'trash-check', ids });
+    warnings.push(...(reply.warnings ?? []));
+  }
+  return { used: warnings.length, projects: projectNames(warnings.flatMap(({ projects = [] }) => projects)) };
+}
+
+/** Also what a project uses: the user has been told. Release the players first, for Windows can't move an open file. */
+export async function trash(send: FileAction, chosen: readonly string[]): Promise<TrashOutcome> {
+  const outcome: TrashOutcome = { deleted: [], failed: [] };
+  for (const ids of inPortions(chosen)) {
+    const { deleted = [], failed = [] } = await send<Partial<TrashOutcome>>({ action: 'trash', ids, confirmReferenced: true });
+    outcome.deleted.push(...deleted);
+    outcome.failed.push(...failed);
+  }
+  return outcome;
+}
