@@ -28,6 +28,10 @@ const MOMENTS = {
   'the file has its name': atDisk('after', 'rename', /图片\/[^.]+\.png$/),
 };
 
+/** The record ids of all pictures that the cloud has made. */
+const madeBy = (app: App) =>
+  [...app.cloud.inside.images.jobs.values()].flatMap(job => job.endsAt.map((_, index) => `${job.jobId}-${index}`));
+
 export default {
   title: 'Killed between the click and the picture, an image job is made once, paid once and never lost',
   async run(traveller) {
@@ -50,6 +54,11 @@ export default {
         page = await openImages(app, 'inn');
       },
       async check({ moment }) {
+        // A long gallery draws its first hundred cards ahead of the others.
+        await kills.until(async () => {
+          const cards = new Set((await cardsOf(page)).map(({ id }) => id));
+          return madeBy(app).every(id => cards.has(id));
+        });
         await kills.until(() => page.evaluate(() => !document.querySelector('.work.pending, #imageExpiryNotice:not([hidden])')));
         await check(app, page, folder, moment);
       },
@@ -68,7 +77,7 @@ async function check(app: App, page: Frame, folder: string, when: string): Promi
   assert.deepEqual(charges.map(({ about }) => about).sort(), jobs.map(({ jobId }) => jobId).sort(), when);
 
   const cards = await cardsOf(page);
-  const made = jobs.flatMap(job => job.endsAt.map((_, index) => `${job.jobId}-${index}`));
+  const made = madeBy(app);
   const shown = cards.filter(({ state }) => state === 'ready').map(({ id }) => id);
   assert.deepEqual(shown.sort(), made.sort(), `${when}: the gallery is not what the cloud has made`);
   assert.deepEqual(picturesIn(folder), await picturesMade(app), `${when}: the folder is not what the cloud has made`);
