@@ -149,7 +149,7 @@ export function inspectEpisode(path: string, fps = 24) {
     JSON.parse(probed);
   const video: Stream | undefined = streams.find(stream => stream.codec_type === 'video');
   const audio: Stream | undefined = streams.find(stream => stream.codec_type === 'audio');
-  const pixels = run(['-i', path, ...`-an -vf fps=${fps},scale=${WIDTH}:${HEIGHT} -pix_fmt gray -f rawvideo -`.split(' ')]);
+  const pixels = run(['-i', path, ...`-an -r ${fps} -vsync cfr -s ${WIDTH}x${HEIGHT} -pix_fmt gray -f rawvideo -`.split(' ')]);
   const size = WIDTH * HEIGHT;
   const frames = Array.from({ length: pixels.length / size }, (_, n) =>
     seeFrame(pixels.subarray(n * size, (n + 1) * size), n / fps),

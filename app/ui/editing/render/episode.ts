@@ -178,8 +178,9 @@ async function recordVideo(attempt: Attempt, recording: Recording, item: Timelin
     if (segment.end > video.duration + 0.05) throw new Failure('素材实际时长与剪辑计划不一致，请重新生成计划。');
     await seek(video, segment.start, job);
     const paint = painter(attempt, item, video, () => clamp(video.currentTime, segment.start, segment.end) - segment.start);
+    const source = { video, frameRate: item.clip.frameRate, end: segment.end };
     await recording.phase({ kind: 'video', clipId: item.clip.id, cues: item.relativeCues }, () =>
-      recording.playSegment(video, segment, { paint, audio: phaseAudio(audio, item) }, time => report(time - segment.start)),
+      recording.playSegment(source, { paint, audio: phaseAudio(audio, item) }, time => report(time - segment.start)),
     );
   } finally {
     releaseClip(job, clip);

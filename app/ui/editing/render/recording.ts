@@ -3,14 +3,15 @@
 import { Failure } from '../../../rules/failure.ts';
 import { EPSILON } from '../../kit/media/clips/clip.ts';
 import { check, guarded, type MediaJob, mediaEvent, type Settle, wait } from '../../kit/media/clips/job.ts';
-import type { Interval } from '../plan/values.ts';
 import { type Capture, encodingFailure, everyFrame, openRecorder } from './encoder.ts';
+import { FramePacer, type PacedSource } from './pacing.ts';
 import type { RecordingPhase } from './webm-timing.ts';
 
 const TIMESLICE_MS = 250;
 const WATCH_MS = 250;
 const STALL_MS = 15_000;
 const ANSWER_MS = 10_000;
+const STALLED = '素材播放停滞，请保持页面可见后重试。';
 
 export class CaptureClock {
   private paused = 0;
@@ -44,7 +45,7 @@ export class Recording {
   private captureBytes = 0;
 
   constructor(
-    capture: Capture,
+    private readonly capture: Capture,
     private readonly mime: string,
     private readonly clock: CaptureClock,
     private readonly job: MediaJob,
@@ -63,27 +64,24 @@ export class Recording {
     this.phases.push({ ...about, ...start, endByte: this.captureBytes });
   }
 
-  /** Plays from where the video stands to the first painted frame at or after the segment's end. */
-  playSegment(
-    video: HTMLVideoElement,
-    segment: Interval,
-    content: PhaseContent,
-    onProgress: (time: number) => void,
-  ): Promise<void> {
-    return this.record(content, video, ({ resolve, reject, ended }) => {
+  /** Plays from where the video stands to the first display frame at or after the segment's end. */
+  playSegment(source: PacedSource, content: PhaseContent, onProgress: (time: number) => void): Promise<void> {
+    const { video, end } = source;
+    const length = end - video.currentTime;
+    return this.record(content, source, ({ resolve, reject, ended }) => {
       const began = performance.now();
       let progress = { time: video.currentTime, at: began };
       function testEnd(): void {
-        if (!video.ended && video.currentTime < segment.end - 0.001) return;
-        if (video.currentTime < segment.end - 0.15) reject(new Failure('素材提前结束，无法完整导出所选片段。'));
+        if (!video.ended && video.currentTime < end - 0.001) return;
+        if (video.currentTime < end - 0.15) reject(new Failure('素材提前结束，无法完整导出所选片段。'));
         else resolve();
       }
       function watch(): void {
         testEnd();
         const now = performance.now();
         if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
-        const isStalled = now - progress.at > STALL_MS || now - began > (segment.end - segment.start + 35) * 1000;
-        if (isStalled) reject(new Failure('素材播放停滞，请保持页面可见后重试。'));
+        const isStalled = now - progress.at > STALL_MS || now - began > (length + 35) * 1000;
+        if (isStalled) reject(new Failure(STALLED));
         if (!ended.aborted) onProgress(video.currentTime);
       }
       const timer = setInterval(watch, WATCH_MS);
@@ -114,31 +112,40 @@ export class Recording {
     return blob;
   }
 
-  /** One phase from start to pause. `watch` settles it, and returns what is to be tested after every painted frame. */
-  private async record(content: PhaseContent, video: HTMLVideoElement | null, watch: (settle: Settle<void>) => () => void) {
+  /** One phase from start to pause. `watch` settles it, and returns what is to be tested on every display frame. */
+  private async record(content: PhaseContent, source: PacedSource | null, watch: (settle: Settle<void>) => () => void) {
     const { job } = this;
     check(job);
     if (document.hidden) throw new Failure('页面已切到后台，请保持剪辑页面可见后重新导出。');
+    const pacer = new FramePacer(this.capture, source);
     const painting = new AbortController();
     let afterPaint = () => {};
     try {
       everyFrame(job, painting.signal, () => {
-        content.paint();
+        pacer.step(content.paint);
         afterPaint();
       });
-      await this.startRecording(content, video);
+      await this.startRecording(content, source?.video);
       await wait<void>(job, null, settle => {
         afterPaint = watch(settle);
       });
     } finally {
       painting.abort();
-      video?.pause();
+      source?.video.pause();
     }
+    if (pacer.isOverdue) await this.closePicture(pacer);
     await this.pauseRecording(content);
   }
 
+  /** A busy page may reach the end long after its last frame. Without one more, the picture would end before the sound. */
+  private closePicture(pacer: FramePacer): Promise<unknown> {
+    pacer.repeat();
+    const captured = new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+    return guarded(captured, this.job, STALL_MS, STALLED);
+  }
+
   /** Playback begins in the same task as the recorder: waiting for its late answer would freeze a frame at every cut. */
-  private async startRecording({ audio }: PhaseContent, video: HTMLVideoElement | null): Promise<void> {
+  private async startRecording({ audio }: PhaseContent, video?: HTMLVideoElement): Promise<void> {
     const { recorder, job } = this;
     const isFirst = recorder.state === 'inactive';
     let playing: Promise<void> | undefined;

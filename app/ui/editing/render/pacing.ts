@@ -1,0 +1,70 @@
+// Decides on which display frames the canvas is painted and captured. A capture on a timer of its own drifts against the
+// clip's frames, and whenever the two change at about the same moment it takes one frame twice and misses the next.
+import type { Capture } from './encoder.ts';
+
+/** A clip that is this close to the output's rate has the same rate. */
+const SAME_RATE = 0.5;
+/** After so many intervals without a new frame the picture is captured again, so that it stays as long as the sound. */
+const OVERDUE_INTERVALS = 2;
+
+export interface PacedSource {
+  video: HTMLVideoElement;
+  frameRate?: number;
+  /** The clip's time at which the segment ends. */
+  end: number;
+}
+
+/** The clip's time of the frame that the video holds now; `currentTime` runs on between frames. */
+function frameTime(video: HTMLVideoElement): number {
+  try {
+    const frame = new VideoFrame(video);
+    const seconds = frame.timestamp / 1_000_000;
+    frame.close();
+    return seconds;
+  } catch {
+    return video.currentTime;
+  }
+}
+
+/** Serves one phase of a recording. Without a source, and for a slower clip, frames are due by the clock. */
+export class FramePacer {
+  private readonly began = performance.now();
+  private capturedAt = Number.NEGATIVE_INFINITY;
+  private slot = Number.NaN;
+
+  constructor(
+    private readonly capture: Capture,
+    private readonly source: PacedSource | null,
+  ) {}
+
+  get isOverdue(): boolean {
+    return performance.now() - this.capturedAt > (OVERDUE_INTERVALS * 1000) / this.capture.geometry.frameRate;
+  }
+
+  /** Paints and captures when a frame is due, but never a frame from behind the cut. */
+  step(paint: () => void): void {
+    const { source } = this;
+    const { frameRate } = this.capture.geometry;
+    const time = source ? frameTime(source.video) : 0;
+    if (source && time >= source.end && !Number.isNaN(this.slot)) return;
+    const followsClip = (source?.frameRate ?? 0) >= frameRate - SAME_RATE;
+    // A quarter off the grid: containers round their times, and no frame may lie on the edge between two slots.
+    const slot = Math.floor((followsClip ? time : (performance.now() - this.began) / 1000) * frameRate + 0.25);
+    if (slot === this.slot && !this.isOverdue) return;
+    this.slot = slot;
+    paint();
+    this.request();
+  }
+
+  /** Captures the last picture once more. */
+  repeat(): void {
+    const { context } = this.capture;
+    context.drawImage(context.canvas, 0, 0);
+    this.request();
+  }
+
+  private request(): void {
+    this.capturedAt = performance.now();
+    for (const track of this.capture.stream.getVideoTracks()) (track as CanvasCaptureMediaStreamTrack).requestFrame();
+  }
+}
