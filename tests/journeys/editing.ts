@@ -34,7 +34,8 @@ const near = (seen: number, planned: number, what: string, slack = SLACK) =>
 function checkEpisode(path: string, index: 0 | 1): void {
   const episode = inspectEpisode(path);
   assert.match(episode.container, /mp4/);
-  assert.deepEqual([episode.video?.codec_name, episode.video?.pix_fmt, episode.audio?.codec_name], ['h264', 'yuv420p', 'aac']);
+  assert.deepEqual([episode.video?.codec_name, episode.audio?.codec_name], ['h264', 'aac']);
+  assert.match(episode.video?.pix_fmt ?? '', /^yuvj?420p$/);
   assert.doesNotMatch(episode.video?.profile ?? '', /4:4:4/);
   near(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length');
   near(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length');

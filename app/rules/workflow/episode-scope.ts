@@ -28,3 +28,25 @@ export function episodeJobs<Job extends Pick<WorkflowVideoJob, 'index' | 'shot'>
   if (key !== ALL_EPISODES && !chosen.length) throw new Failure('所选集数已不在当前队列，请重新选择范围');
   return chosen;
 }
+
+export interface EpisodeGroup {
+  key: string;
+  label: string;
+  indices: number[];
+  complete: number;
+  failed: number;
+}
+
+/** In the order in which the episodes first appear among the jobs. */
+export function episodeGroups(jobs: readonly Pick<WorkflowVideoJob, 'index' | 'shot' | 'state' | 'saved'>[]): EpisodeGroup[] {
+  const groups = new Map<string, EpisodeGroup>();
+  for (const job of episodeJobs(jobs)) {
+    const key = episodeKey(job.shot);
+    const group = groups.get(key) ?? { key, label: episodeLabel(key), indices: [], complete: 0, failed: 0 };
+    groups.set(key, group);
+    group.indices.push(job.index);
+    if (job.state === 'succeeded' && job.saved) group.complete++;
+    if (job.state === 'failed') group.failed++;
+  }
+  return [...groups.values()];
+}

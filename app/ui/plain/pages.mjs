@@ -5,16 +5,11 @@ const HOME = { href: '/#projects', text: '返回创作项目' };
 
 const PAGES = {
   chat: { title: 'AI 对话 · Rezove DA', name: 'AI 对话', about: '和助手讨论故事、修改提示词。', project: true },
-  canvas: { title: '画布 · Rezove DA', name: '画布', about: '把文字、图片和视频放在一张画布上相互连接。', project: true },
-  agent: { title: '团队模式', name: '团队模式', about: '管理员工、分配积分，查看团队视频。' },
-  billing: { title: '余额与消费明细 · Rezove DA', name: '余额与消费明细', about: '核对余额来源、扣费和退款。' },
-  rewards: { title: '签到与邀请 · Rezove DA', name: '签到与邀请', about: '每日签到和邀请好友的奖励记录。' },
   'api-docs': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
   'api-docs-public': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
   'api-settings': { title: 'API 配置 · Rezove DA', name: 'API 配置', about: '使用自己的模型接口。' },
   'balance-monitor': { title: '余额监控 · Rezove DA', name: '余额监控', about: '查看上游平台的余额和提醒。' },
   home: { title: 'Rezove DA 官网 · 下载 Windows 客户端', name: 'Rezove DA', about: '桌面创作工作台的下载页。' },
-  invite: { title: '开启创作 · Rezove DA', name: '开启创作', about: '好友邀请的注册入口。' },
   workflow: { title: '前往 网文转剧本', moved: true },
   'script-assets': { title: '前往 网文转剧本', moved: true },
 };
