@@ -1,5 +1,6 @@
 // The operators' console, and what a user sees of its work afterwards.
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -22,15 +23,17 @@ import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { chooseFile } from '../script-steps.ts';
 
+const PICTURE = join(import.meta.dirname, '../../cloud/media/lamp.jpg');
 const PRICE_KEY = 'yunjing-2-lite:720p';
 
 /** The sample customer gets a name made of markup, and a failed task with such a prompt, reference and reason. */
-function addMarkup({ cloud: { inside } }: App) {
+async function addMarkup({ cloud: { inside } }: App) {
   const account = inside.accounts.accounts.patch('linxi', { loginName: MARKUP });
   const [stuck] = inside.tasks.of('linxi');
   assert(stuck);
   const { id, number, ...model } = stuck;
-  const references = [{ type: 'reference_image', url: 'https://gone.example/a.png', name: MARKUP }];
+  const url = await inside.uploads.keep('linxi', readFileSync(PICTURE), { type: 'image/jpeg', extension: 'jpg', name: 'lamp' });
+  const references = [{ type: 'reference_image', url, name: MARKUP }];
   const failed = inside.tasks.accept(account, {
     ...{ ...model, key: 'web:failed', prompt: MARKUP, modelName: MARKUP, references },
     ...{ failure: `审核未通过 ${MARKUP}`, endsAt: model.createdAt + 41_000 },
@@ -72,7 +75,7 @@ async function publishNotices(app: App, page: Frame): Promise<void> {
   await shows(page, '#announcementMsg', '公告已保存。');
 
   await chooseTab(page, 'customerService');
-  await chooseFile(page, '[data-code="groupQr"] input', join(import.meta.dirname, '../../cloud/media/lamp.jpg'));
+  await chooseFile(page, '[data-code="groupQr"] input', PICTURE);
   await shows(page, '[data-code="groupQr"]', '已选择图片');
   await press(page, 'button', '保存群二维码');
   await shows(page, '[data-code="groupQr"]', '群二维码已保存');
@@ -98,6 +101,30 @@ async function readFinance(page: Frame): Promise<void> {
   await shows(page, '#paymentMsg', '已保存并启用渠道。');
 }
 
+async function manageAccount(page: Frame): Promise<void> {
+  await press(page, '#newAccount summary');
+  await enter(page, '#newAccount [minlength="3"]', 'newcomer');
+  await enter(page, '#newAccount [type="email"]', 'newcomer@davedu.example');
+  await enter(page, '#newAccount [type="password"]', 'first password');
+  await page.select('#newAccount select', 'admin');
+  await press(page, 'button', '创建账号');
+  for (const [action, outcome] of [
+    ['取消管理员', '已设为普通用户'],
+    ['API 入口：未开启', '开启 API 入口'],
+  ] as const) {
+    await onUser(page, 'newcomer', action);
+    await accept(page);
+    await shows(page, '#adminMsg', outcome);
+  }
+  await onUser(page, 'newcomer', '修改密码');
+  for (const field of ['8-256', '再次']) await enter(page, `#passwordDialog [placeholder*="${field}"]`, 'second password');
+  await press(page, 'button', '保存密码');
+  await shows(page, '#adminMsg', '的密码已修改');
+  await onUser(page, 'newcomer', '删除用户');
+  await accept(page);
+  await shows(page, '#adminMsg', '已删除账号“newcomer”');
+}
+
 async function signInToConsole(page: Frame, username: string): Promise<void> {
   await enter(page, '#username', username);
   await enter(page, '#password', SAMPLE_PASSWORD);
@@ -109,9 +136,10 @@ export default {
   async run({ start, tell }) {
     const app = await start({ as: 'owner', cloud: { sampleWorks: true } });
     const { cloud } = app;
-    const { stuck, failed } = addMarkup(app);
+    const { stuck, failed } = await addMarkup(app);
     const before = cloud.inside.accounts.balanceOf('linxi');
     let page = await openConsole(app);
+    await shows(page, '#overviewRefreshStatus', '最近更新');
     await shows(page, '#admins', '2');
     await changeBalanceAndPrices(page);
     await publishNotices(app, page);
@@ -128,6 +156,10 @@ export default {
     await onTask(failed.id, '查看详情');
     await showsAsText(page, '#taskDetailsDialog .task-reference');
     await showsAsText(page, '#taskDetailsDialog .task-text');
+    await press(page, '.task-picture > button');
+    await page.waitForFunction(() => document.querySelector<HTMLImageElement>('#taskReferenceDialog img')?.naturalWidth);
+    await showsAsText(page, '#taskReferenceDialog');
+    await closeDialog(page, 'taskReferenceDialog');
     await closeDialog(page, 'taskDetailsDialog');
     await shows(page, `[data-task="${stuck.id}"]`, '等待超过 1 小时');
     await onTask(stuck.id, '终止并退款');
@@ -156,6 +188,7 @@ export default {
     await onUser(page, 'lowfund', '拉黑账号');
     await accept(page);
     await shows(page, '[data-user="lowfund"] .badge', '已拉黑');
+    await manageAccount(page);
     const books = await app.open('adminRewards');
     await showsAsText(books, '#rewardUsers');
     tell('ledger, recharges and costs show it all; names, prompts and notes made of markup stayed text');

@@ -58,6 +58,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
 
   async function send(funding: PendingTeamFunding): Promise<number> {
     const path = `/api/admin/agents/${encodeURIComponent(studio)}/wallet`;
+    open = funding;
     try {
       const { wallet } = await request(path, { method: 'POST', json: funding, timeoutMs: MONEY_LIMIT_MS });
       if (typeof wallet !== 'number' || !Number.isFinite(wallet)) throw new Failure('未收到有效余额，请重试原充值');
