@@ -22,7 +22,7 @@ export function videoSubmissionInterval({ submissionInterval: seconds = 1.5 }: V
   return seconds * 1000;
 }
 
-function requireKnownLimit(label: string, count: number, most: number | null, leftToSupplier: boolean): void {
+export function requireKnownLimit(label: string, count: number, most: number | null, leftToSupplier: boolean): void {
   const known = most === null || most === undefined ? leftToSupplier : Number.isSafeInteger(most) && most >= 0;
   if (count > 0 && !known) throw refused(`当前模型的参考${label}能力尚未确认，请刷新模型列表或联系管理员`);
 }

@@ -5,7 +5,8 @@ import { taskPresentation } from '../../rules/task-presentation.ts';
 import { RozudovuMedia } from '../kit/media/media-compat.ts';
 import { renderTasks } from './drawing.ts';
 import { removeSingleProjectTask } from './list/deletion.ts';
-import { DaveduVideoModelChoices, DaveduVideoModelPicker } from './models/picker.tsx';
+import { DaveduVideoModelChoices } from '../../rules/video-model-choices.ts';
+import { DaveduVideoModelPicker } from './models/picker.tsx';
 import { authState, state } from './state.ts';
 import { persistTaskList } from './tasks/entries.ts';
 import { currentProjectTasks } from './tasks/project-scope.ts';
@@ -20,7 +21,6 @@ export interface TaskVersions {
     selected: readonly VideoTaskRecord[],
     tasks?: readonly (VideoTaskRecord | StoredTaskEntry)[],
   ): (VideoTaskRecord | StoredTaskEntry)[];
-  decorate(task: VideoTaskRecord, card: HTMLElement): void;
   open(task: VideoTaskRecord): void;
   poll(force?: boolean): Promise<void>;
 }
@@ -30,7 +30,6 @@ declare global {
     state?: typeof state;
     authState?: typeof authState;
     DaveduTaskRecordStore?: typeof DaveduTaskRecordStore;
-    /** Its operations come one by one; who calls one asks whether it is there. */
     DaveduTaskVersions?: Partial<TaskVersions>;
     DaveduTaskPresentation?: typeof taskPresentation;
     DaveduVideoModelChoices?: typeof DaveduVideoModelChoices;

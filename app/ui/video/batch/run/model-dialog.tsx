@@ -8,7 +8,7 @@ import { Button } from '../../../kit/design/button.tsx';
 import { DialogClose, openDialog } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
-import { DaveduVideoModelChoices, type ModelChoice } from '../../models/picker.tsx';
+import { DaveduVideoModelChoices, type ModelChoice } from '../../../../rules/video-model-choices.ts';
 import { batchFallbackCost } from '../records/attempts.ts';
 import type { BatchSettings } from '../records/batch.ts';
 

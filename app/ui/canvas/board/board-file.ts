@@ -1,0 +1,142 @@
+// A board with all its media as one file. An import takes only what it knows, gives everything new ids, and is checked whole
+// before anything on the page changes.
+import { fromBase64, toBase64 } from '../../../rules/bytes.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { type JsonObject, objectOf, own, stringOf } from '../../../rules/records.ts';
+import { cut, isText } from '../../../rules/text.ts';
+import {
+  type CanvasBoard,
+  type CanvasNode,
+  COUNTS,
+  cleanGroups,
+  isMediaType,
+  KINDS,
+  MAX_BOARD_NAME,
+  MAX_MEDIA_BYTES,
+  MAX_NODE_NAME,
+  MAX_NODES,
+  MAX_TEXT,
+  type NodeType,
+  newEdge,
+  RATIOS,
+  renumbering,
+} from './document.ts';
+import { isReferenceLabel } from './references.ts';
+import type { BoardContent } from './store.ts';
+
+const FORMAT = 'davedu-canvas';
+const MAX_FILE_BYTES = 150 * 1024 * 1024;
+const MAX_EDGES = 2000;
+const MAX_COORDINATE = 10_000_000;
+/** A multiple of three, so that the encoded slices can be joined. */
+const SLICE_BYTES = 3 * 256 * 1024;
+const DATA_HEAD = /^data:((?:image|video|audio)\/[a-z0-9.+-]+);base64,/i;
+const BAD_MEDIA = '画布素材格式无效。';
+
+export interface BoardFile {
+  file: Blob;
+  name: string;
+  /** False when it is beyond what an import takes. */
+  importable: boolean;
+}
+
+/** Built from parts: no text could hold a large board. */
+export async function exportBoard(
+  open: CanvasBoard,
+  loadMedia: (node: CanvasNode) => Promise<Blob | undefined>,
+): Promise<BoardFile> {
+  const board = structuredClone(open);
+  const parts: BlobPart[] = [`{"format":"${FORMAT}","version":1,"board":${JSON.stringify(board)},"assets":{`];
+  const sizes = new Map<string, number>();
+  for (const node of board.nodes) {
+    if (!node.asset || sizes.has(node.asset)) continue;
+    const media = await loadMedia(node);
+    if (!media) throw new Failure('有素材文件缺失，无法完整导出。');
+    parts.push(`${sizes.size ? ',' : ''}${JSON.stringify(node.asset)}:"data:${media.type.replace(/[;"\\].*/, '')};base64,`);
+    for (let at = 0; at < media.size; at += SLICE_BYTES)
+      parts.push(new Blob([toBase64(new Uint8Array(await media.slice(at, at + SLICE_BYTES).arrayBuffer()))]));
+    parts.push('"');
+    sizes.set(node.asset, media.size);
+  }
+  const file = new Blob([...parts, '}}'], { type: 'application/json' });
+  const fits = file.size <= MAX_FILE_BYTES && [...sizes.values()].every(size => size <= MAX_MEDIA_BYTES);
+  return {
+    file,
+    name: `${board.name.replace(/[<>:"/\\|?*]/g, '_')}.${FORMAT}.json`,
+    importable: fits && board.nodes.length <= MAX_NODES && board.edges.length <= MAX_EDGES,
+  };
+}
+
+const textIn = (value: unknown, max: number) => cut(stringOf(value), max);
+const among = <T>(values: readonly [T, ...T[]], value: unknown): T => values.find(one => one === value) ?? values[0];
+const isCoordinate = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < MAX_COORDINATE;
+const isNodeType = (value: unknown): value is NodeType => isText(value) && Object.hasOwn(KINDS, value);
+
+/** Still with the file's own ids. */
+function readNode(card: JsonObject): CanvasNode {
+  const { id, type, x, y, duration, videoResolution, groupId } = card;
+  if (!isText(id) || !isNodeType(type) || !isCoordinate(x) || !isCoordinate(y)) throw new Failure('画布节点数据无效。');
+  return {
+    id,
+    type,
+    name: textIn(card.name, MAX_NODE_NAME) || KINDS[type],
+    x,
+    y,
+    prompt: textIn(card.prompt, MAX_TEXT),
+    mode: among(['image', 'video', 'text', 'audio'] as const, card.mode),
+    model: textIn(card.model, 200),
+    resolution: among(['1k', '2k', '4k'], card.resolution),
+    ratio: among(RATIOS, card.ratio),
+    count: among(COUNTS, card.count),
+    ...(isText(groupId, 200) && { groupId }),
+    ...(typeof duration === 'number' && Number.isInteger(duration) && duration >= 1 && duration <= 300 && { duration }),
+    ...(isText(videoResolution) && { videoResolution: cut(videoResolution, 40) }),
+    ...(type === 'text' && { text: textIn(card.text, MAX_TEXT) }),
+  };
+}
+
+function decodeMedia(address: string): Blob {
+  const [head, type] = DATA_HEAD.exec(address) ?? [];
+  const data = address.slice(head?.length).replace(/[\r\n]/g, '');
+  if (!head || !data) throw new Failure(BAD_MEDIA);
+  const media = new Blob([fromBase64(data.padEnd(Math.ceil(data.length / 4) * 4, '='), BAD_MEDIA)], { type });
+  if (media.size > MAX_MEDIA_BYTES) throw new Failure('素材过大。');
+  return media;
+}
+
+/** Fills `blank`, a new board, from the file. */
+export async function importBoard(file: Blob, blank: CanvasBoard): Promise<BoardContent> {
+  if (file.size > MAX_FILE_BYTES) throw new Failure('画布文件超过 150 MB，请拆分后导入。');
+  const content = objectOf(JSON.parse(await file.text()));
+  const { name, grid, nodes: cards, edges: links } = objectOf(content.board);
+  const isOurs = content.format === FORMAT && content.version === 1 && Array.isArray(cards) && Array.isArray(links);
+  if (!isOurs || cards.length > MAX_NODES || links.length > MAX_EDGES) throw new Failure('请选择此工作台导出的画布文件。');
+
+  const [nodeId, groupId, mediaId] = [renumbering(), renumbering(), renumbering()];
+  const allIds = new Set(cards.map(card => objectOf(card).id));
+  const seen = new Set<string>();
+  const media = new Map<string, Blob>();
+  const nodes = cards.map(objectOf).map(card => {
+    const node = readNode(card);
+    if (seen.has(node.id)) throw new Failure('画布节点数据无效。');
+    seen.add(node.id);
+    node.id = nodeId(node.id);
+    node.groupId &&= groupId(node.groupId);
+    if (isMediaType(node.type) && card.asset) {
+      const address = own(objectOf(content.assets), stringOf(card.asset));
+      if (!isText(address) || !address.startsWith(`data:${node.type}/`)) throw new Failure(BAD_MEDIA);
+      node.asset = mediaId(stringOf(card.asset));
+      if (!media.has(node.asset)) media.set(node.asset, decodeMedia(address));
+    }
+    for (const [id, label] of Object.entries(objectOf(card.referenceLabels)))
+      if (allIds.has(id) && isReferenceLabel(label)) (node.referenceLabels ??= {})[nodeId(id)] = label;
+    return node;
+  });
+  cleanGroups(nodes);
+
+  const edges = links.map(objectOf).map(({ from, to }) => {
+    if (!isText(from) || !isText(to) || from === to || !seen.has(from) || !seen.has(to)) throw new Failure('画布连线数据无效。');
+    return newEdge(nodeId(from), nodeId(to));
+  });
+  return { board: { ...blank, name: textIn(name, MAX_BOARD_NAME) || '导入的画布', grid: grid !== false, nodes, edges }, media };
+}

@@ -1,0 +1,75 @@
+// Where things lie on a board, in world pixels.
+import type { CanvasNode, Point, View } from './document.ts';
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export type Box = Point & Size;
+
+export const ZOOM = { least: 0.2, most: 2, step: 1.2 };
+/** The height of a card that isn't drawn yet. */
+export const ASSUMED_HEIGHT = 240;
+
+const PLACES = { count: 1000, columns: 4, step: 470, width: 450 };
+
+export const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
+
+export const widthOf = (node: Pick<CanvasNode, 'type'>): number => (node.type === 'video' ? 420 : 340);
+
+export const overlaps = (a: Box, b: Box): boolean =>
+  a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
+
+export function boundsOf(boxes: readonly Box[]): Box {
+  const x = Math.min(...boxes.map(box => box.x));
+  const y = Math.min(...boxes.map(box => box.y));
+  const right = Math.max(...boxes.map(box => box.x + box.width));
+  const bottom = Math.max(...boxes.map(box => box.y + box.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+export const boxBetween = (a: Point, b: Point): Box => boundsOf([a, b].map(({ x, y }) => ({ x, y, width: 0, height: 0 })));
+
+/** The first free place for a new card of this height, in rows of four from around the point. */
+export function placement(cards: readonly Box[], point: Point, height: number): Point {
+  const start = { x: point.x - 170, y: point.y - 100 };
+  const taken = cards.map(card => ({ ...card, width: card.width + 30, height: card.height + 20 }));
+  for (let index = 0; index < PLACES.count; index++) {
+    const x = start.x + (index % PLACES.columns) * PLACES.step;
+    const y = start.y + Math.floor(index / PLACES.columns) * (height + 40);
+    const room = { x, y, width: PLACES.width, height: height + 20 };
+    if (!taken.some(card => overlaps(room, card))) return { x, y };
+  }
+  return { x: start.x + cards.length * 320, y: start.y };
+}
+
+export const outPort = (card: Box): Point => ({ x: card.x + card.width, y: card.y + card.height / 2 });
+export const inPort = (card: Box): Point => ({ x: card.x, y: card.y + card.height / 2 });
+
+export function linkPath(start: Point, end: Point): string {
+  const reach = Math.max(70, 0.45 * Math.abs(end.x - start.x));
+  return `M${start.x} ${start.y}C${start.x + reach} ${start.y} ${end.x - reach} ${end.y} ${end.x} ${end.y}`;
+}
+
+/** With room for the title above. */
+export function groupFrame(members: readonly Box[]): Box {
+  const { x, y, width, height } = boundsOf(members);
+  return { x: x - 24, y: y - 60, width: width + 48, height: height + 84 };
+}
+
+/** All cards, clear of the bars above and below. */
+export function fittingView(cards: readonly Box[], viewport: Size): View {
+  if (!cards.length) return { x: 0, y: 0, z: 1 };
+  const all = boundsOf(cards);
+  const area = { width: Math.max(100, viewport.width - 100), height: Math.max(100, viewport.height - 250) };
+  const z = clamp(Math.min(area.width / all.width, area.height / all.height), ZOOM.least, 1.2);
+  return { x: (viewport.width - all.width * z) / 2 - all.x * z, y: 90 + (area.height - all.height * z) / 2 - all.y * z, z };
+}
+
+/** One card, with room for its settings below. */
+export function centredView(card: Box, viewport: Size): View {
+  const z = clamp(Math.min((viewport.width - 60) / card.width, (viewport.height - 440) / card.height), 0.4, 1);
+  const top = Math.max(120, (viewport.height - 340 - card.height * z) / 2);
+  return { x: viewport.width / 2 - (card.x + card.width / 2) * z, y: top - card.y * z, z };
+}

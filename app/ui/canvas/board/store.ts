@@ -1,0 +1,260 @@
+// The open board, its media, and the account's stored boards. Writes go strictly one after another, each with a copy of the
+// board as it was when the write was asked for; a failed one leaves the board in memory, and the next writes all of it again.
+import { databases, recordKeys } from '../../../rules/databases.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
+import { abortedAs, database } from '../../kit/database.ts';
+import { stored } from '../../kit/stored.ts';
+import { type BoardSummary, boardInfo, type CanvasBoard, type CanvasNode, mediaIdsOf, newId } from './document.ts';
+import { createCanvasImagePreviews, loadResultMedia, resultPreviewUrl } from './result-media.ts';
+
+const SAVE_DELAY_MS = 350;
+
+interface Rows {
+  boards: { key: string; scope: string; document: CanvasBoard };
+  media: { key: string; blob?: Blob };
+}
+
+interface BoardStoreOptions {
+  /** The project whose boards the page shows; empty among the boards from before projects. */
+  projectId: string;
+  belongs(board: CanvasBoard): boolean;
+  /** The status line or the list has changed. */
+  onChange(): void;
+  onSaveFailure(): void;
+}
+
+/** A board with the files of its cards, by media id. */
+export interface BoardContent {
+  board: CanvasBoard;
+  media: Map<string, Blob>;
+}
+
+export class BoardStore {
+  owner = '';
+  board: CanvasBoard | null = null;
+  summaries: BoardSummary[] = [];
+  status = '正在打开…';
+  saveFailed = false;
+  /** The sign-in has ended: nothing is recorded or written any more. */
+  ended = false;
+  /** The id of a board that may not be written again. */
+  deleting = '';
+  readonly previews = createCanvasImagePreviews();
+
+  // A job's id must be on the disk before its paid request leaves.
+  private readonly db = database<Rows>(databases.creativeCanvas, { keepOpen: true, durable: true });
+  private media = new Map<string, Blob>();
+  /** A media id never changes its content, so what is stored once is not written again. */
+  private readonly storedMedia = new Set<string>();
+  private readonly addresses = new Map<string, string>();
+  private revision = 0;
+  private savedRevision = 0;
+  private timer?: ReturnType<typeof setTimeout>;
+  private lastWrite: Promise<void> = Promise.resolve();
+
+  constructor(private readonly options: BoardStoreOptions) {}
+
+  get unsaved(): boolean {
+    return this.revision !== this.savedRevision;
+  }
+
+  async connect(owner: string): Promise<void> {
+    this.owner = owner;
+    const records = await this.db.run(['boards'], 'readonly', tx => tx.all('boards'));
+    const own = records.filter(({ scope, document }) => scope === this.scope && this.options.belongs(document));
+    this.summaries = own.map(({ document }) => boardInfo(document));
+  }
+
+  /** Whether this very board is still open, for the account that opened it. */
+  holds(board: CanvasBoard): boolean {
+    return !this.ended && this.board === board;
+  }
+
+  node(id: string): CanvasNode | undefined {
+    return this.board?.nodes.find(node => node.id === id);
+  }
+
+  fresh(): CanvasBoard {
+    const { projectId } = this.options;
+    const name = `无限画布 ${this.summaries.length + 1}`;
+    return {
+      version: 1,
+      id: newId(),
+      projectId,
+      name,
+      updatedAt: Date.now(),
+      view: { x: 0, y: 0, z: 1 },
+      grid: true,
+      nodes: [],
+      edges: [],
+    };
+  }
+
+  /** The board that is open stays the same object, so that its jobs go on undisturbed. */
+  async read(id: string): Promise<BoardContent> {
+    if (this.board?.id === id) return { board: this.board, media: new Map(this.media) };
+    return this.db.run(['boards', 'media'], 'readonly', async tx => {
+      const board = (await tx.get('boards', this.key(id)))?.document;
+      if (!board || !this.options.belongs(board)) throw new Failure('这张画布不存在或不属于当前账号');
+      const media = new Map<string, Blob>();
+      const readMedia = async (asset: string) => {
+        const blob = (await tx.get('media', this.key(asset)))?.blob;
+        if (!blob) return;
+        media.set(asset, blob);
+        this.storedMedia.add(asset);
+      };
+      await Promise.all(mediaIdsOf(board.nodes).map(readMedia));
+      return { board, media };
+    });
+  }
+
+  /** Makes it the open board. The caller has saved the one before. */
+  adopt({ board, media }: BoardContent): void {
+    if (board !== this.board) this.close();
+    this.board = board;
+    this.media = media;
+    stored(storedKeys.lastCanvas(this.owner)).set(board.id);
+  }
+
+  /** A job's own changes leave the status line alone. */
+  markChanged({ background = false } = {}): void {
+    if (this.ended) return;
+    this.revision++;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => this.saveQuietly(), SAVE_DELAY_MS);
+    if (!background && !this.saveFailed) this.show('保存中…');
+  }
+
+  save(): Promise<void> {
+    clearTimeout(this.timer);
+    const { board, revision } = this;
+    if (!board || this.ended || this.deleting === board.id) return this.lastWrite;
+    board.updatedAt = Date.now();
+    const snapshot = structuredClone(board);
+    const { media } = this;
+    this.lastWrite = this.settled()
+      .then(() => this.writeDocument(snapshot, media))
+      .then(
+        () => this.written(board, snapshot, revision),
+        error => {
+          this.saveFailed = true;
+          this.show('保存失败 · 请导出备份');
+          this.options.onSaveFailure();
+          throw error;
+        },
+      );
+    this.lastWrite.catch(() => {});
+    return this.lastWrite;
+  }
+
+  /** For callers that don't wait: the status line and a notice tell of a failure. */
+  saveQuietly(): void {
+    this.save().catch(() => {});
+  }
+
+  /** When no write is under way any more, however the last one ended. */
+  settled(): Promise<void> {
+    return this.lastWrite.catch(() => {});
+  }
+
+  async delete(id: string): Promise<void> {
+    this.deleting = id;
+    try {
+      await this.settled();
+      if (this.ended) return;
+      await this.db.run(['boards'], 'readwrite', tx => tx.delete('boards', this.key(id))).catch(abortedAs('删除失败，请重试'));
+      if (this.board?.id === id) this.close();
+      const last = stored(storedKeys.lastCanvas(this.owner));
+      if (last.get() === id) last.remove();
+      this.summaries = this.summaries.filter(summary => summary.id !== id);
+    } finally {
+      this.deleting = '';
+    }
+  }
+
+  /** A write that was asked for still completes. */
+  end(): void {
+    if (this.unsaved) this.saveQuietly();
+    this.ended = true;
+    this.close();
+  }
+
+  /** Gives the file's media id. */
+  addMedia(file: Blob): string {
+    const id = newId();
+    this.media.set(id, file);
+    return id;
+  }
+
+  getMedia(id: string | undefined): Blob | undefined {
+    return this.media.get(id ?? '');
+  }
+
+  /** An address that shows the card's media; empty when there is none. */
+  mediaURL(node: CanvasNode): string {
+    if (!node.asset) return '';
+    const file = this.media.get(node.asset);
+    if (!file) return resultPreviewUrl(node);
+    const address = this.addresses.get(node.asset) ?? URL.createObjectURL(file);
+    this.addresses.set(node.asset, address);
+    return address;
+  }
+
+  /** The whole file: from memory, else the generated result. Nothing for a card without media. */
+  async loadMedia(node: CanvasNode): Promise<Blob | undefined> {
+    const { board, owner } = this;
+    const { id, asset, resultUrl } = node;
+    if (!board || !asset) return undefined;
+    const current = () => this.holds(board) && this.node(id)?.asset === asset && this.node(id)?.resultUrl === resultUrl;
+    return this.media.get(asset) ?? loadResultMedia(node, { owner, current });
+  }
+
+  private get scope(): string {
+    return `account:${encodeURIComponent(this.owner)}`;
+  }
+
+  private key(id: string): string {
+    return recordKeys.canvas(this.owner, id);
+  }
+
+  private show(status: string): void {
+    if (status === this.status) return;
+    this.status = status;
+    this.options.onChange();
+  }
+
+  private async writeDocument(document: CanvasBoard, media: ReadonlyMap<string, Blob>): Promise<void> {
+    const unstored = mediaIdsOf(document.nodes).filter(id => media.has(id) && !this.storedMedia.has(id));
+    const write = this.db.run(['boards', 'media'], 'readwrite', async tx => {
+      await tx.put('boards', { key: this.key(document.id), scope: this.scope, document });
+      await Promise.all(unstored.map(id => tx.put('media', { key: this.key(id), blob: media.get(id) })));
+    });
+    await write.catch(abortedAs('保存已中断'));
+    for (const id of unstored) this.storedMedia.add(id);
+  }
+
+  private written(board: CanvasBoard, snapshot: CanvasBoard, revision: number): void {
+    if (this.ended) return;
+    if (this.board === board) {
+      this.savedRevision = revision;
+      this.saveFailed = false;
+      if (!this.unsaved) this.status = '已保存到本机';
+    }
+    const index = this.summaries.findIndex(({ id }) => id === board.id);
+    this.summaries[index < 0 ? this.summaries.length : index] = boardInfo(snapshot);
+    this.options.onChange();
+  }
+
+  private close(): void {
+    clearTimeout(this.timer);
+    this.board = null;
+    this.revision = 0;
+    this.savedRevision = 0;
+    this.previews.reset();
+    for (const address of this.addresses.values()) URL.revokeObjectURL(address);
+    this.addresses.clear();
+    // A new map: a write that is still waiting reads the old one.
+    this.media = new Map();
+  }
+}

@@ -1,0 +1,37 @@
+// The three kinds of jobs of a board, as the page and its panels see them.
+import { type CanvasJob, type CanvasNode, isPending, modeOf } from '../board/document.ts';
+import { createCanvasGeneration, type ImageJobs } from './image-jobs.ts';
+import { createCanvasUpscale } from './upscale-jobs.ts';
+import { createCanvasVideo, type VideoJobs } from './video-jobs.ts';
+import type { GenerationApi } from './watchers.ts';
+
+export interface Jobs {
+  images: ImageJobs;
+  videos: VideoJobs;
+  resume(): void;
+  /** The card's running job, else the last one of the kind that it generates. */
+  state(node: CanvasNode): CanvasJob | undefined;
+  isGenerating(node: CanvasNode): boolean;
+  /** An unfinished video always holds a restart up; a picture or an upscale only while it is being followed. */
+  holdsUpRestart(): boolean;
+}
+
+export function createJobs(api: GenerationApi): Jobs {
+  const images = createCanvasGeneration(api);
+  const videos = createCanvasVideo(api);
+  const upscales = createCanvasUpscale(api);
+  const running = (node: CanvasNode) => [images.state(node), videos.state(node)].find(job => job && isPending(job));
+  return {
+    images,
+    videos,
+    resume() {
+      for (const watchers of [images, videos, upscales]) watchers.resume();
+    },
+    state: node => running(node) ?? (modeOf(node) === 'video' ? videos : images).state(node),
+    isGenerating: node => running(node) !== undefined,
+    holdsUpRestart() {
+      const hasVideo = api.store.board?.videoJobs?.some(job => isPending(job) && job.status !== 'cancelled');
+      return hasVideo || images.isFollowing() || upscales.isFollowing();
+    },
+  };
+}

@@ -1,0 +1,121 @@
+// What image, video and upscale jobs share. A job lives inside its board and is saved before its first request; one watcher
+// follows it for as long as that board is open, and its results wait until the user's hands are free.
+import { Failure } from '../../../rules/failure.ts';
+import { pause } from '../../../rules/waits.ts';
+import { type CanvasBoard, type CanvasJob, type CanvasNode, isPending, MAX_NODES } from '../board/document.ts';
+import type { JobResult } from '../board/editor.ts';
+import type { BoardStore } from '../board/store.ts';
+
+const BUSY_STEP_MS = 100;
+
+export interface GenerationApi {
+  store: BoardStore;
+  /** Fails unless the open board may start a generation. */
+  assertProject(): void;
+  /** An action or a pointer gesture is under way. */
+  busy(): boolean;
+  apply(job: CanvasJob, results: readonly JobResult[]): void;
+  redraw(): void;
+  toast(text: string): void;
+}
+
+export interface Watch<Job> {
+  job: Job;
+  /** The job was stored a moment ago, and nothing has been sent for it. */
+  isNew: boolean;
+  /** Its board is still the open one. */
+  current(): boolean;
+  /** Current, and not finished. */
+  wanted(): boolean;
+  /** Stores the board if the job has changed since this last succeeded. */
+  save(): Promise<void>;
+  /** Waits for a free moment and places the results. False when the job is no longer current by then. */
+  apply(results: readonly JobResult[]): Promise<boolean>;
+}
+
+export interface Watchers<Job> {
+  /** Stores the job and then follows it. When it can't be stored it is gone again, and nothing was sent. */
+  begin(board: CanvasBoard, job: Job): Promise<void>;
+  resume(): void;
+  /** The card's latest job. */
+  state(node: CanvasNode): Job | undefined;
+  /** Whether an unfinished job of the open board is being followed. */
+  isFollowing(): boolean;
+}
+
+type JobList = 'imageJobs' | 'videoJobs' | 'upscaleJobs';
+type JobIn<List extends JobList> = NonNullable<CanvasBoard[List]>[number];
+
+export function createWatchers<List extends JobList>(
+  api: GenerationApi,
+  list: List,
+  follow: (watch: Watch<JobIn<List>>) => Promise<void>,
+): Watchers<JobIn<List>> {
+  type Job = JobIn<List>;
+  const { store } = api;
+  const watched = new Set<string>();
+  const jobsOf = (board: CanvasBoard | null): Job[] => board?.[list] ?? [];
+
+  const saveBoard = () => {
+    store.markChanged({ background: true });
+    api.redraw();
+    return store.save();
+  };
+
+  async function watch(board: CanvasBoard, job: Job, isNew = false): Promise<void> {
+    const current = () => store.holds(board) && (job.owner ?? store.owner) === store.owner;
+    const wanted = () => current() && isPending(job);
+    if (watched.has(job.id) || !wanted()) return;
+    let savedAs = JSON.stringify(job);
+    const save = async () => {
+      const now = JSON.stringify(job);
+      if (now === savedAs || !current()) return;
+      savedAs = '';
+      await saveBoard();
+      savedAs = now;
+    };
+    const apply = async (results: readonly JobResult[]) => {
+      while (current() && api.busy()) await pause(BUSY_STEP_MS);
+      if (current()) api.apply(job, results);
+      return current();
+    };
+    watched.add(job.id);
+    try {
+      await follow({ job, isNew, current, wanted, save, apply });
+    } finally {
+      watched.delete(job.id);
+      // The board may have been closed and opened again while this watcher held the job's place.
+      const again = jobsOf(store.board).find(({ id }) => id === job.id);
+      if (store.board && again && again !== job) void watch(store.board, again);
+    }
+  }
+
+  return {
+    async begin(board, job) {
+      const earlier = jobsOf(board);
+      Object.assign(board, { [list]: [...earlier, job] });
+      try {
+        await saveBoard();
+      } catch (error) {
+        Object.assign(board, { [list]: earlier });
+        api.redraw();
+        throw error;
+      }
+      void watch(board, job, true);
+    },
+    resume() {
+      const { board } = store;
+      if (board) for (const job of jobsOf(board)) void watch(board, job);
+    },
+    state: node => jobsOf(store.board).findLast(job => job.nodeId === node.id),
+    isFollowing: () => jobsOf(store.board).some(job => isPending(job) && watched.has(job.id)),
+  };
+}
+
+/** How many results the card asks for, if the board has room for them. */
+export function checkedCount(board: CanvasBoard, node: CanvasNode, refusals: { count: string; full: string }): number {
+  const count = Number(node.count ?? 1);
+  if (!Number.isInteger(count) || count < 1 || count > 4) throw new Failure(refusals.count);
+  if (board.nodes.length + count > MAX_NODES) throw new Failure(refusals.full);
+  return count;
+}

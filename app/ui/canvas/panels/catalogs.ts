@@ -1,0 +1,75 @@
+// The models that a card can generate with. They are read once, when a card's settings first show; after that only on request.
+import { objectOf, stringOf } from '../../../rules/records.ts';
+import type { VideoServiceModel } from '../../kit/contracts/video.ts';
+import { type ImageGenerationConfig, readImageConfig } from '../../kit/image-job.ts';
+import { request } from '../../kit/request.ts';
+
+const READ_MS = 15_000;
+
+type LoadState = 'idle' | 'loading' | 'ready' | 'error';
+
+/** A row of the price list has only id and name: it can be seen, but not used. */
+export type VideoRow = Pick<VideoServiceModel, 'id' | 'name'> & Partial<VideoServiceModel>;
+
+export const isReady = (row: VideoRow | undefined): row is VideoServiceModel =>
+  !['unavailable', 'loading', 'incomplete'].includes(row?.catalogStatus ?? '') &&
+  Boolean(row?.durations?.length && row.ratios?.length && row.variants?.length);
+
+function priceListRows(entries: unknown[]): VideoRow[] {
+  const models = entries.map(objectOf).filter(({ id }) => id);
+  return models.map(({ id, displayName, name }, index) => ({
+    id: stringOf(id),
+    name: stringOf(displayName) || stringOf(name) || `视频模型 ${index + 1}`,
+  }));
+}
+
+export class Catalogs {
+  /** Of the image configuration and the video price list together. */
+  modelState: LoadState = 'idle';
+  videoCatalogState: LoadState = 'idle';
+  imageFailed = false;
+  imageSettings?: ImageGenerationConfig;
+  video: VideoRow[] = [];
+  private loading?: Promise<void>;
+
+  constructor(
+    private readonly readVideoCatalog: () => Promise<VideoServiceModel[]>,
+    private readonly onChange: () => void,
+  ) {}
+
+  videoRow(id: string | undefined): VideoRow | undefined {
+    return this.videoCatalogState === 'ready' ? this.video.find(row => row.id === id) : undefined;
+  }
+
+  /** Joins a load that is running. */
+  loadModels(): Promise<void> {
+    this.loading ??= this.readModels().finally(() => {
+      this.loading = undefined;
+    });
+    return this.loading;
+  }
+
+  async loadVideoModels(): Promise<void> {
+    if (this.videoCatalogState === 'loading') return;
+    this.videoCatalogState = 'loading';
+    try {
+      this.video = await this.readVideoCatalog();
+      this.videoCatalogState = 'ready';
+    } catch {
+      this.videoCatalogState = 'error';
+    }
+    this.onChange();
+  }
+
+  private async readModels(): Promise<void> {
+    this.modelState = 'loading';
+    const limit = { timeoutMs: READ_MS };
+    const [image, prices] = await Promise.allSettled([readImageConfig(limit), request('/api/derodo/pricing', limit)]);
+    this.imageFailed = image.status === 'rejected';
+    this.imageSettings = image.status === 'fulfilled' ? image.value : undefined;
+    const listed = prices.status === 'fulfilled' && objectOf(prices.value).data;
+    if (this.videoCatalogState !== 'ready' && Array.isArray(listed)) this.video = priceListRows(listed);
+    this.modelState = this.imageFailed || prices.status === 'rejected' ? 'error' : 'ready';
+    this.onChange();
+  }
+}

@@ -1,0 +1,22 @@
+// What the page hands to the panels of a card.
+import type { CanvasNode } from '../board/document.ts';
+import type { Editor } from '../board/editor.ts';
+import type { BoardStore } from '../board/store.ts';
+import type { Jobs } from '../jobs/index.ts';
+import type { ReversePrompt } from '../jobs/reverse-prompt.tsx';
+import type { CardBoxes } from '../stage/card-boxes.ts';
+
+export interface CanvasPanelHost {
+  store: BoardStore;
+  editor: Editor;
+  jobs: Jobs;
+  cards: CardBoxes;
+  reverse: ReversePrompt;
+  canShareProject(): boolean;
+  exportProjectNode(node: CanvasNode): Promise<void>;
+  /** The library or the context menu is showing. */
+  isSuspended(): boolean;
+  run(work: () => unknown): void;
+  toast(text: string): void;
+  redraw(): void;
+}

@@ -1,0 +1,140 @@
+// The panels of the selected card, the bodies of configuration cards, and the start of a generation from either.
+import './panels.css';
+import { type ComponentChildren, render } from 'preact';
+import { Failure } from '../../../rules/failure.ts';
+import { copyText } from '../../kit/copy.ts';
+import { type CanvasNode, MEDIA_TYPES, modeOf } from '../board/document.ts';
+import { assembledPrompt, inputsOf, labelInputs } from '../board/references.ts';
+import { elements } from '../page/elements.ts';
+import { pickFiles } from '../stage/files.ts';
+import { Catalogs } from './catalogs.ts';
+import { generationButton, videoDefaults } from './choices.ts';
+import { ConfigBody, configSummary } from './config-card.tsx';
+import type { CanvasPanelHost } from './host.ts';
+import { Inspector } from './inspector.tsx';
+import { downloadNode, NodeActions, openNodeInfo } from './node-actions.tsx';
+import { placePanels } from './placement.ts';
+
+export interface CanvasPanels {
+  refresh(): void;
+  position(): void;
+  configBody(node: CanvasNode): { shows: string; body: ComponentChildren };
+  /** By the name in a button's `data-action`. */
+  actions: Record<string, () => unknown>;
+}
+
+export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
+  const { store, editor, jobs, cards } = host;
+  const catalogs = new Catalogs(jobs.videos.catalog, host.redraw);
+  const inputs = (node: CanvasNode) => (store.board ? inputsOf(store.board, node) : []);
+  const shown = () => (host.isSuspended() ? undefined : editor.single);
+
+  function position(): void {
+    const card = cards.elementOf(shown()?.id ?? '');
+    if (card) placePanels(card);
+  }
+
+  /** What showing a card's settings asks for: the catalogs, labels for its inputs, and a format that its model offers. */
+  function prepare(node: CanvasNode): void {
+    if (catalogs.modelState === 'idle') void catalogs.loadModels();
+    if (catalogs.videoCatalogState === 'idle' && modeOf(node) === 'video') void catalogs.loadVideoModels();
+    const defaults = videoDefaults(node, catalogs);
+    Object.assign(node, defaults);
+    if (!labelInputs(node, inputs(node)) && !Object.keys(defaults).length) return;
+    store.markChanged();
+    host.redraw();
+  }
+
+  function refresh(): void {
+    const node = shown();
+    const hasSettings = node && node.type !== 'text' && node.id !== editor.closedFor;
+    if (hasSettings) prepare(node);
+    render(
+      <>
+        {node && <NodeActions host={host} node={node} />}
+        {hasSettings && (
+          <Inspector
+            key={`${node.id}:${modeOf(node)}`}
+            host={host}
+            catalogs={catalogs}
+            node={node}
+            inputs={inputs(node)}
+            position={position}
+          />
+        )}
+      </>,
+      elements.panels,
+    );
+    position();
+  }
+
+  async function generate(node: CanvasNode): Promise<void> {
+    if (jobs.isGenerating(node)) throw new Failure('当前节点正在生成，请等待完成');
+    if (modeOf(node) === 'video') return jobs.videos.start(node);
+    if (modeOf(node) !== 'image') return;
+    if (!catalogs.imageSettings) await catalogs.loadModels();
+    if (!catalogs.imageSettings?.configured) throw new Failure('图片生成服务暂不可用，请联系管理员或稍后重试');
+    await jobs.images.start(node, catalogs.imageSettings);
+  }
+
+  function edit(node: CanvasNode, control = 'nodePrompt'): void {
+    if (node.type === 'text') {
+      cards.elementOf(node.id)?.querySelector('textarea')?.focus({ preventScroll: true });
+      return;
+    }
+    editor.focusNode(node.id);
+    document.getElementById(control)?.focus({ preventScroll: true });
+  }
+
+  async function copyPrompt(node: CanvasNode): Promise<void> {
+    const prompt = assembledPrompt(node, inputs(node));
+    if (!prompt) throw new Failure('请先输入提示词或连接文字节点');
+    await copyText(prompt).catch(() => Promise.reject(new Failure('复制失败，请重试')));
+    host.toast('完整提示词已复制');
+  }
+
+  /** The choice is dropped when another board has been opened meanwhile. */
+  function pickFor(input: HTMLInputElement, types: readonly string[], take: (files: [File, ...File[]]) => unknown): void {
+    const { board } = store;
+    pickFiles(input, files => board && store.holds(board) && host.run(() => take(files)), types);
+  }
+
+  function configBody(node: CanvasNode) {
+    const summary = configSummary(node, inputs(node), generationButton(node, catalogs, jobs.isGenerating(node)));
+    // The body outlasts an undo, which replaces the card by a copy.
+    const withCard = (work: (card: CanvasNode) => unknown) => {
+      const card = store.node(node.id);
+      if (card) host.run(() => work(card));
+    };
+    const body = (
+      <ConfigBody
+        {...summary}
+        onMode={mode => withCard(card => editor.set(card, { mode, model: '' }))}
+        onEdit={control => withCard(card => edit(card, control))}
+        onGenerate={() => withCard(generate)}
+      />
+    );
+    return { shows: JSON.stringify(summary), body };
+  }
+
+  const forCard: Record<string, (node: CanvasNode) => unknown> = {
+    'generate-image': generate,
+    'generate-video': generate,
+    'copy-prompt': copyPrompt,
+    'close-inspector': () => editor.closeSettings(),
+    'node-info': node => openNodeInfo(host, node),
+    'node-edit': edit,
+    'node-upload': ({ id, type }) => pickFor(elements.nodeUploadInput, [type], ([file]) => editor.uploadToNode(id, file)),
+    'node-references': ({ id }) => pickFor(elements.nodeRefInput, MEDIA_TYPES, files => editor.addReferences(id, files)),
+    'node-download': node => downloadNode(store, node),
+    'node-remove': () => editor.removeSelection(),
+    'project-save-node': host.exportProjectNode,
+    'reverse-prompt': host.reverse.open,
+  };
+  const actions = Object.fromEntries(
+    Object.entries(forCard).map(([name, act]) => [name, () => editor.single && act(editor.single)]),
+  );
+
+  window.addEventListener('resize', position);
+  return { refresh, position, configBody, actions };
+}

@@ -1,0 +1,59 @@
+// The drawn cards by id, with their heights. A height is kept from the last change of size, so asking never costs a layout.
+import type { CanvasNode } from '../board/document.ts';
+import { ASSUMED_HEIGHT, type Box, widthOf } from '../board/geometry.ts';
+import { elements } from '../page/elements.ts';
+
+interface DrawnCard {
+  element: HTMLElement;
+  height: number;
+  place: string;
+}
+
+export class CardBoxes {
+  private cards = new Map<string, DrawnCard>();
+  private readonly observer: ResizeObserver;
+
+  constructor(onResize: () => void) {
+    this.observer = new ResizeObserver(entries => {
+      for (const { target, borderBoxSize } of entries) {
+        const card = this.cards.get(target.getAttribute('data-node') ?? '');
+        // A hidden page has no sizes.
+        if (card) card.height = borderBoxSize[0]?.blockSize || card.height;
+      }
+      onResize();
+    });
+  }
+
+  elementOf(id: string): HTMLElement | undefined {
+    return this.cards.get(id)?.element;
+  }
+
+  boxOf = (node: CanvasNode): Box => {
+    const height = this.cards.get(node.id)?.height || ASSUMED_HEIGHT;
+    return { x: node.x, y: node.y, width: widthOf(node), height };
+  };
+
+  /** After the cards were drawn: takes note of those that came and went. */
+  collect(): void {
+    const before = this.cards;
+    this.cards = new Map();
+    for (const element of elements.cards.children as HTMLCollectionOf<HTMLElement>) {
+      const id = element.dataset.node ?? '';
+      const known = before.get(id);
+      if (known?.element === element) before.delete(id);
+      else this.observer.observe(element);
+      this.cards.set(id, known?.element === element ? known : { element, height: element.offsetHeight, place: '' });
+    }
+    for (const { element } of before.values()) this.observer.unobserve(element);
+  }
+
+  place(nodes: readonly CanvasNode[]): void {
+    for (const { id, x, y } of nodes) {
+      const card = this.cards.get(id);
+      const place = `${x}px ${y}px`;
+      if (!card || card.place === place) continue;
+      card.place = place;
+      card.element.style.translate = place;
+    }
+  }
+}
