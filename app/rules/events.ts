@@ -28,9 +28,6 @@ export interface EventDetails {
   'editing:route': { route: string };
   'editing:state': undefined;
   'editing:local-files': undefined;
-  // Console; the first on the document
-  'eye-mask-model-change': undefined;
-  'models:tab-change': { kind: string };
   // Documentation page; desktop window
   'api-docs-ready': undefined;
   'desktop:open-local-files': undefined;

@@ -1,21 +1,14 @@
 // The data that several tabs draw from, and its loading. One load runs at a time; its sections are read side by side, and each
 // is shown as soon as it comes.
+import type { UpstreamProvider, VideoModelCatalogEntry } from '../../../rules/video-models.ts';
 import { latest } from '../../kit/scope.ts';
-import type {
-  AccountUsage,
-  Announcement,
-  ModelSummary,
-  OperationsReport,
-  PlatformStats,
-  ProviderSummary,
-  UserAccount,
-} from './records.ts';
+import type { AccountUsage, Announcement, OperationsReport, PlatformStats, UserAccount } from './records.ts';
 import { refusesSignIn, request } from './request.ts';
 
 export type Scope = 'all' | 'overview' | 'users' | 'api' | 'announcement';
 
 interface ModelsReply {
-  models?: ModelSummary[];
+  models?: VideoModelCatalogEntry[];
   privateFixedPromptSupported?: boolean;
 }
 
@@ -43,8 +36,8 @@ export class ConsoleData {
   accountNamesLoaded = false;
   usersFailed = false;
   /** Null until they are read. */
-  apis: ProviderSummary[] | null = null;
-  models: ModelSummary[] = [];
+  apis: UpstreamProvider[] | null = null;
+  models: VideoModelCatalogEntry[] = [];
   /** The whole last reply of the model list, with what the cloud says it supports. */
   modelsReply: ModelsReply = {};
   modelsLoadedAt = 0;
@@ -118,7 +111,7 @@ export class ConsoleData {
         label: '接口',
         scopes: ['overview', 'api'],
         path: '/api/admin/apis',
-        take: (reply: { apis?: ProviderSummary[] }) => {
+        take: (reply: { apis?: UpstreamProvider[] }) => {
           this.apis = reply.apis ?? [];
         },
       },

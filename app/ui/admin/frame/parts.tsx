@@ -138,7 +138,7 @@ interface ConsoleDialogOptions extends Omit<DialogOptions, 'label' | 'body'> {
 }
 
 /** A dialog with a head and a close button that is redrawn with the console and closes when the administrator's work ends. */
-export function openConsoleDialog(admin: AdminConsole, options: ConsoleDialogOptions): OpenDialog {
+export function openConsoleDialog(admin: Pick<AdminConsole, 'onRedraw' | 'signal'>, options: ConsoleDialogOptions): OpenDialog {
   const dismiss = () => dialog.dismiss();
   const frame = ({ title, line, body }: DialogContent) => (
     <>
@@ -158,6 +158,7 @@ export function openConsoleDialog(admin: AdminConsole, options: ConsoleDialogOpt
     body: frame(first),
     onClose() {
       stopDrawing();
+      for (const secret of dialog.element.querySelectorAll<HTMLInputElement>('[type="password"]')) secret.value = '';
       admin.signal.removeEventListener('abort', dialog.close);
       options.onClose?.();
     },

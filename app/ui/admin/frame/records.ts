@@ -50,11 +50,6 @@ export interface Announcement {
   enabled: boolean;
 }
 
-/** What the overview needs of an upstream provider. */
-export interface ProviderSummary {
-  enabled?: boolean | number;
-}
-
 /** What the task monitor needs of a video model. */
 export interface ModelSummary {
   id: string;

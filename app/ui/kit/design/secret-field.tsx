@@ -13,6 +13,8 @@ interface SecretFieldProps {
   maxLength?: number;
   required?: boolean;
   disabled?: boolean;
+  readOnly?: boolean;
+  onBlur?(event: FocusEvent): void;
   onInput(value: string): void;
 }
 

@@ -1,0 +1,28 @@
+import type { VNode } from 'preact';
+import { useRef } from 'preact/hooks';
+import { Button, type ButtonProps } from '../../kit/design/button.tsx';
+
+interface FileButtonProps extends ButtonProps {
+  /** The name of the file choice, for a reader. */
+  label: string;
+  accept?: string;
+  onFile(file: File): void;
+  /** Runs in place of opening the choice, and opens it when it may. */
+  onPress?(openChoice: () => void): unknown;
+}
+
+/** A button that opens the choice of one file. The same file can be chosen twice in a row. */
+export function FileButton({ label, accept, onFile, onPress = open => open(), ...button }: FileButtonProps): VNode {
+  const picker = useRef<HTMLInputElement>(null);
+  const chosen = ({ currentTarget }: { currentTarget: HTMLInputElement }) => {
+    const file = currentTarget.files?.[0];
+    currentTarget.value = '';
+    if (file) onFile(file);
+  };
+  return (
+    <>
+      <Button {...button} onClick={() => onPress(() => picker.current?.click())} />
+      <input type="file" hidden aria-label={label} accept={accept} ref={picker} onChange={chosen} />
+    </>
+  );
+}

@@ -1,0 +1,3 @@
+export { CAIGOU_BASE_URL } from '../../../../rules/upstream-addresses.ts';
+export { caigouProviderOptions } from '../options.ts';
+export { isCaigouProvider, isCaigouVideoCall } from '../recognisers.ts';

@@ -1,0 +1,2 @@
+export { chaoshengProviderOptions } from '../options.ts';
+export { isChaoshengVideoCall } from '../recognisers.ts';

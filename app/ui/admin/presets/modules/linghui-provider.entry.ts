@@ -1,0 +1,3 @@
+export * from '../linghui.ts';
+export { linghuiProviderOptions } from '../options.ts';
+export { isLinghuiProvider } from '../recognisers.ts';

@@ -1,0 +1,3 @@
+export { vintedRozudovuOptions } from '../options.ts';
+export { isVintedProvider, isVintedRozudovuCall, usesVintedRozudovuCatalog } from '../recognisers.ts';
+export * from '../vinted.ts';

@@ -1,0 +1,4 @@
+export { WANXIANG_BASE_URL } from '../../../../rules/upstream-addresses.ts';
+export { wanxiangProviderOptions } from '../options.ts';
+export { isWanxiangVideoCall } from '../recognisers.ts';
+export { installWanxiangDevTestEntry } from '../wanxiang-test-entry.tsx';
