@@ -31,21 +31,21 @@ function placeInspector(panel: HTMLElement, card: DOMRect, view: DOMRect): void 
   );
 
   /** Gives the panel its size, and the top nearest to the wanted one at which it then fits. */
-  const fit = (wantedTop: number, wide: number, maxHeight: number) => {
+  const sized = (wantedTop: number, wide: number, maxHeight: number) => {
     Object.assign(panel.style, { width: px(wide), maxHeight: px(maxHeight) });
     return clamp(wantedTop, view.top + HEADROOM, limit - panel.offsetHeight);
   };
 
   const below = card.bottom + GAP;
-  const top = fit(below, width, Math.max(100, limit - (editing ? view.top + GAP : 100)));
+  const top = sized(below, width, Math.max(100, limit - (editing ? view.top + GAP : 100)));
   const room = { right: view.right - card.right - 24, left: card.left - view.left - 24 };
   const widest = Math.max(room.right, room.left);
   if (top >= below) moveTo(panel, left, top);
   else if (widest >= LEAST.sideRoom) {
     const narrowed = Math.min(width, widest);
     const side = room.right >= room.left ? card.right + GAP : card.left - GAP - narrowed;
-    moveTo(panel, side, fit(card.top, narrowed, Math.max(LEAST.height, limit - view.top - 80)));
-  } else if (limit - below >= LEAST.height) moveTo(panel, left, fit(below, width, limit - below));
+    moveTo(panel, side, sized(card.top, narrowed, Math.max(LEAST.height, limit - view.top - 80)));
+  } else if (limit - below >= LEAST.height) moveTo(panel, left, sized(below, width, limit - below));
   else moveTo(panel, left, top);
 }
 
