@@ -63,14 +63,14 @@ function checkEpisode(path: string, index: 0 | 1): void {
   assert(cues.length >= 2 && cues.every(cue => cue.end <= EPISODE_SECONDS + SLACK));
   const longest = cues.toSorted((a, b) => b.end - b.start - (a.end - a.start))[0]!;
   const frame = episode.frames[Math.round(((longest.start + longest.end) / 2) * FPS)]!;
-  const ground = frame.brightness(0, 0.55, 0.2, 0.65);
-  const differs = (left: number, top: number, right: number, bottom: number) =>
-    Math.abs(frame.brightness(left, top, right, bottom) - ground);
-  assert(differs(0.8, 0, 1, 0.2) > 3 && differs(0, 0, 0.2, 0.2) < 2, 'the watermark is not at the top right');
-  assert(
-    Math.max(...[0.8, 0.84, 0.88, 0.92].map(top => differs(0.35, top, 0.65, top + 0.03))) > 8,
-    'no caption is in the picture',
-  );
+  // Outside its counter a clip has one colour: whatever else is there was painted on it.
+  const ground = frame.brightness(0, 0, 0.2, 0.2);
+  const isPainted = (left: number, top: number) =>
+    Array.from({ length: 9 }, (_, row) => top + row / 90).some(
+      y => Math.abs(frame.brightness(left, y, left + 0.03, y + 0.005) - ground) > 15,
+    );
+  assert(isPainted(0.93, 0) && !isPainted(0.5, 0), 'no watermark at the top right');
+  assert(isPainted(0.25, 0.82), 'no caption is in the picture');
 }
 
 export default {
@@ -94,6 +94,7 @@ export default {
     const atRoute = (route: string) => page.waitForSelector(`[data-edit-page="${route}"]:not([hidden])`);
 
     await click('.entry [data-edit-route="materials"]');
+    await app.page.waitForSelector('[data-project-tools]:not([hidden]) [data-creative-nav="editing"][aria-current]');
     assert.match(await importClips(...clips), /^已追加 3 个视频.*损坏\.mp4：/);
     tell('the clip that can’t be read is named, the other three are added');
 

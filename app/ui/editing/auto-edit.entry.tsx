@@ -2,6 +2,7 @@
 import { render } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
 import { isDiscarding, onPageUpdate, onRestart } from '../kit/page/restart.ts';
+import { installProjects } from '../kit/projects/index.ts';
 import { isEmbedded } from './page/embedding.ts';
 import { createEditingPage, type EditingPage } from './page/page.ts';
 import { publishWindowObjects } from './page/window-objects.ts';
@@ -19,6 +20,13 @@ function listen({ shell, playback, cleanup, holdsWork, mayRestart }: EditingPage
   onRestart(mayRestart);
 }
 
+/** The rail shows the project that the page was opened from. The edit itself belongs to no project. */
+async function showProjectInRail({ ready, ai }: EditingPage): Promise<void> {
+  installProjects();
+  await ready;
+  window.rozudovuLibrary?.setOwner(ai.username());
+}
+
 function start(root: HTMLElement): void {
   document.documentElement.toggleAttribute('data-framed', window.parent !== window);
   document.body.classList.toggle('workflow-embedded-edit', isEmbedded());
@@ -27,6 +35,7 @@ function start(root: HTMLElement): void {
     publishWindowObjects(page);
     listen(page);
     page.start();
+    if (!isEmbedded()) void showProjectInRail(page);
   } catch (error) {
     render(
       <p class="blank wrong-text" id="autoEditMessage" role="alert">

@@ -16,7 +16,7 @@ export interface ProjectContext {
 
 export const isCanvas = (project: LocalProject): boolean => project.projectKind === 'canvas';
 export const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
-const projectPages = path('(?:chat|image|canvas|novel-script|ai-toolbox)');
+const projectPages = path('(?:chat|image|canvas|novel-script|ai-toolbox|auto-edit(?:/[a-z]+)?)');
 const PROJECT_VIEWS = ['home', 'generate', 'assets'];
 
 export const activeFrame = (): HTMLIFrameElement | null =>

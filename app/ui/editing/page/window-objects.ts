@@ -1,8 +1,9 @@
 // What a page that embeds this one may ask of it. Every operation waits until the page has started.
+import type { RozudovuAutoEdit } from '../../kit/contracts/editing.ts';
 import { publish } from '../../kit/publish.ts';
 import type { EditingPage } from './page.ts';
 
-function autoEdit({ shell, workflow, outputs, clipList, ready, cleanup }: EditingPage) {
+function autoEdit({ shell, workflow, outputs, clipList, ready, cleanup }: EditingPage): RozudovuAutoEdit {
   const { state } = shell;
   const whenReady =
     <Args extends unknown[], Result>(operation: (...args: Args) => Result | Promise<Result>) =>
@@ -31,7 +32,6 @@ function autoEdit({ shell, workflow, outputs, clipList, ready, cleanup }: Editin
 
 declare global {
   interface PageGlobals {
-    RozudovuAutoEdit?: ReturnType<typeof autoEdit>;
     RozudovuEditRouter?: EditingPage['router'];
     RozudovuEditLayout?: Pick<EditingPage['layout'], 'reveal'>;
   }

@@ -1,6 +1,7 @@
 // The whole state of an edit as one record, for a project's package. A restore changes nothing until all of it is read.
 import { Failure } from '../../../rules/failure.ts';
 import { audioBufferWav } from '../../../rules/wav.ts';
+import type { EditingSnapshot } from '../../kit/contracts/editing.ts';
 import { readClip } from '../../kit/media/clips/clip.ts';
 import { check, type MediaJob } from '../../kit/media/clips/job.ts';
 import { decodeMusic } from '../../kit/media/clips/music.ts';
@@ -20,10 +21,7 @@ interface PackedSound {
   file: Blob;
 }
 
-export interface AutoEditProjectSnapshot {
-  owner: string;
-  projectId: string;
-  episodeId: string;
+export interface AutoEditProjectSnapshot extends EditingSnapshot {
   signature: string;
   settings: EditingSettings;
   plan: EditPlan | null;

@@ -1,0 +1,28 @@
+// What the page of automatic editing offers a page that embeds it. Its operations fail with a message for the user.
+
+/** The whole state of an edit. Beyond these fields it is the editing page's own, to be stored and handed back as it is. */
+export interface EditingSnapshot {
+  owner: string;
+  projectId: string;
+  episodeId: string;
+}
+
+export interface RozudovuAutoEdit {
+  cleanup(): void;
+  /** Settles when the account and its settings have been read. */
+  ready: Promise<void>;
+  /** Takes an `EditingManifest`, and checks it. */
+  importWorkflow(manifest: unknown, options?: { replace?: boolean }): Promise<void>;
+  importDialogueTrack(file: File, assetIds: readonly string[]): Promise<void>;
+  exportProjectSnapshot(): Promise<EditingSnapshot>;
+  restoreProjectSnapshot(snapshot: EditingSnapshot): Promise<void>;
+  exportOriginalClips(options?: { name?: string; status?(text: string): void; signal?: AbortSignal }): Promise<unknown>;
+  importLocalFiles(files: Iterable<File>): Promise<{ added: number; total: number; errors: string[] }>;
+  workflowStatus(): { signature: string; hasClips: boolean; clipCount: number; busy: boolean };
+}
+
+declare global {
+  interface PageGlobals {
+    RozudovuAutoEdit?: RozudovuAutoEdit;
+  }
+}
