@@ -7,6 +7,7 @@ import { objectOf } from '../../app/rules/records.ts';
 import { isKnownAssets, validateAdaptationRequest, validateStudioRequest } from '../../app/rules/script/requests.ts';
 import { isFilled } from '../../app/rules/text.ts';
 import { type Call, type Json, listOf, Refusal, raw } from '../core/http.ts';
+import { chatAnswer } from './chat.ts';
 import type { Models } from './models.ts';
 import { answered, failed, type Outcome, type Work } from './requests.ts';
 import { segmentBoundaries } from './story/boundaries.ts';
@@ -135,7 +136,7 @@ export function createAnswers(models: Models, styles: Styles) {
     creative(call: Call): Work {
       const input = checked(() => validateCreativeInput(call.body));
       const model = models.serving(call, 'chat', 'chat');
-      const answer = creativeAnswer(input);
+      const answer = creativeAnswer(input) ?? (input.task === 'chat' ? chatAnswer(input) : undefined);
       if (!answer) throw new Refusal(503, '此创作任务尚未开通，请联系管理员', { code: 'not_configured' });
       const given = rewrites(call) ? { content: '抱歉，我换了一种说法。' } : answer;
       return { model, outcome: answered({ ...given, route: { model: model.id } }) };

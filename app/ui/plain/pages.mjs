@@ -4,7 +4,6 @@
 const HOME = { href: '/#projects', text: '返回创作项目' };
 
 const PAGES = {
-  chat: { title: 'AI 对话 · Rezove DA', name: 'AI 对话', about: '和助手讨论故事、修改提示词。', project: true },
   'api-docs': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
   'api-docs-public': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
   'api-settings': { title: 'API 配置 · Rezove DA', name: 'API 配置', about: '使用自己的模型接口。' },

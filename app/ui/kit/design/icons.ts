@@ -28,16 +28,19 @@ import fileText from 'lucide-static/icons/file-text.svg';
 import film from 'lucide-static/icons/film.svg';
 import folder from 'lucide-static/icons/folder.svg';
 import folderOpen from 'lucide-static/icons/folder-open.svg';
+import gauge from 'lucide-static/icons/gauge.svg';
 import gift from 'lucide-static/icons/gift.svg';
 import grid2x2 from 'lucide-static/icons/grid-2x2.svg';
 import group from 'lucide-static/icons/group.svg';
 import hand from 'lucide-static/icons/hand.svg';
+import history from 'lucide-static/icons/history.svg';
 import house from 'lucide-static/icons/house.svg';
 import image from 'lucide-static/icons/image.svg';
 import info from 'lucide-static/icons/info.svg';
 import key from 'lucide-static/icons/key.svg';
 import layers from 'lucide-static/icons/layers.svg';
 import layoutDashboard from 'lucide-static/icons/layout-dashboard.svg';
+import lightbulb from 'lucide-static/icons/lightbulb.svg';
 import link from 'lucide-static/icons/link.svg';
 import listChecks from 'lucide-static/icons/list-checks.svg';
 import lock from 'lucide-static/icons/lock.svg';
@@ -53,6 +56,7 @@ import monitorPlay from 'lucide-static/icons/monitor-play.svg';
 import mousePointer2 from 'lucide-static/icons/mouse-pointer-2.svg';
 import music from 'lucide-static/icons/music.svg';
 import network from 'lucide-static/icons/network.svg';
+import notebookText from 'lucide-static/icons/notebook-text.svg';
 import palette from 'lucide-static/icons/palette.svg';
 import panelLeft from 'lucide-static/icons/panel-left.svg';
 import pause from 'lucide-static/icons/pause.svg';
@@ -118,16 +122,19 @@ export const icons = {
   film,
   folder,
   'folder-open': folderOpen,
+  gauge,
   gift,
   'grid-2x2': grid2x2,
   group,
   hand,
+  history,
   house,
   image,
   info,
   key,
   layers,
   'layout-dashboard': layoutDashboard,
+  lightbulb,
   link,
   'list-checks': listChecks,
   lock,
@@ -143,6 +150,7 @@ export const icons = {
   'mouse-pointer-2': mousePointer2,
   music,
   network,
+  'notebook-text': notebookText,
   palette,
   'panel-left': panelLeft,
   pause,

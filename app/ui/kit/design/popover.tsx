@@ -51,6 +51,8 @@ interface PopoverProps extends Placement {
   id?: string;
   class?: string;
   role?: 'dialog' | 'listbox' | 'menu' | 'group';
+  /** In place of `placeAt`. Such a popover follows a change of the window's size instead of closing. */
+  place?(popover: HTMLElement, button: HTMLElement): void;
   onClose(): void;
   children: ComponentChildren;
 }
@@ -62,6 +64,7 @@ export function Popover({
   id,
   class: more,
   role = 'dialog',
+  place,
   onClose,
   children,
   ...placement
@@ -92,15 +95,16 @@ export function Popover({
       ?.focus();
     for (const name of ['pointerdown', 'focusin']) document.addEventListener(name, closeIfOutside, { capture: true, signal });
     document.addEventListener('keydown', closeOnEscape, { capture: true, signal });
-    window.addEventListener('resize', () => close.current(), { signal });
+    const resized = () => (place && anchor.current ? place(popover, anchor.current) : close.current());
+    window.addEventListener('resize', resized, { signal });
     return () => {
       listening.abort();
       if (popover.contains(document.activeElement)) anchor.current?.focus({ preventScroll: true });
     };
-  }, [anchor]);
+  }, [anchor, place]);
 
   useLayoutEffect(() => {
-    if (anchor.current) placeAt(element.current!, anchor.current, placement);
+    if (anchor.current) (place ?? placeAt)(element.current!, anchor.current, placement);
   });
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -1,0 +1,170 @@
+// The stored document of one conversation, and the changes to it that need no screen.
+import type { Frame } from '../../../rules/chat-conversation.ts';
+import { Failure } from '../../../rules/failure.ts';
+import type { ImageJobRequest } from '../../kit/image-job.ts';
+
+export const MAX_MESSAGE = 12_000;
+export const MAX_MEMORY = 4000;
+
+export interface Attachment {
+  id: string;
+  name: string;
+  kind: string;
+}
+
+export interface AssistantImageJob {
+  /** Sent unchanged at every attempt. */
+  payload: ImageJobRequest;
+  status: string;
+  urls?: string[];
+  error?: string;
+}
+
+export interface AssistantTurn {
+  /** The id of the turn's request. */
+  id: string;
+  question: string;
+  answer: string;
+  imagePrompt?: string;
+  attachments?: Attachment[];
+  mode: string;
+  episode?: string;
+  model?: string;
+  createdAt: number;
+  durationMs?: number;
+  stopped?: boolean;
+  image?: AssistantImageJob;
+}
+
+/** A creative task request without `projectId` and `requestId`. */
+export interface TurnInput {
+  action: 'creative';
+  task: 'chat';
+  text: string;
+  instructions: string;
+  frames?: Frame[];
+  modelId?: string;
+}
+
+export interface ContextInfo {
+  characters: number;
+  budget: number;
+  conversations: number;
+  files: number;
+  frames: number;
+  compacted: boolean;
+  summarizedTurns: number;
+}
+
+export interface AssistantPendingRequest {
+  requestId: string;
+  question: string;
+  mode: string;
+  episode?: string;
+  reasoningEffort?: string;
+  input: TurnInput;
+  attachments?: Attachment[];
+  contextInfo?: ContextInfo;
+  /** The stopped turn that this request sends again. */
+  retryOf?: string;
+}
+
+export interface AssistantRetryEdit {
+  turnId: string;
+  /** Absent in the records of older versions, which kept the edit in the draft and the draft in `savedDraft`. */
+  question?: string;
+  fileIds?: string[];
+  savedDraft?: string;
+  savedDraftFiles?: string[];
+}
+
+interface Exchange {
+  history?: AssistantTurn[];
+  pending?: AssistantPendingRequest | null;
+  draft?: string;
+  draftFiles?: string[];
+  retry?: AssistantRetryEdit | null;
+  mode?: string;
+}
+
+export interface AssistantArchiveEntry extends Exchange {
+  createdAt: number;
+}
+
+export interface AssistantConversation extends Exchange {
+  version?: number;
+  memory?: string;
+  reasoningEffort?: string;
+  summary?: string;
+  summarizedTurns?: number;
+  lastContext?: ContextInfo;
+  archive?: AssistantArchiveEntry[];
+}
+
+export const hasImageEnded = ({ status }: AssistantImageJob): boolean => status === 'completed' || status === 'failed';
+
+export const hasUnfinishedWork = ({ pending, history = [] }: AssistantConversation): boolean =>
+  Boolean(pending) || history.some(({ image }) => image && !hasImageEnded(image));
+
+/** A request that sends the last turn again, after it was stopped, takes that turn's place. */
+export function turnsBefore(history: AssistantTurn[] = [], pending?: AssistantPendingRequest | null): AssistantTurn[] {
+  const last = history.at(-1);
+  return last?.stopped && last.id === pending?.retryOf ? history.slice(0, -1) : history;
+}
+
+export function completeTurn(
+  value: AssistantConversation,
+  turn: AssistantTurn,
+  pending: AssistantPendingRequest,
+): AssistantConversation {
+  const history = [...turnsBefore(value.history, pending), turn];
+  return { ...value, history, pending: null, ...(pending.retryOf ? { retry: null } : { draft: '', draftFiles: [] }) };
+}
+
+/** The turn of a request that ends now, still without an answer. */
+export const turnOf = (pending: AssistantPendingRequest, startedAt: number): AssistantTurn => ({
+  id: pending.requestId,
+  question: pending.question,
+  answer: '',
+  ...(pending.attachments?.length ? { attachments: pending.attachments } : {}),
+  mode: pending.mode,
+  episode: pending.episode,
+  createdAt: Date.now(),
+  durationMs: Date.now() - startedAt,
+});
+
+export const withImage = (value: AssistantConversation, id: string, image: AssistantImageJob): AssistantConversation => ({
+  ...value,
+  history: value.history?.map(turn => (turn.id === id ? { ...turn, image } : turn)),
+});
+
+/** The same value when its edit, if any, has the present form. */
+export function withPresentEdit(value: AssistantConversation): AssistantConversation {
+  const { retry } = value;
+  if (!retry || retry.question !== undefined) return value;
+  return {
+    ...value,
+    retry: { turnId: retry.turnId, question: value.pending?.question ?? value.draft ?? '', fileIds: value.draftFiles ?? [] },
+    draft: retry.savedDraft ?? '',
+    draftFiles: retry.savedDraftFiles ?? [],
+  };
+}
+
+function exchangeOf(from: Exchange): Required<Exchange> {
+  const { history = [], pending = null, draft = '', draftFiles = [], retry = null, mode = 'chat' } = from;
+  return { history, pending, draft, draftFiles, retry, mode };
+}
+
+/** Takes a conversation out of the archive, and sets the current one aside unless it is empty. */
+export function restoreArchived(value: AssistantConversation, index: number): AssistantConversation {
+  const entry = value.archive?.[index];
+  if (!entry) throw new Failure('历史对话已变化，请重新打开');
+  const archive = (value.archive ?? []).filter(other => other !== entry);
+  if (value.history?.length || value.pending || value.draft) archive.push({ ...exchangeOf(value), createdAt: Date.now() });
+  return { ...value, ...exchangeOf(entry), archive };
+}
+
+export function duration(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
+}

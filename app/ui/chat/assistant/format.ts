@@ -1,0 +1,51 @@
+// A reply as markup. Every character is escaped before anything else happens, so only the few elements named here can appear.
+import { escapeHtml } from '../../../rules/text.ts';
+
+const FENCE = /^\s*```/;
+const HEADING = /^#{1,6}\s+(.+)$/;
+const LIST_ITEM = /^\s*(?:[-*]|\d+\.)\s+(.+)$/;
+
+const inline = (text: string): string =>
+  escapeHtml(text)
+    .replace(/`([^`\n]+)`/g, '<code>$1</code>')
+    .replace(/\*\*([^*\n]+)\*\*/g, '<strong>$1</strong>');
+
+const codeBlock = (lines: string[]): string => `<pre><code>${escapeHtml(lines.join('\n'))}</code></pre>`;
+
+export function formatChatText(source: unknown): string {
+  let markup = '';
+  let paragraph: string[] = [];
+  let items: string[] = [];
+  let code: string[] | null = null;
+  const close = () => {
+    if (paragraph.length) markup += `<p>${paragraph.map(inline).join('<br>')}</p>`;
+    if (items.length) markup += `<ul>${items.map(item => `<li>${inline(item)}</li>`).join('')}</ul>`;
+    paragraph = [];
+    items = [];
+  };
+
+  for (const line of String(source ?? '').split('\n')) {
+    const heading = HEADING.exec(line)?.[1];
+    const item = LIST_ITEM.exec(line)?.[1];
+    if (FENCE.test(line)) {
+      close();
+      if (code) markup += codeBlock(code);
+      code = code ? null : [];
+    } else if (code) {
+      code.push(line);
+    } else if (!line.trim()) {
+      close();
+    } else if (heading) {
+      close();
+      markup += `<h3>${inline(heading)}</h3>`;
+    } else if (item) {
+      if (paragraph.length) close();
+      items.push(item);
+    } else {
+      if (items.length) close();
+      paragraph.push(line);
+    }
+  }
+  close();
+  return code ? markup + codeBlock(code) : markup;
+}

@@ -1,0 +1,40 @@
+// The parts of a long text that have most to do with a question.
+import { cut } from '../../../rules/text.ts';
+
+const MOST_TERMS = 80;
+const WINDOW = 1100;
+const WINDOW_STEP = 900;
+const BUDGET_PER_WINDOW = 1200;
+const RUNS = /[a-z0-9_]{2,}|(\p{Script=Han}+)/gu;
+
+/** Chinese has no spaces, so a longer run of it stands for all its pairs of characters. */
+export function terms(query = ''): string[] {
+  const found = [...query.toLowerCase().matchAll(RUNS)].flatMap(([run, han]) => {
+    const characters = [...(han ?? '')];
+    return characters.length > 3 ? characters.slice(1).map((character, index) => characters[index] + character) : [run];
+  });
+  return [...new Set(found)].slice(0, MOST_TERMS);
+}
+
+/** How many of the terms occur in the text. */
+export function relevance(text: string, wanted: readonly string[]): number {
+  const lower = text.toLowerCase();
+  return wanted.filter(term => lower.includes(term)).length;
+}
+
+export function excerpts(value: string | undefined, query: string, budget = 5000): string {
+  const text = value ?? '';
+  if (text.length <= budget) return text;
+  const wanted = terms(query);
+  const windows = Array.from({ length: Math.ceil(text.length / WINDOW_STEP) }, (_, index) => {
+    const start = index * WINDOW_STEP;
+    const part = text.slice(start, start + WINDOW);
+    return { start, part, score: relevance(part, wanted) };
+  });
+  const kept = windows
+    .sort((a, b) => b.score - a.score || a.start - b.start)
+    .slice(0, Math.max(1, Math.floor(budget / BUDGET_PER_WINDOW)))
+    .sort((a, b) => a.start - b.start)
+    .map(({ start, part }) => `[原文字符 ${start + 1}–${start + part.length}]\n${part}`);
+  return cut(kept.join('\n…\n'), budget);
+}

@@ -1,0 +1,95 @@
+// What a conversation knows of its project, and the hidden project under which a conversation without one sends its requests.
+import { objectOf } from '../../../rules/records.ts';
+import { lockNames, productionScope, storedKeys } from '../../../rules/stored-keys.ts';
+import { defaultConfig, type PromptConfig } from '../../../rules/workflow-core.ts';
+import { type EpisodeSeries, seriesKey, storyboardKey } from '../../../rules/workflow/series.ts';
+import { library } from '../../kit/assets/project-exchange.tsx';
+import type { LibraryAsset, LocalProject } from '../../kit/contracts/projects.ts';
+import { whenFree } from '../../kit/locks.ts';
+import { LocalProjectDocument, stored } from '../../kit/stored.ts';
+import { type DocumentReply, workflowRequest } from '../../kit/workflow/documents.ts';
+import type { ProjectMaterial } from './bounds.ts';
+
+interface ScriptData {
+  text?: string;
+  shots?: ProjectMaterial['shots'];
+}
+
+/** As the library had them when the conversation was opened. */
+export interface ProjectResources {
+  config?: PromptConfig;
+  draft?: ScriptData;
+  assets: LibraryAsset[];
+}
+
+interface ChatWorkspaceProject {
+  id?: string;
+  ready?: boolean;
+}
+
+/** A record that another page keeps; one that is damaged counts as absent. */
+function storedRecord<Value>(key: string): Partial<Value> | undefined {
+  try {
+    return objectOf(JSON.parse(stored(key).get())) as Partial<Value>;
+  } catch {
+    return undefined;
+  }
+}
+
+const storedValue = <Value>(key: string) => storedRecord<{ value: Value }>(key)?.value;
+
+export async function projectContext(owner: string, projectId: string): Promise<ProjectResources> {
+  const read = <Value>(kind: string) =>
+    workflowRequest<DocumentReply<Value | undefined>>(`/${encodeURIComponent(projectId)}/${kind}`, { owner });
+  const [config, draft, assets] = await Promise.all([
+    read<PromptConfig>('config'),
+    read<ScriptData>('draft'),
+    library().list({ projectId }),
+  ]);
+  return { config: config.value, draft: draft.value, assets: assets.filter(asset => asset.projectId === projectId) };
+}
+
+/** Read anew for every turn: other pages may have changed the script meanwhile. */
+export function projectMaterial(owner: string, project: LocalProject, resources?: ProjectResources): ProjectMaterial {
+  const series = storedRecord<EpisodeSeries>(seriesKey(owner, project.id));
+  const episode = series?.episodes?.find(({ id }) => id === series.active);
+  const script =
+    storedRecord<ScriptData>(storyboardKey(owner, productionScope(project.id, episode?.id))) ??
+    (episode ? undefined : (storedValue<ScriptData>(storedKeys.workflowDraft(owner, project.id)) ?? resources?.draft));
+  const config =
+    storedValue<PromptConfig>(storedKeys.workflowForm(owner, project.id)) ??
+    storedValue<PromptConfig>(storedKeys.workflowConfig(owner, project.id)) ??
+    resources?.config ??
+    defaultConfig();
+  return {
+    project: project.name,
+    episode: episode?.name ?? '原有制作',
+    style: [config.prompts?.global, config.requirements].filter(Boolean).join('\n'),
+    script: script?.text ?? '',
+    shots: script?.shots ?? [],
+    assets: resources?.assets ?? [],
+  };
+}
+
+export const workspaceProjectId = (owner: string): string =>
+  storedRecord<ChatWorkspaceProject>(storedKeys.chatWorkspace(owner))?.id ?? '';
+
+/** The id of the account's hidden project. The lock sees to it that all pages together make exactly one. */
+export function prepareWorkspaceProject(owner: string, guard: () => void, signal: AbortSignal): Promise<string> {
+  const check = () => {
+    guard();
+    signal.throwIfAborted();
+  };
+  const prepare = async () => {
+    check();
+    const doc = new LocalProjectDocument<ChatWorkspaceProject>(storedKeys.chatWorkspace(owner));
+    const id = doc.value.id || `davedu-chat-workspace-${crypto.randomUUID()}`;
+    if (!doc.value.id) doc.save({ id, ready: false });
+    if (doc.value.ready) return id;
+    await workflowRequest('', { method: 'POST', owner, signal, body: JSON.stringify({ id, name: 'AI 对话草稿' }) });
+    check();
+    doc.save({ ...doc.value, ready: true });
+    return id;
+  };
+  return whenFree(lockNames.chatWorkspace(owner), prepare, signal);
+}

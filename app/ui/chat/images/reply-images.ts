@@ -1,0 +1,172 @@
+// One image made from a reply. Its job is stored in the turn before it is sent, and a stored job is asked for by its id before
+// it is ever sent again.
+import { Failure } from '../../../rules/failure.ts';
+import { saveProjectMedia } from '../../kit/assets/project-exchange.tsx';
+import {
+  type ImageGenerationJob,
+  type ImageRequestOptions,
+  MAX_IMAGE_PROMPT,
+  newImageJobId,
+  readImageConfig,
+  watchImageJob,
+} from '../../kit/image-job.ts';
+import { ifFree } from '../../kit/locks.ts';
+import { openWorkspaceImagePreview } from '../../kit/media/image-preview.tsx';
+import { offerDownload } from '../../kit/media/save-file.ts';
+import { ownWords } from '../../kit/request.ts';
+import { type AssistantImageJob, hasImageEnded, withImage } from '../assistant/conversation.ts';
+import { type AssistantHost, failureText, inUseElsewhere } from '../assistant/host.ts';
+import type { PaidRequest } from '../threads/paid-requests.ts';
+import { type ChatImageStore, imageAddress, imageEnding } from './store.ts';
+
+const REQUEST_MS = 105_000;
+const IN_PROGRESS = ['processing', 'queued', 'pending'];
+const FAILED = ['failed', 'rejected', 'cancelled'];
+/** With these the cloud refuses the order itself, which no later attempt can change. */
+const REFUSED_FOR_GOOD = [400, 410, 422];
+
+export interface ImageEditor {
+  turnId: string;
+  prompt: string;
+  ratio: string;
+  ratios: string[];
+  resolution: string;
+  model: string;
+  /** Absent when the user's own provider bills the image. */
+  price?: number;
+}
+
+export class ReplyImages {
+  editor: ImageEditor | null = null;
+
+  constructor(
+    readonly host: AssistantHost,
+    readonly store: ChatImageStore,
+    private readonly keepPaid: (request: PaidRequest) => Promise<void>,
+  ) {}
+
+  private get requestOptions(): ImageRequestOptions {
+    return { owner: this.host.owner, timeoutMs: REQUEST_MS, message: ownWords };
+  }
+
+  /** Opens the turn's editor, or takes up its job. */
+  async imageEditor(id: string): Promise<void> {
+    const { host } = this;
+    const { image, imagePrompt, answer } = host.turn(id);
+    if (image?.status === 'completed') return host.status('图片已生成，可点击大图查看');
+    if (image?.status === 'failed') return host.status('原图片任务已失败；请继续对话整理新一版提示词');
+    if (image) return this.generateImage(id);
+    const settings = await readImageConfig(this.requestOptions);
+    host.guard();
+    if (!settings?.configured) throw new Failure('平台服务尚未开通，请联系管理员');
+    const [resolution = '1k', tier] = Object.entries(settings.resolutions ?? {})[0] ?? [];
+    const ratios = Object.keys(tier?.sizes ?? settings.sizes ?? {});
+    const [ratio] = ratios;
+    if (!ratio) throw new Failure('当前图片模型没有可用的画面比例');
+    if (host.busy) return;
+    const price = settings.source === 'custom' ? undefined : (tier?.price ?? settings.price ?? 0);
+    const model = settings.model || '生图模型';
+    this.editor = { turnId: id, prompt: imagePrompt || answer, ratio, ratios, resolution, model, price };
+    host.redraw();
+  }
+
+  async generateImage(id: string): Promise<void> {
+    const { host } = this;
+    if (host.busy) return;
+    const work = async () => {
+      if (host.busy) return;
+      host.doc.reload();
+      const stored = host.turn(id).image;
+      if (stored && hasImageEnded(stored)) return host.render();
+      const job = stored ?? this.newJob();
+      if (!stored) this.saveImage(id, job);
+      host.busy = true;
+      host.activity = { type: 'image', startedAt: Date.now() };
+      host.render();
+      try {
+        await this.keepPaid({ turn: host.turn(id) });
+        this.finish(id, job, await this.watch(id, job, !stored));
+      } finally {
+        host.busy = false;
+        host.activity = null;
+        host.render();
+      }
+    };
+    await ifFree(host.key, work, inUseElsewhere);
+  }
+
+  async preview(id: string, index: number, shown?: Blob): Promise<void> {
+    this.host.status('正在准备原图预览…');
+    openWorkspaceImagePreview(await this.image(id, index, shown));
+    this.host.status('');
+  }
+
+  async download(id: string, index: number, shown?: Blob): Promise<void> {
+    this.host.status('正在准备原图下载…');
+    const image = await this.image(id, index, shown);
+    offerDownload(image, `创作图片-${id}.${imageEnding(image) ?? 'png'}`);
+    this.host.status('图片已准备下载');
+  }
+
+  async saveToProject(id: string, index: number, shown?: Blob): Promise<void> {
+    const { host } = this;
+    await saveProjectMedia({
+      owner: host.owner,
+      projectId: host.linkedProjectId,
+      blob: await this.image(id, index, shown),
+      name: `对话图片-${id}-${index}.png`,
+      id: `chat-image-${id}-${index}`,
+      prompt: host.turn(id).imagePrompt ?? '',
+    });
+    host.status('已存入项目素材，可在生图、视频和画布中提取');
+  }
+
+  private async image(id: string, index: number, shown?: Blob): Promise<Blob> {
+    const address = imageAddress(this.host.turn(id).image?.urls?.[index]);
+    const image = shown ?? (await this.store.get(address));
+    this.host.guard();
+    return image;
+  }
+
+  private newJob(): AssistantImageJob {
+    const { editor } = this;
+    const prompt = editor?.prompt.trim();
+    if (!editor || !prompt || prompt.length > MAX_IMAGE_PROMPT) throw new Failure('图片描述须为 1–2048 字，请编辑后再生成');
+    const { ratio, resolution } = editor;
+    return { payload: { jobId: newImageJobId(), prompt, ratio, resolution, count: 1, steps: 6 }, status: 'processing' };
+  }
+
+  private saveImage(id: string, image: AssistantImageJob): void {
+    this.host.save(withImage(this.host.doc.reload(), id, image));
+  }
+
+  private async watch(id: string, job: AssistantImageJob, create: boolean): Promise<ImageGenerationJob> {
+    let state: ImageGenerationJob = { status: 'pending' };
+    await watchImageJob({
+      job: job.payload,
+      create,
+      resend: 'on-resume',
+      request: this.requestOptions,
+      wanted: () => !this.host.dead && IN_PROGRESS.includes(state.status ?? ''),
+      onState(read) {
+        state = read;
+      },
+      onFailure: ({ error, method, status }) => {
+        if (method === 'POST' && REFUSED_FOR_GOOD.includes(status))
+          this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
+        throw error;
+      },
+    });
+    if (this.host.dead) throw new Failure('会话已结束');
+    return state;
+  }
+
+  private finish(id: string, job: AssistantImageJob, { status = '', images, error }: ImageGenerationJob): void {
+    this.host.guard();
+    if (status !== 'completed' || !images?.length) {
+      if (FAILED.includes(status)) this.saveImage(id, { ...job, status: 'failed', error: error || '图片生成失败' });
+      throw new Failure(error || '图片结果未确认，请恢复原任务');
+    }
+    this.saveImage(id, { ...job, status: 'completed', urls: images.map(image => imageAddress(image.dataUrl)) });
+  }
+}

@@ -1,0 +1,76 @@
+// The key-value store reaches the disk a moment after it is written, so a power cut can take a request's id with it although the
+// request has left, and the user would pay for it a second time. Each thread's latest paid request is therefore also written
+// to a database that waits for the disk, and the next start puts back what the conversation has lost.
+import { databases } from '../../../rules/databases.ts';
+import { database } from '../../kit/database.ts';
+import { ifFree } from '../../kit/locks.ts';
+import { LocalProjectDocument } from '../../kit/stored.ts';
+import {
+  type AssistantConversation,
+  type AssistantPendingRequest,
+  type AssistantTurn,
+  withImage,
+} from '../assistant/conversation.ts';
+import type { ChatIndex, ChatThreadEntry } from './chat-index.ts';
+
+/** After this time the key-value store has long been written. */
+const KEEP_MS = 10 * 60_000;
+
+/** The request of a reply, or a turn with its new image job. */
+export type PaidRequest = { pending: AssistantPendingRequest } | { turn: AssistantTurn };
+
+interface Row {
+  owner: string;
+  id: string;
+  entry: ChatThreadEntry;
+  request: PaidRequest;
+  createdAt: number;
+}
+
+const rows = database<{ requests: Row }>(databases.chatRequests, { durable: true });
+
+export async function keepPaidRequest(owner: string, entry: ChatThreadEntry, request: PaidRequest): Promise<void> {
+  const row = { owner, id: entry.id, entry, request, createdAt: Date.now() };
+  await rows.run(['requests'], 'readwrite', tx => tx.put('requests', row));
+}
+
+/** Must come before a request leaves its conversation without becoming a turn, or it would be put back. */
+export const forgetPaidRequest = (owner: string, threadId: string): Promise<void> =>
+  rows.run(['requests'], 'readwrite', tx => tx.delete('requests', [owner, threadId]));
+
+/** The same value when the request is not missing from it. */
+export function withPaidRequest(value: AssistantConversation, request: PaidRequest): AssistantConversation {
+  const id = 'pending' in request ? request.pending.requestId : request.turn.id;
+  const isAside = value.archive?.some(entry => entry.pending?.requestId === id || entry.history?.some(turn => turn.id === id));
+  const known = value.history?.find(turn => turn.id === id);
+  if (isAside) return value;
+  if ('pending' in request) return known || value.pending ? value : { ...value, pending: request.pending };
+  if (known) return known.image || !request.turn.image ? value : withImage(value, id, request.turn.image);
+  const pending = value.pending?.requestId === id ? null : value.pending;
+  return { ...value, pending, history: [...(value.history ?? []), request.turn] };
+}
+
+export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
+  const { owner } = index;
+  const recover = async (id: string, key: string) => {
+    const row = await rows.run(['requests'], 'readonly', tx => tx.get('requests', [owner, id]));
+    if (!row) return;
+    if (!index.allThreads().some(entry => entry.id === id)) index.update(row.entry);
+    const doc = new LocalProjectDocument<AssistantConversation>(key);
+    const whole = withPaidRequest(doc.value, row.request);
+    if (whole !== doc.value) doc.save(whole);
+    else if (Date.now() - row.createdAt > KEEP_MS) await forgetPaidRequest(owner, id);
+  };
+  const kept = await rows.run(['requests'], 'readonly', tx => tx.all('requests', IDBKeyRange.bound([owner], [owner, []])));
+  for (const row of kept) {
+    const entry = index.allThreads().find(({ id }) => id === row.id) ?? row.entry;
+    if (!index.isInView(entry)) continue;
+    const key = index.keyOf(entry);
+    // A thread that another window is working on has lost nothing.
+    await ifFree(
+      key,
+      () => recover(row.id, key),
+      () => {},
+    );
+  }
+}
