@@ -1,0 +1,124 @@
+// The preview, and exports that don't end well: whatever stops one, finished episodes stay and no part of another does.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import type { Frame } from 'puppeteer-core';
+import { copyPickedFolder, inspectEpisode } from '../clips.ts';
+import { openEditing, planEpisodes, runExport } from '../editing-episodes.ts';
+import { editingSteps } from '../editing-steps.ts';
+import type { Journey } from '../journey.ts';
+
+type Fault = '' | 'no frames' | 'encoder error' | 'hidden' | 'cancel' | 'full disk';
+
+/** Each fault strikes once, after `skip` episodes. Test recordings are left alone: they come in shorter slices. */
+function installFaults(page: Frame): Promise<void> {
+  return page.evaluate(() => {
+    const plan = { fault: '', skip: 0 };
+    const strikes = (fault: string) => {
+      if (plan.fault !== fault || plan.skip-- > 0) return false;
+      plan.fault = '';
+      return true;
+    };
+    const { write } = FileSystemWritableFileStream.prototype;
+    FileSystemWritableFileStream.prototype.write = async function (data) {
+      if (!strikes('full disk')) return write.call(this, data);
+      await write.call(this, (data as Blob).slice(0, 1000));
+      throw new DOMException('磁盘已满', 'QuotaExceededError');
+    };
+    const { start } = MediaRecorder.prototype;
+    MediaRecorder.prototype.start = function (slice) {
+      if (slice !== 250) return start.call(this, slice);
+      if (strikes('no frames')) this.stream.removeTrack(this.stream.getVideoTracks()[0]!);
+      start.call(this, slice);
+      if (strikes('encoder error'))
+        queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error', { error: new Error('busy') })));
+      if (strikes('cancel')) this.addEventListener('start', () => document.getElementById('autoEditRun')?.click());
+      if (!strikes('hidden')) return;
+      this.addEventListener('start', () => {
+        Object.defineProperty(document, 'hidden', { value: true, configurable: true });
+        document.dispatchEvent(new Event('visibilitychange'));
+        Reflect.deleteProperty(document, 'hidden');
+      });
+    };
+    Object.assign(window, { faultPlan: plan });
+  });
+}
+
+export default {
+  title: 'The preview plays across cuts; a cancelled, failed or frameless export keeps what was saved and leaves nothing else',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const page = await openEditing(app);
+    const { click, go, says, shows, seek } = editingSteps(page);
+    await planEpisodes(app, page, [
+      { seconds: 1, tone: 440, colour: [200, 30, 30] },
+      { seconds: 1, tone: 660, colour: [30, 30, 200] },
+    ]);
+
+    const isBlue = () =>
+      page.$eval('#autoEditEffectCanvas', canvas => {
+        const [red = 0, , blue = 0] = (canvas as HTMLCanvasElement).getContext('2d')!.getImageData(5, 5, 1, 1).data;
+        return blue > red;
+      });
+    await seek(0.5);
+    assert.equal(await isBlue(), false);
+    await click('#autoEditPlayTimeline');
+    await shows('#autoEditTimelinePosition', '00:02.0 / 00:02.0');
+    assert.equal(await isBlue(), true);
+    await click('#autoEditExpandPreview');
+    await page.waitForSelector('#autoEditPreviewViewer[data-expanded="true"]');
+    await app.page.keyboard.press('Escape');
+    await page.waitForSelector('#autoEditPreviewViewer[data-expanded="false"] #autoEditExpandPreview:focus');
+    tell('the preview played across the cut to the end; the expanded viewer gave its focus back');
+
+    await go('export');
+    await installFaults(page);
+    const out = join(app.home, 'out');
+    let known: string[] = [];
+    /** What has appeared in the picked folder since the last look. */
+    async function written(): Promise<{ paths: string[]; names: string[] }> {
+      const all = await copyPickedFolder(page, out);
+      const paths = all.filter(path => !known.includes(path));
+      known = all;
+      return { paths, names: paths.map(path => path.replace(/^剪辑_[\dTZ-]+_[0-9a-f]{8}\//, '/')) };
+    }
+    async function exportWith(fault: Fault, skip: number, meanwhile?: () => Promise<unknown>) {
+      await page.evaluate(plan => Object.assign(Reflect.get(window, 'faultPlan'), plan), { fault, skip });
+      return runExport(page, meanwhile);
+    }
+
+    for (const [fault, badge, message] of [
+      ['cancel', '已取消', /^导出已取消；已完成集数仍可下载。$/],
+      ['no frames', '导出失败', /^导出结果没有可解码的视频画面.*已完成集数仍可下载。$/],
+      ['full disk', '导出失败', /^保存失败：磁盘已满；已生成成片保留/],
+    ] as const) {
+      const ending = await exportWith(fault, 1);
+      assert.match(ending[1], message);
+      assert.equal(ending[0], badge);
+      const { paths, names } = await written();
+      assert.deepEqual(names, ['/', '/第1集.webm']);
+      assert.equal(inspectEpisode(join(out, paths[1]!)).stretches[0]?.clip, 1);
+      tell(`${fault} in the second episode: the first is saved and plays, nothing of the second is left`);
+    }
+
+    await click('#autoEditSelectAllOutputs');
+    await click('#autoEditSaveOutputs');
+    await says('已保存 2 个成片');
+    assert.deepEqual((await written()).names, ['/', '/第1集.webm', '/第2集.webm']);
+    tell('the episode that could not be written was saved again without a second recording');
+
+    assert.deepEqual(await exportWith('hidden', 0), ['导出失败', '录制时页面已切到后台，导出已停止。请保持页面在前台。']);
+    assert.deepEqual((await written()).names, []);
+
+    const [badge, message] = await exportWith('encoder error', 0, () => app.open('video'));
+    assert.equal(badge, '全部导出完成', message);
+    const episodes = (await written()).paths.slice(1).map(path => inspectEpisode(join(out, path)));
+    assert.deepEqual(
+      episodes.map(({ video, stretches }) => [video?.codec_name, stretches[0]?.clip, stretches[0]!.distinct > 1]),
+      [
+        ['vp8', 1, true],
+        ['vp8', 2, true],
+      ],
+    );
+    tell('a hidden window stops the export; an encoder that fails early is replaced, and another page may be in front');
+  },
+} satisfies Journey;
