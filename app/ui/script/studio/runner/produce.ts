@@ -126,9 +126,10 @@ export async function produce(session: StudioSession, production: Production, ep
   const outdated = stale();
   const complete = () => {
     if (kind === 'assets' && !outdated) initializeAssetReview(episode, batch, draft);
-    // Answers that were fetched while the text differed belong to the episode again once it is as it was.
     if (kind === 'shots' && !outdated) episode.shots = answeredShots(episode, batch);
-    batch.complete = true;
+    // The episode lacks the shots that were fetched while its text or settings differed. Their split stays unfinished, so that
+    // a later run can take them over once all is as it was.
+    batch.complete = kind === 'assets' || !outdated;
   };
   await changeDraft([remember(batch, 'complete', 'assetReview'), remember(episode, 'shots')], complete, () => host.save());
   if (outdated) task.message('修改前的原请求已全部取回，旧结果保留；请再次点击按当前剧本重新处理。');

@@ -62,6 +62,24 @@ describe('a split', () => {
     expect(next.studio.activity().text).toBe('旧请求已取回。剧本或设置已变化，请核对结果后重新处理。');
   });
 
+  test('whose last answer was fetched under other settings gives its shots once they are as they were', async () => {
+    const { studio, cloud, disk, idle } = on('shots', script);
+    cloud.answer = (body, signal) => (cloud.received.length === 3 ? silence(signal) : defaultAnswer(body));
+    void studio.runs.run();
+    await vi.waitUntil(() => cloud.received.length === 3);
+    await stopCurrentTask(studio.session);
+    await idle();
+    cloud.answer = defaultAnswer;
+    studio.navigation.setRatio('1:1');
+    await studio.runs.run();
+    expect(studio.activity().text).toContain('修改前的原请求已全部取回');
+    studio.navigation.setRatio('9:16');
+    // A complete batch could be handed to the batch runner, and a third of this one's shots is still missing.
+    expect(disk.draft.episodes[0]?.shotBatch?.complete).toBe(false);
+    await studio.runs.run();
+    expect([shotTexts(disk.draft), cloud.received.length]).toEqual([linesOf(script), 3]);
+  });
+
   test('is not paid again by a resumed run after it has failed', async () => {
     const world = on('shots', scriptOf(3));
     world.cloud.answer = () => Promise.reject(refusal('upstream_timeout'));
