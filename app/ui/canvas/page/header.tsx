@@ -19,7 +19,7 @@ export function Header({ store, sharesProject, onRename }: HeaderProps): VNode {
         ← 项目首页
       </Button>
       <IconButton data-action="sidebar" icon="panel-left" label="收起或展开节点栏" />
-      <IconButton data-action="boards" icon="layout-dashboard" label="我的画布" />
+      <IconButton data-action="boards" icon="arrow-up-left" label="我的画布" />
       <input
         key={board?.id}
         id="boardName"

@@ -61,7 +61,7 @@ export function Sidebar({ store, editor, onChoose }: { store: BoardStore; editor
       <div class="row sidebar-tabs">
         <Tabs<typeof tab> label="节点栏" value={tab} choices={TABS} onChange={setTab} />
         <span id="nodeTotal" class="hint number end">{`${isAssets ? '画布资产' : '画布元素'} ${ofTab.length}`}</span>
-        <IconButton data-action="boards" size="s" icon="layout-dashboard" label="返回我的画布" />
+        <IconButton data-action="boards" size="s" icon="arrow-up-left" label="返回我的画布" />
       </div>
       <div class="row">
         <Select id="nodeFilter" label="筛选节点类型" value={filter} options={FILTERS} onChange={setFilter} />

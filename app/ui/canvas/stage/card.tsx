@@ -59,7 +59,7 @@ function Media({ node, store }: { node: CanvasNode; store: BoardStore }): VNode 
   if (type === 'audio') return <audio {...player} />;
   if (type === 'video') return <video {...player} />;
   if (!store.getMedia(asset)) return <ResultPreview key={address} previews={store.previews} address={address} name={name} />;
-  return <img src={address} alt={name} decoding="async" draggable={false} />;
+  return <img class="own" src={address} alt={name} decoding="async" draggable={false} />;
 }
 
 function JobStatus({ job }: { job: CanvasJob }): VNode {
@@ -123,7 +123,7 @@ export function Card({ node, job, store, editor, children }: CardProps): VNode {
     >
       <header>
         <Icon name={TYPE_ICONS[type]} />
-        <span class="muted">{KINDS[type]}</span>
+        {name !== KINDS[type] && <span class="muted">{KINDS[type]}</span>}
         <b class="one-line" title={name}>
           {name}
         </b>

@@ -5,6 +5,7 @@ import arrowDown from 'lucide-static/icons/arrow-down.svg';
 import arrowLeft from 'lucide-static/icons/arrow-left.svg';
 import arrowRight from 'lucide-static/icons/arrow-right.svg';
 import arrowUp from 'lucide-static/icons/arrow-up.svg';
+import arrowUpLeft from 'lucide-static/icons/arrow-up-left.svg';
 import audioLines from 'lucide-static/icons/audio-lines.svg';
 import bookOpen from 'lucide-static/icons/book-open.svg';
 import check from 'lucide-static/icons/check.svg';
@@ -99,6 +100,7 @@ export const icons = {
   'arrow-left': arrowLeft,
   'arrow-right': arrowRight,
   'arrow-up': arrowUp,
+  'arrow-up-left': arrowUpLeft,
   'audio-lines': audioLines,
   'book-open': bookOpen,
   check,

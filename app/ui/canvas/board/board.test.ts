@@ -1,0 +1,140 @@
+import { Blob, File } from 'node:buffer';
+import { expect, test, vi } from 'vitest';
+import { exportBoard, importBoard } from './board-file.ts';
+import type { CanvasJob } from './document.ts';
+import { Editor } from './editor.ts';
+import { assembledPrompt, labelInputs } from './references.ts';
+import { resultPreviewUrl } from './result-media.ts';
+import { BoardStore } from './store.ts';
+
+// The simulated document's own files can't be stored or read.
+vi.stubGlobal('Blob', Blob);
+const picture = (name = '灯.png') => new File(['picture'], name, { type: 'image/png' }) as unknown as globalThis.File;
+
+async function openBoard() {
+  const store = new BoardStore({ projectId: 'p', belongs: () => true, onChange() {}, onSaveFailure() {} });
+  await store.connect('兰');
+  const board = store.fresh();
+  store.adopt({ board, media: new Map() });
+  const editor = new Editor(store, {
+    boxOf: ({ x, y }) => ({ x, y, width: 340, height: 240 }),
+    center: () => ({ x: 0, y: 0 }),
+    ...{ centerOn() {}, focusText() {}, redraw() {}, toast() {} },
+  });
+  return { store, editor, board };
+}
+
+test('media is written once, and after a failed write with the next', async () => {
+  const { store, editor, board } = await openBoard();
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
+    throw new Error('full');
+  });
+  await expect(editor.importMedia([picture()])).rejects.toThrow('full');
+  editor.duplicate();
+  expect(store.status).toBe('保存失败 · 请导出备份');
+  await Promise.all([store.save(), store.save()]);
+  expect(put.mock.calls.filter(([record]) => 'blob' in record)).toHaveLength(1);
+  expect(store.status).toBe('已保存到本机');
+  const other = await openBoard();
+  expect((await other.store.read(board.id)).media.size).toBe(1);
+});
+
+test('a board that is being deleted is not written back', async () => {
+  const { store, board } = await openBoard();
+  await Promise.all([store.save(), store.delete(board.id), store.save()]);
+  await expect(store.read(board.id)).rejects.toThrow('这张画布不存在');
+});
+
+test('copies keep their inner links, labels and group; a group of one dissolves', async () => {
+  const { editor, board } = await openBoard();
+  editor.addNode('image');
+  const target = board.nodes[0]!;
+  await editor.addReferences(target.id, [picture()]);
+  labelInputs(target, board.nodes.slice(1));
+  expect(assembledPrompt(target, board.nodes.slice(1))).toBe('参考素材：\n参考图1 · 灯.png');
+  editor.select(board.nodes.map(({ id }) => id));
+  editor.groupSelection();
+  editor.duplicate();
+  const [copy, input] = editor.selectedNodes;
+  expect(copy).toMatchObject({ referenceLabels: { [input!.id]: '参考图1' }, groupId: input!.groupId });
+  expect(board.edges[1]).toMatchObject({ from: input!.id, to: copy!.id });
+  editor.select([input!.id]);
+  editor.removeSelection();
+  expect(board.nodes.map(node => Boolean(node.groupId))).toEqual([true, true, false]);
+});
+
+test('undo leaves a reverse prompt with its picture, and only with that', async () => {
+  const { editor, board } = await openBoard();
+  await editor.importMedia([picture()]);
+  await editor.uploadToNode(board.nodes[0]!.id, picture('河.png'));
+  editor.set(board.nodes[0]!, { prompt: '改' });
+  board.nodes[0]!.reversePrompt = { asset: board.nodes[0]!.asset!, result: '河', error: '' };
+  editor.history('undo');
+  expect(board.nodes[0]?.reversePrompt?.result).toBe('河');
+  editor.history('undo');
+  expect(board.nodes[0]?.reversePrompt).toBeUndefined();
+});
+
+test('the first result fills its empty card, the others are linked from it, and none comes twice', async () => {
+  const { editor, board } = await openBoard();
+  editor.addNode('image');
+  const job: CanvasJob = {
+    id: 'j',
+    nodeId: board.nodes[0]!.id,
+    x: 0,
+    y: 0,
+    model: '',
+    status: '',
+    message: '',
+    request: { prompt: '灯' },
+  };
+  for (const indexes of [[0], [0, 1], [1]])
+    editor.apply(
+      job,
+      indexes.map(index => ({ index, resultUrl: `/${index}` })),
+    );
+  expect(board.nodes.map(({ name }) => name)).toEqual(['生成图片 · 灯', '生成图片 2 · 灯']);
+  expect(board.edges).toHaveLength(1);
+});
+
+const card = { id: 'a', type: 'image', x: 0, y: 0 };
+
+test.each<[object, string]>([
+  [{ nodes: Array(501).fill(card) }, '请选择此工作台导出的画布文件。'],
+  [{ nodes: [card, card] }, '画布节点数据无效。'],
+  [{ nodes: [null] }, '画布节点数据无效。'],
+  [{ nodes: [{ ...card, type: 'constructor' }] }, '画布节点数据无效。'],
+  [{ nodes: [{ ...card, x: 1e7 }] }, '画布节点数据无效。'],
+  [{ nodes: [{ ...card, asset: '__proto__' }] }, '画布素材格式无效。'],
+  [{ nodes: [{ ...card, asset: 'remote' }] }, '画布素材格式无效。'],
+  [{ nodes: [{ ...card, asset: 'broken' }] }, '画布素材格式无效。'],
+  [{ nodes: [card], edges: [{ from: 'a', to: 'a' }] }, '画布连线数据无效。'],
+])('a damaged file is refused: %#', async (board, message) => {
+  const assets = { remote: 'https://elsewhere.test/a.png', broken: 'data:image/png;base64,<script>' };
+  const file = new globalThis.Blob([
+    JSON.stringify({ format: 'davedu-canvas', version: 1, board: { edges: [], ...board }, assets }),
+  ]);
+  await expect(importBoard(file, (await openBoard()).board)).rejects.toThrow(message);
+});
+
+test('an export says when it is beyond the import, and its slices join', async () => {
+  const { editor, board } = await openBoard();
+  await editor.importMedia([picture()]);
+  const bytes = Buffer.alloc(2_000_000, 'abcdefg');
+  const load = async () => new globalThis.Blob([bytes], { type: 'image/png;x=1' });
+  const { file, importable } = await exportBoard(board, load);
+  const [media] = (await importBoard(file, board)).media.values();
+  expect([importable, bytes.equals(Buffer.from(await media!.arrayBuffer()))]).toEqual([true, true]);
+  board.edges = Array(2001).fill({ id: '', from: '', to: '' });
+  expect((await exportBoard(board, load)).importable).toBe(false);
+});
+
+test.each([
+  ['/api/image-generation/jobs/j/images/3?x=1', '/api/image-generation/jobs/j/images/3?preview=1'],
+  ['/api/image-generation/jobs/j/images/4', ''],
+  ['https://elsewhere.test/api/image-generation/jobs/j/images/0', ''],
+  ['https://name@cloud.test/api/image-generation/jobs/j/images/0', ''],
+  ['/api/user/tasks/t/content', ''],
+])('a picture at %s is shown from %j', (resultUrl, shown) => {
+  expect(resultPreviewUrl({ type: 'image', resultUrl })).toBe(shown);
+});

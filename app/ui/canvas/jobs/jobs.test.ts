@@ -1,0 +1,72 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { CanvasBoard, CanvasJob, CanvasVideoItem } from '../board/document.ts';
+import type { BoardStore } from '../board/store.ts';
+import { createJobs } from './index.ts';
+
+afterEach(() => vi.useRealTimers());
+
+const JOB = { id: 'j', nodeId: 'n', x: 0, y: 0, model: '', status: 'queued', message: '', owner: '兰' };
+
+/** Opens a board with these jobs, and lets a minute pass. */
+async function resume(lists: object, save = async () => {}) {
+  vi.useFakeTimers();
+  const board = lists as CanvasBoard;
+  const store = { board, owner: '兰', holds: () => true, markChanged() {}, save } as unknown as BoardStore;
+  const apply = vi.fn();
+  const jobs = createJobs({ store, apply, assertProject() {}, busy: () => false, redraw() {}, toast() {} });
+  jobs.resume();
+  await vi.advanceTimersByTimeAsync(60_000);
+  return { jobs, apply };
+}
+
+const answer = (status: number, body: object) => vi.stubGlobal('fetch', async () => Response.json(body, { status }));
+
+test.each<[number, object, Partial<CanvasJob>, boolean]>([
+  [426, { error: '请先更新客户端', video_submitted: false }, { status: 'failed', message: '请先更新客户端' }, false],
+  [401, {}, { status: 'queued', message: '登录已失效，请重新登录后继续查看任务' }, false],
+  [500, {}, { status: 'queued', message: '连接中断，正在恢复任务…' }, true],
+  [
+    200,
+    { status: 'completed', images: [{ index: 0, dataUrl: '/api/image-generation/jobs/other/images/0' }] },
+    { status: 'queued' },
+    true,
+  ],
+])('an image job answered %i %j', async (status, body, expected, holdsUpRestart) => {
+  answer(status, body);
+  const job = { ...JOB, request: { jobId: 'j' } };
+  const { jobs, apply } = await resume({ imageJobs: [job] });
+  expect(job).toMatchObject(expected);
+  expect([jobs.holdsUpRestart(), apply.mock.calls]).toEqual([holdsUpRestart, []]);
+});
+
+function videoJob(failure: object) {
+  const submit = vi.fn().mockRejectedValue(failure);
+  vi.stubGlobal('RozudovuWorkspace', {
+    videoService: async () => ({ submit, lookupCanvas: async () => ({ state: 'not_found' }) }),
+  });
+  const items = [0, 1].map((index): CanvasVideoItem => ({ index, key: `k${index}`, status: 'queued', taskId: '' }));
+  return { submit, job: { ...JOB, request: {}, items } };
+}
+
+test.each<[object, string]>([
+  [{ message: '模型已下线', videoSubmitted: false }, '0 段视频已完成，部分失败：模型已下线；本批已停止，未提交'],
+  [{ status: 422, submissionOutcomeUnknown: true }, '正在核对原提交，请勿重复生成；暂未查到记录，可联系管理员核对'],
+])('a submission that fails with %j is not sent again', async (failure, message) => {
+  const { submit, job } = videoJob(failure);
+  await resume({ videoJobs: [job] });
+  expect([submit.mock.calls.length, job.message]).toEqual([1, message]);
+});
+
+test('a video that could not be stored as submitting is not sent, and stays queued', async () => {
+  const { submit, job } = videoJob({});
+  await resume({ videoJobs: [job] }, () => Promise.reject(new Error('full')));
+  expect([submit.mock.calls, job.items[0]?.status]).toEqual([[], 'queued']);
+});
+
+test('an old upscale is found by its key; one that the cloud has lost holds no restart up', async () => {
+  answer(200, { ok: true, optionalJobs: [{ id: 'up-1', clientKey: 'known', status: 'succeeded', attempt: 2 }] });
+  const upscaleJobs = ['known', 'lost'].map(id => ({ ...JOB, id, sourceId: 't', payload: { requestId: id } }));
+  const { jobs, apply } = await resume({ upscaleJobs });
+  expect(apply.mock.calls).toEqual([[upscaleJobs[0], [{ index: 0, resultUrl: '/api/user/tasks/up-1-upscale-2/content' }]]]);
+  expect([upscaleJobs[1]?.message.slice(0, 7), jobs.holdsUpRestart()]).toEqual(['自主超分已移除', false]);
+});
