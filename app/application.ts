@@ -1,7 +1,7 @@
 /** Who this program is, where it keeps things, and the state that all of the main process shares. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createInvitationLinks } from './payments/index.ts';
+import { createInvitationLinks } from './payments/invitations.ts';
 import { createWorkspaceLoader } from './road/workspace-loader.ts';
 import { createApp } from './shell/app.ts';
 import { nativeDialogs } from './shell/dialogs.ts';
@@ -46,5 +46,10 @@ export const leave = () => {
   app.quit();
 };
 
-export const invitations = createInvitationLinks();
+export const invitations = createInvitationLinks({
+  app,
+  getWindow,
+  origin: () => startOptions.origin || String(readJson('config.json')['cloudOrigin']),
+  installerFile: simulated ? process.env['DAVEDU_INVITATION_FIXTURE'] : undefined,
+});
 export const loadWorkspace = createWorkspaceLoader({ getWindow, showError: (_window, box) => dialogs.message(box) });

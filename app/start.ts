@@ -28,7 +28,7 @@ import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } fro
 import { registerJianying, repairDialog } from './jianying/index.ts';
 import { registerDownloadPreferences } from './library/downloads/index.ts';
 import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
-import { registerPaymentCheckout } from './payments/index.ts';
+import { registerPaymentCheckout } from './payments/cashier.ts';
 import { createAuthOwner } from './road/account-owner.ts';
 import { connectionModeMenu, createConnectionMode } from './road/connection-mode.ts';
 import { CookieJar } from './road/cookies.ts';
@@ -227,7 +227,14 @@ export async function start(launch: Launch): Promise<void> {
     origin,
     getOwner: accountOwner.getOwner,
   });
-  registerPaymentCheckout({ channels });
+  registerPaymentCheckout({
+    channels,
+    openWindow: options => window.openPrivate(launch.profile.askForPrivateWindow, options),
+    getWindow,
+    network: network.exchange,
+    assetRoot: () => pageUpdates.root(),
+    script: join(resources, 'in-page/cashier.js'),
+  });
   registerSpeech({ channels, root: resources });
   registerRelease({
     channels,

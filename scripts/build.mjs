@@ -94,7 +94,11 @@ async function buildStartScripts() {
     platform: 'browser',
     target: 'chrome120',
     format: 'iife',
-    entryPoints: { isolated: join(root, 'app/bridges/in-page/isolated.ts'), page: join(root, 'app/bridges/in-page/bridges.ts') },
+    entryPoints: {
+      isolated: join(root, 'app/bridges/in-page/isolated.ts'),
+      page: join(root, 'app/bridges/in-page/bridges.ts'),
+      cashier: join(root, 'app/payments/in-page/cashier.ts'),
+    },
     outdir: join(out, 'in-page'),
   });
 }

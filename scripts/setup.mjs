@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { provideFaceModel } from './face-network.mjs';
+import { provideNode22 } from './node-22.mjs';
 
 const root = join(import.meta.dirname, '..');
 
@@ -77,7 +78,7 @@ function systemPrograms(needs) {
 
 /**
  * Ends the process with a plain message when something can't be put in place.
- * @param {{browser?: boolean, display?: boolean}} needs
+ * @param {{browser?: boolean, display?: boolean, node22?: boolean}} needs
  */
 export async function prepare(needs = {}) {
   try {
@@ -85,6 +86,7 @@ export async function prepare(needs = {}) {
     systemPrograms(needs);
     packages();
     await provideFaceModel();
+    if (needs.node22) provideNode22();
   } catch (error) {
     console.error(error.message);
     process.exit(1);

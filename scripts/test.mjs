@@ -33,7 +33,7 @@ const figures = (ok, file) => {
 };
 
 try {
-  await prepare({ browser: true });
+  await prepare({ node22: true, browser: true });
   count(run('types', ['scripts/types.mjs']));
   count(run('lint', ['node_modules/@biomejs/biome/bin/biome', 'check', 'app', 'cloud', 'tests', 'scripts']));
   count(run('imports', ['scripts/imports.mjs']));

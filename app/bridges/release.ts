@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { readRecord, writeRecord } from '../disk/record-file.ts';
-import type { InvitationLinks } from '../payments/index.ts';
+import type { InvitationLinks } from '../payments/invitations.ts';
 import { Failure } from '../rules/failure.ts';
 import { pageFiles } from '../rules/page-files.ts';
 import { external } from '../shell/addresses.ts';
@@ -60,7 +60,7 @@ export function registerRelease(options: ReleaseOptions): void {
     return true;
   });
 
-  channels.handle('desktop:invitation', REFUSAL, (action: unknown, code: unknown) => {
+  channels.handle('desktop:invitation', REFUSAL, async (action: unknown, code: unknown) => {
     if (action === 'read') return invitations.read();
     if (action === 'clear') return invitations.clear(String(code));
     throw new Failure('不支持的操作');

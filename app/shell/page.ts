@@ -74,12 +74,7 @@ export async function introduce(
   work: () => Promise<unknown>,
 ): Promise<void> {
   const stops = [
-    page.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
-      // A server may ask as well, and must not learn the proxy's password.
-      const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse =
-        authChallenge.source === 'Proxy' ? { response: 'ProvideCredentials', ...credential } : { response: 'CancelAuth' };
-      page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {});
-    }),
+    answerForCredential(page, credential),
     page.on('Fetch.requestPaused', ({ requestId }) => {
       page.send('Fetch.continueRequest', { requestId }).catch(() => {});
     }),
@@ -93,3 +88,12 @@ export async function introduce(
     for (const stop of stops) stop();
   }
 }
+
+/** Gives the proxy's credential whenever it is asked for, and returns the way to stop. */
+export const answerForCredential = (page: PageProtocol, credential: LoopbackProxy['credential']) =>
+  page.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
+    // A server may ask as well, and must not learn the proxy's password.
+    const authChallengeResponse: Protocol.Fetch.AuthChallengeResponse =
+      authChallenge.source === 'Proxy' ? { response: 'ProvideCredentials', ...credential } : { response: 'CancelAuth' };
+    page.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(() => {});
+  });

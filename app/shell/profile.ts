@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -33,6 +34,8 @@ export interface Profile {
   setUp(loopback: LoopbackProxy, title: string): Promise<void>;
   /** Starts the browser so that it opens the workspace instead of an empty tab. */
   start(): Browser;
+  /** Has the running browser open an empty private window without an address bar. */
+  askForPrivateWindow(background: string): void;
   /** The browser may have been updated since: the next start uses its new name. */
   remember(browser: Browser): Promise<void>;
   /** The installed page didn't open: this start does without, the next one installs it anew. */
@@ -96,6 +99,14 @@ export function openProfile(
     needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < ENOUGH_FAILURES),
     setUp,
     start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
+    askForPrivateWindow(background) {
+      const page = `data:text/html,<body style="background:${encodeURIComponent(background)}">`;
+      const root = process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+      const headless = options.headless ? ['--headless=new'] : [];
+      // A second start on the same profile hands its wish to the first and ends.
+      const wish = [`--user-data-dir=${options.profile}`, '--test-type', '--incognito', `--app=${page}`, ...root, ...headless];
+      spawn(options.path, wish, { stdio: 'ignore', timeout: 30_000 }).on('error', () => {});
+    },
     async remember({ protocol }) {
       const { product } = await protocol.send('Browser.getVersion');
       const version = /\/(\d+)/.exec(product)?.[1];

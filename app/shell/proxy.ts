@@ -22,6 +22,8 @@ export interface LoopbackProxy {
    * starts `entered`, and its reply waits for the end of that.
    */
   release(entered?: () => Promise<unknown>): void;
+  /** A second credential, for a private window: its requests go to `answer` and nowhere else, and its cookies are its own. */
+  admitVisitor(answer: Fetch): { credential: LoopbackProxy['credential']; end(): void };
 }
 
 export interface ProxyOptions {
@@ -33,13 +35,19 @@ export interface ProxyOptions {
 const CHALLENGE =
   'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n';
 
+function createCredential(username: string) {
+  const password = randomBytes(32).toString('base64url');
+  const digest = (text: string) => createHash('sha256').update(text).digest();
+  const expected = digest(`Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`);
+  return { credential: { username, password }, fits: (header = '') => timingSafeEqual(digest(header), expected) };
+}
+
 /** It begins by holding: the browser may be connecting already. */
 export function openProxy(listener: ProxyListener, { answer, onForgotten }: ProxyOptions): LoopbackProxy {
   const { key, cert } = listener.identity;
-  const credential = { username: 'desktop', password: randomBytes(32).toString('base64url') };
-  const digest = (text: string) => createHash('sha256').update(text).digest();
-  const pass = digest(`Basic ${Buffer.from(`${credential.username}:${credential.password}`).toString('base64')}`);
-  const allowed = (header = '') => timingSafeEqual(digest(header), pass);
+  const own = createCredential('desktop');
+  const visitor = createCredential('visitor');
+  let answerVisitor: Fetch | null = null;
 
   let onEntry: (() => Promise<unknown>) | undefined;
   const admit: Fetch = request => {
@@ -49,13 +57,18 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     return Promise.all([answer(request), entered]).then(([reply]) => reply);
   };
 
-  // Told of no authority, the platform would first read all that it knows; nobody here has a certificate to check.
-  // Every byte of every video passes here, and of the ciphers that all browsers know this is the quickest.
-  const secure = createSecureServer({ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' });
-  secure.on('stream', serve(admit));
-  // A connection that breaks off concerns nobody but its own requests.
-  secure.on('tlsClientError', (_error, socket) => socket.destroy());
-  secure.on('sessionError', () => {});
+  function secureServer(onStream: ReturnType<typeof serve>) {
+    // Told of no authority, the platform would first read all that it knows; nobody here has a certificate to check.
+    // Every byte of every video passes here, and of the ciphers that all browsers know this is the quickest.
+    const secure = createSecureServer({ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' });
+    secure.on('stream', onStream);
+    // A connection that breaks off concerns nobody but its own requests.
+    secure.on('tlsClientError', (_error, socket) => socket.destroy());
+    secure.on('sessionError', () => {});
+    return secure;
+  }
+  const ownServer = secureServer(serve(admit));
+  let visitorServer: typeof ownServer | undefined;
 
   const proxy = createServer((_incoming, outgoing) => outgoing.writeHead(403).end());
   let waiting: Set<Socket> | null = new Set();
@@ -72,14 +85,16 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
       return;
     }
     const header = request.headers['proxy-authorization'];
-    if (allowed(header)) {
-      known = true;
+    const server = own.fits(header) ? ownServer : visitor.fits(header) ? visitorServer : undefined;
+    if (server) {
+      known ||= server === ownServer;
       listener.admit(socket);
       socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
-      secure.emit('connection', socket);
+      server.emit('connection', socket);
       return;
     }
-    if (known && !header) {
+    // A private window begins without a credential and has to be asked for its own.
+    if (known && !header && !answerVisitor) {
       // Nobody can answer for the credential now: the browser would ask its user.
       socket.destroy();
       onForgotten();
@@ -90,7 +105,16 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
   listener.onConnection(socket => proxy.emit('connection', socket));
 
   return {
-    credential,
+    credential: own.credential,
+    admitVisitor(next) {
+      answerVisitor = next;
+      const passOn: Fetch = async request => answerVisitor?.(request) ?? new Response(null, { status: 403 });
+      visitorServer ??= secureServer(serve(passOn, { cookies: true }));
+      const end = () => {
+        if (answerVisitor === next) answerVisitor = null;
+      };
+      return { credential: visitor.credential, end };
+    },
     hold() {
       waiting ??= new Set();
       known = false;

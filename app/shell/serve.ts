@@ -75,23 +75,29 @@ async function send(body: ReadableStream<Uint8Array>, stream: ServerHttp2Stream,
   }
 }
 
-/** Makes a standard request of what the browser sent, and sends the standard reply back. */
-export const serve = (answer: Fetch) => async (stream: ServerHttp2Stream, head: IncomingHttpHeaders) => {
-  const abort = new AbortController();
-  // The stream closes in the same way after success: only this event tells that the page no longer waits.
-  stream.on('aborted', () => abort.abort());
-  stream.on('error', () => {});
-  try {
-    const reply = await answer(await requestOf(stream, head, abort.signal));
-    if (!abort.signal.aborted) stream.respond(headOf(reply));
-    // The page has left, or the reply is of a kind that ends with its headers.
-    if (stream.writableEnded || abort.signal.aborted) return void reply.body?.cancel().catch(() => {});
-    // Headers, bytes and end of a whole reply leave together, and wake the browser once.
-    const content = WholeResponse.contentOf(reply);
-    if (!content && reply.body) await send(reply.body, stream, abort.signal);
-    stream.end(content);
-  } catch {
-    // Ending the stream in order would make half a body look complete.
-    stream.destroy(new Error('reply broke off'));
-  }
-};
+/** Makes a standard request of what the browser sent, and sends the standard reply back. With `cookies` the browser keeps its own. */
+export const serve =
+  (answer: Fetch, { cookies = false } = {}) =>
+  async (stream: ServerHttp2Stream, head: IncomingHttpHeaders) => {
+    const abort = new AbortController();
+    // The stream closes in the same way after success: only this event tells that the page no longer waits.
+    stream.on('aborted', () => abort.abort());
+    stream.on('error', () => {});
+    try {
+      const request = await requestOf(stream, head, abort.signal);
+      if (cookies && head.cookie) request.headers.set('cookie', head.cookie);
+      const reply = await answer(request);
+      const replyHead = headOf(reply);
+      if (cookies) replyHead['set-cookie'] = reply.headers.getSetCookie();
+      if (!abort.signal.aborted) stream.respond(replyHead);
+      // The page has left, or the reply is of a kind that ends with its headers.
+      if (stream.writableEnded || abort.signal.aborted) return void reply.body?.cancel().catch(() => {});
+      // Headers, bytes and end of a whole reply leave together, and wake the browser once.
+      const content = WholeResponse.contentOf(reply);
+      if (!content && reply.body) await send(reply.body, stream, abort.signal);
+      stream.end(content);
+    } catch {
+      // Ending the stream in order would make half a body look complete.
+      stream.destroy(new Error('reply broke off'));
+    }
+  };

@@ -13,7 +13,8 @@ const refused = () => new Response(null, { status: 403 });
 
 /**
  * This policy parts a document from the windows that it opens or was opened by. Ours has none: nobody opens it, and every window
- * that it opens is closed before it has asked for anything. The browser would still throw the page's process away for a new one.
+ * that it opens is closed before it has asked for anything; a private window has no opener and no storage in common with it.
+ * The browser would still throw the page's process away for a new one.
  */
 const inSameProcess = (reply: Response) => withHeaders(reply, { 'Cross-Origin-Opener-Policy': null });
 

@@ -70,6 +70,30 @@ export interface DesktopWindow {
   on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => void): Unsubscribe;
 }
 
+export interface PrivateWindowOptions {
+  /** Stays, whatever the page says. */
+  title: string;
+  background: string;
+  size(parent: { width: number; height: number }): { width: number; height: number };
+  /** Carries every request of the window, with the cookies of the window's own storage. */
+  network: Fetch;
+  /** Asked before every navigation and redirect of every frame; a refused one leaves the page as it is. */
+  allows(url: string, mainFrame: boolean): boolean;
+}
+
+/** A window with storage of its own, in memory. Its pages get no permission, no further window, no download and no bridge. */
+export interface PrivateWindow {
+  readonly closed: Promise<void>;
+  /** Resolves when the document stands. `onDocument` hears of it and of every later one. */
+  load(url: string, onDocument: () => void): Promise<void>;
+  /** Runs a script that shares the page's document and none of its scripts. */
+  runIsolated(source: string): Promise<void>;
+  bringForward(): void;
+  close(): Promise<void>;
+}
+
+export type OpenPrivateWindow = (options: PrivateWindowOptions) => Promise<PrivateWindow>;
+
 /** A file on its way to the user's disk. Nothing is read ahead of `save`, so choosing a folder may take its time. */
 export interface DesktopDownload {
   /** The requested address, then each redirect. */

@@ -4,8 +4,9 @@ import { type Browser, killBrowser } from './browser.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { BINDING_NAME, type FromPage, ISOLATED_WORLD, PRIVATE_PATHS, type ToPage } from './messages.ts';
 import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
+import { openPrivateWindow, type WindowSource } from './private-window.ts';
 import { Signals } from './signals.ts';
-import type { DesktopChannel, DesktopWindow, Unsubscribe, WindowEvents } from './types.ts';
+import type { DesktopChannel, DesktopWindow, PrivateWindow, PrivateWindowOptions, Unsubscribe, WindowEvents } from './types.ts';
 import { watchPage } from './watch.ts';
 
 /** What only the shell's own parts hear. */
@@ -63,6 +64,7 @@ export class MainWindow implements DesktopWindow {
   #leavings = 0;
   #destroyed = false;
   #responsive = true;
+  #expected: Parameters<WindowSource['expect']>[0] = null;
 
   constructor(private readonly options: WindowOptions) {}
 
@@ -81,7 +83,7 @@ export class MainWindow implements DesktopWindow {
       page.send('Runtime.addBinding', { name: BINDING_NAME, executionContextName: ISOLATED_WORLD }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.isolated, worldName: ISOLATED_WORLD }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
-      refuseWindows(browser, page.targetId),
+      refuseWindows(browser, page.targetId, () => this.#expected),
       browser.protocol.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       browser.protocol.send('Browser.setPermission', {
         permission: { name: 'persistent-storage' },
@@ -132,6 +134,16 @@ export class MainWindow implements DesktopWindow {
     const late = setTimeout(() => killBrowser(browser), 5000);
     await browser.ended;
     clearTimeout(late);
+  }
+
+  /** A second window of this browser; `ask` has the browser open it. One may be on its way at a time. */
+  async openPrivate(ask: WindowSource['ask'], options: PrivateWindowOptions): Promise<PrivateWindow> {
+    if (!this.#connection) throw new Error('The browser has ended');
+    const { browser, page } = this.#connection;
+    const expect: WindowSource['expect'] = take => {
+      this.#expected = take;
+    };
+    return openPrivateWindow({ browser, parentTarget: page.targetId, loopback: this.options.loopback, ask, expect }, options);
   }
 
   /** False after the browser has ended, until `open` is called again. */
@@ -404,10 +416,20 @@ function thrownText({ exception, text }: Protocol.Runtime.ExceptionDetails): str
 }
 
 /** A window that a page opens past the guards is closed before it has asked for anything. */
-async function refuseWindows(browser: Browser, mainTarget: string): Promise<void> {
+async function refuseWindows(
+  browser: Browser,
+  mainTarget: string,
+  expected: () => Parameters<WindowSource['expect']>[0],
+): Promise<void> {
   const { protocol } = browser;
-  protocol.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+  protocol.on('Target.attachedToTarget', async attached => {
+    const { sessionId, targetInfo, waitingForDebugger } = attached;
     if (targetInfo.targetId === mainTarget || !waitingForDebugger) return;
+    const take = expected();
+    if (take) {
+      const main = await protocol.send('Target.getTargetInfo', { targetId: mainTarget }).catch(() => null);
+      if (main && main.targetInfo.browserContextId !== targetInfo.browserContextId) return take(attached);
+    }
     // Its opener would stand still for as long as it waits.
     protocol.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
     protocol.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});

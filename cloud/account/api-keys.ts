@@ -3,6 +3,7 @@ import { API_KEY_PREFIX } from '../../app/rules/brand.ts';
 import { parseMoney } from '../../app/rules/prices.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
+import { quotaOf } from '../public-api/keys.ts';
 
 export interface ApiKey {
   id: string;
@@ -21,11 +22,11 @@ export interface ApiKey {
 
 const PAGE_SIZE = 20;
 
-const viewOf = ({ username, hash, createdAt, lastUsedAt, ...key }: ApiKey): Json => ({
+const viewOf = (cloud: Cloud, { username, hash, createdAt, lastUsedAt, ...key }: ApiKey): Json => ({
   ...key,
   createdAt: new Date(createdAt).toISOString(),
   ...(lastUsedAt ? { lastUsedAt: new Date(lastUsedAt).toISOString() } : {}),
-  quotaRemaining: key.quotaLimit === null ? null : Math.max(0, key.quotaLimit - key.quotaUsed),
+  ...quotaOf(cloud, { ...key, username }),
 });
 
 export const apiKeyRoutes = (cloud: Cloud): Route[] => {
@@ -62,7 +63,7 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
         const page = all.slice(from, from + PAGE_SIZE);
         const hasMore = from + page.length < all.length;
         return {
-          apiKeys: page.map(viewOf),
+          apiKeys: page.map(key => viewOf(cloud, key)),
           total: all.length,
           hasMore,
           nextCursor: hasMore ? page.at(-1)!.id : null,
@@ -89,7 +90,7 @@ export const apiKeyRoutes = (cloud: Cloud): Route[] => {
           ...{ hash: createHash('sha256').update(value).digest('hex'), createdAt: cloud.clock.now() },
           ...{ quotaLimit: null, quotaUsed: 0, quotaRevision: 1 },
         });
-        return { apiKey: { ...viewOf(key), key: value } };
+        return { apiKey: { ...viewOf(cloud, key), key: value } };
       },
     },
     {

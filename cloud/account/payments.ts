@@ -5,7 +5,6 @@ import { openChannels, rateOf } from './payment-settings.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import type { ScenarioName } from '../core/scenarios.ts';
-import { markup } from '../media/scenes.ts';
 
 export interface Order {
   id: string;
@@ -193,20 +192,3 @@ export const paymentRoutes = (cloud: Cloud): Route[] => {
     },
   ];
 };
-
-/** The payment platform: its entry sends on to a cashier page, and that back to the cloud's origin. */
-export function gatewayHost(cloud: Cloud, url: URL): Response {
-  const orders = ordersOf(cloud);
-  const id = url.searchParams.get('out_trade_no') ?? /^\/pay\/(P[0-9a-f]{32})(?:\/done)?$/.exec(url.pathname)?.[1] ?? '';
-  const order = orders.get(id);
-  if (!order) return new Response('Unknown order', { status: 404, headers: { 'Content-Type': 'text/plain' } });
-  const go = (to: string) => new Response(null, { status: 302, headers: { Location: to } });
-  if (url.pathname === '/xpay/epay/submit.php') return go(`${cloud.hosts.gateway}/pay/${id}`);
-  if (url.pathname.endsWith('/done')) {
-    if (order.status === 'pending' && order.expires > cloud.clock.now()) orders.patch(id, { paidAtGateway: true });
-    return go(`${cloud.hosts.cloud}/?payment_return=${id}`);
-  }
-  const page = `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>收银台</title>
-<body><h1>模拟收银台</h1><p>订单 ${markup(id)}</p><p>应付 ¥${order.amount.toFixed(2)}</p><a href="/pay/${markup(id)}/done">模拟付款</a></body></html>`;
-  return new Response(page, { headers: { 'Content-Type': 'text/html; charset=utf-8' } });
-}

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomInt } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { type Account, amountOf } from './accounts.ts';
 import { type Call, type Json, Refusal, type Route, text } from '../core/http.ts';
@@ -216,5 +216,22 @@ export const rewardRoutes = (cloud: Cloud): Route[] => {
       answer: call => view(participant(call), of(call.account.username)),
     },
     { method: 'POST', path: '/api/user/rewards', access: 'account', answer: act },
+    {
+      method: 'GET',
+      path: '/api/invitations/download',
+      access: 'open',
+      // The simulation has no installer: it delivers the one file that an installer would put in place.
+      answer({ query }) {
+        const code = query.get('ref') ?? '';
+        if (!cloud.rewards.byCode(code)) throw new Refusal(404, '邀请链接不存在', { code: 'invitation_not_found' });
+        const proof = cloud.deliveries.sign(`invitation:${code}`);
+        const lines = ['[Invitation]', `Code=${code}`, `Proof=${proof}`, `Receipt=${clock.now()}-${randomInt(1_000_000)}`, ''];
+        const headers = {
+          'Content-Type': 'application/octet-stream',
+          'Content-Disposition': 'attachment; filename="invitation.ini"',
+        };
+        return new Response(lines.join('\r\n'), { headers });
+      },
+    },
   ];
 };

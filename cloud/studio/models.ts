@@ -1,7 +1,7 @@
 // The reasoning models, and which of them serves an account. A purpose follows the general choice ("reasoning") until it gets
 // one of its own; a project's task follows its purpose until it gets a route of its own.
 import type { InferenceModel } from '../../app/rules/inference-models.ts';
-import { isId, objectOf } from '../../app/rules/records.ts';
+import { objectOf } from '../../app/rules/records.ts';
 import { type Call, type Json, Refusal, text } from '../core/http.ts';
 import type { State } from '../core/state.ts';
 
@@ -100,7 +100,7 @@ export function createModels(state: State) {
     const endpoint = form.source === 'custom' ? text(form.endpoint, 500) : before?.own?.endpoint;
     const record = offered().find(model => model.id === modelId);
     if (record && (endpoint === undefined || endpoint === record.endpoint)) return { modelId };
-    if (endpoint === undefined || !isId(modelId, 100)) throw invalid('所选推理模型不存在或已停用');
+    if (endpoint === undefined || !/^[\w.:/-]+$/.test(modelId)) throw invalid('所选推理模型不存在或已停用');
     if (!URL.canParse(endpoint) || new URL(endpoint).protocol !== 'https:') throw invalid('接口地址须为 HTTPS 地址');
     const sameOrigin = before?.own && new URL(before.own.endpoint).origin === new URL(endpoint).origin;
     if (!sameOrigin && !text(form.apiKey)) throw invalid('接口地址已变化，请重新填写密钥');
@@ -145,7 +145,9 @@ export function createModels(state: State) {
     },
 
     test(call: Call): Json {
-      readChoice(call.body, choiceFor(call.account.username, purposeOf(call)));
+      // Whoever asks for the list need not have chosen from it.
+      const form = call.body.listModels ? { ...call.body, model: offered()[0]?.id } : call.body;
+      readChoice(form, choiceFor(call.account.username, purposeOf(call)));
       return { ...list(), message: '连接正常', demo: true };
     },
 

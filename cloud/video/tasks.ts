@@ -21,6 +21,8 @@ export interface VideoTask {
   /** Tells whether a repeated key came with the same request. */
   fingerprint: string;
   source: 'web' | 'api';
+  /** The key of the public interface whose quota it counts against. */
+  apiKeyId?: string;
   /** It was submitted from the desktop program. */
   desktop?: boolean;
   modelId: string;

@@ -16,6 +16,27 @@ export function ownTask(cloud: Cloud, call: Call, id: string): VideoTask {
 
 const gone = () => new Refusal(410, '任务已被删除', { code: 'task_deleted', video_submitted: false });
 
+/** What the armed scenarios make of a new task before it exists. */
+export const fateOf = ({ clock }: Cloud, call: Call, key: string): { part: Partial<NewTask>; nameless: boolean } => {
+  const now = clock.now();
+  const part: Partial<NewTask> = {};
+  const fail = call.scenario('video.fail', { key });
+  if (fail) {
+    part.failure = text(fail.options.error) || '视频生成失败，请调整提示词或参考素材后重试';
+    if (fail.options.atOnce) part.endsAt = now;
+  }
+  const open = call.scenario('video.reconcile', { key });
+  if (open) {
+    part.reconciledAt = now + Number(open.options.ms ?? 8000);
+    if (open.options.fails) {
+      part.failure = '提交未被受理，已退回扣款';
+      part.submittedNothing = true;
+      part.endsAt = part.reconciledAt;
+    }
+  }
+  return { part, nameless: open?.options.noId === true || call.scenario('video.no-id', { key }) !== undefined };
+};
+
 export const videoRoutes = (cloud: Cloud): Route[] => {
   const { tasks, clock } = cloud;
 
@@ -30,27 +51,6 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
     call.log.changedBody = fingerprint(call.body) !== task.fingerprint;
     const { video_url, cover_url, ...reply } = taskReply(cloud, task);
     return json({ ok: true, ...reply }, reply.reconciliation_required ? 202 : 200);
-  };
-
-  /** What the armed scenarios make of a new task before it exists. */
-  const fate = (call: Call, key: string): { part: Partial<NewTask>; nameless: boolean } => {
-    const now = clock.now();
-    const part: Partial<NewTask> = {};
-    const fail = call.scenario('video.fail', { key });
-    if (fail) {
-      part.failure = text(fail.options.error) || '视频生成失败，请调整提示词或参考素材后重试';
-      if (fail.options.atOnce) part.endsAt = now;
-    }
-    const open = call.scenario('video.reconcile', { key });
-    if (open) {
-      part.reconciledAt = now + Number(open.options.ms ?? 8000);
-      if (open.options.fails) {
-        part.failure = '提交未被受理，已退回扣款';
-        part.submittedNothing = true;
-        part.endsAt = part.reconciledAt;
-      }
-    }
-    return { part, nameless: open?.options.noId === true || call.scenario('video.no-id', { key }) !== undefined };
   };
 
   const submit = async (call: Call): Promise<Response> => {
@@ -71,7 +71,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
     if (lost?.options.created === false) throw new Refusal(503, '服务暂时不可用');
 
     let task: VideoTask;
-    const { part, nameless } = fate(call, key);
+    const { part, nameless } = fateOf(cloud, call, key);
     try {
       const order = readOrder(cloud, call.body);
       task = tasks.accept(account, {

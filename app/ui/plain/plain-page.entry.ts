@@ -24,16 +24,3 @@ if (target) {
   if (project) target.search = new URLSearchParams({ project }).toString();
   openPage(target.pathname + target.search, { replace: true });
 }
-
-if (/^\/rewards(?:\.html)?\/?$/.test(location.pathname)) {
-  const modal = query.get('modal') === '1';
-  document.title = `${query.get('view') === 'invite' ? '邀请有奖' : '每日签到'} · Rezove DA`;
-  document.documentElement.toggleAttribute('data-modal', modal);
-  // The dialog around this page can't hear keys that are pressed in here.
-  if (modal) {
-    document.addEventListener('keydown', event => {
-      const dialog = event.key === 'Escape' ? window.parent.document.getElementById('daveduRewardsDialog') : null;
-      (dialog as HTMLDialogElement | null)?.close();
-    });
-  }
-}

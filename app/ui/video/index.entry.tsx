@@ -3,12 +3,16 @@
 import { installDisclaimer } from '../kit/account/disclaimer.tsx';
 import { installBackdrop } from '../kit/page/page-chrome.tsx';
 import { installProjects, mountProjects } from '../kit/projects/index.ts';
+import { installRecharge } from '../kit/account/recharge/index.tsx';
 import { installRewardDevice } from '../kit/account/reward-device.ts';
 import { publishInvitation } from './account/invitation.ts';
 import { followAdminChanges } from './admin-changes.ts';
 import { followAssetChanges } from './assets/helpers.ts';
+import { installSkillTab } from './assets/text-tabs/skills.ts';
+import { installTextTab } from './assets/text-tabs/texts.tsx';
 import { installBatchRunner } from './batch/index.ts';
 import { followProjectChanges } from './composer/project-draft.ts';
+import { installLegacyImport } from './legacy-import/index.tsx';
 import { drawPage } from './page.tsx';
 import { installPlayer } from './player/player.tsx';
 import { publishVideoPage } from './published.ts';
@@ -18,7 +22,7 @@ import { installCustomerService } from './services/contact.tsx';
 import { answerPageUpdates, bindDialogs, bindPageWork } from './services/page-hooks.ts';
 import { installServices } from './services/install.ts';
 import { init, startFailed } from './start.ts';
-import { installVersions } from './versions.ts';
+import { installVersions } from './versions/index.ts';
 
 /** Links of older versions named a batch and its project; they lead to the composer of whatever project is open. */
 function leaveAutomationAddress(): void {
@@ -36,10 +40,13 @@ publishVideoPage();
 answerRestarts();
 answerPageUpdates();
 
+installSkillTab();
+installTextTab();
 drawPage();
 mountProjects();
 installBackdrop();
 installRewardDevice();
+installRecharge();
 installDisclaimer();
 installPlayer();
 installBatchRunner();
@@ -54,4 +61,5 @@ followAssetChanges();
 followProjectChanges();
 installServices();
 installVersions();
+installLegacyImport();
 init().catch(startFailed);

@@ -37,8 +37,8 @@ function AccountBar(): VNode {
       <span class="money number">
         余额 <span id="creditText">--</span>
       </span>
-      <Button kind="quiet" id="rechargeEntryBtn" hidden>
-        充值
+      <Button kind="quiet" icon="wallet-cards" id="rechargeEntryBtn" hidden>
+        自助充值
       </Button>
       <Button kind="quiet" id="adminEntryBtn" hidden onClick={() => openPage('/admin')}>
         后台管理

@@ -2,7 +2,9 @@ import './workspace.css';
 import { installHomeBar } from '../kit/page/home-bar.tsx';
 import { installImagePreview } from '../kit/media/image-preview.tsx';
 import { startHost } from './host.ts';
+import { followInvitations } from './invitation.ts';
 import { startRail } from './rail.tsx';
+import { installWorks } from './works/index.ts';
 
 const byId = <E extends HTMLElement = HTMLElement>(id: string): E => {
   const element = document.getElementById(id);
@@ -11,6 +13,7 @@ const byId = <E extends HTMLElement = HTMLElement>(id: string): E => {
 };
 
 installImagePreview();
+installWorks();
 startHost({
   views: byId('workspaceViews'),
   loading: byId('workspaceLoading'),
@@ -20,3 +23,4 @@ startHost({
 });
 startRail();
 installHomeBar();
+followInvitations();

@@ -1,9 +1,8 @@
 // What sign-in and rewards tell the cloud about this installation, and how both read an invitation that somebody pasted.
 import { Failure } from '../../../rules/failure.ts';
+import { isInvitationCode } from '../../../rules/invitation.ts';
 import { publish } from '../publish.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-
-const isCode = (text: string): boolean => /^[0-9a-f]{32}$/.test(text);
 
 export const rewardDevice = Object.freeze({
   /** Made once for each installation. Fails when the store can't be used: an identity made anew each time would be none. */
@@ -20,7 +19,7 @@ export const rewardDevice = Object.freeze({
     if (!text) return '';
     const isLink = text.includes('://') && URL.canParse(text);
     const code = isLink ? (new URL(text).searchParams.get('ref') ?? '') : text;
-    if (!isCode(code)) throw new Failure('请粘贴完整邀请链接或 32 位邀请码');
+    if (!isInvitationCode(code)) throw new Failure('请粘贴完整邀请链接或 32 位邀请码');
     return code;
   },
 });
@@ -36,5 +35,5 @@ export function installRewardDevice(): void {
   publish('DaveduRewardDevice', rewardDevice);
   const code = new URLSearchParams(location.search).get('ref') ?? '';
   const field = document.getElementById('authReferralInput');
-  if (isCode(code) && field instanceof HTMLInputElement) field.value = code;
+  if (isInvitationCode(code) && field instanceof HTMLInputElement) field.value = code;
 }

@@ -1,4 +1,5 @@
 // An invitation link opens the registration with its code already in place. An account that exists can't be invited any more.
+import { isInvitationCode } from '../../../rules/invitation.ts';
 import { publish } from '../../kit/publish.ts';
 import type { DaveduInvitation } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
@@ -32,7 +33,7 @@ function confirmSignedIn(): void {
 }
 
 export async function openInvitation(code: string): Promise<Outcome> {
-  if (!/^[0-9a-f]{32}$/.test(code)) return 'invalid';
+  if (!isInvitationCode(code)) return 'invalid';
   if (authState.authenticated) {
     await bridge()?.clear(code);
     confirmSignedIn();

@@ -1,0 +1,17 @@
+// Runs in every document of the cashier window, in a script world that the gateway's own scripts can't reach.
+import jsQR from 'jsqr';
+import { decorate, detect } from './decorate.ts';
+import { enhanceQrImage } from './qr-crop.ts';
+import { css, modernCss } from './styles.ts';
+
+declare const cashierLook: { theme: 'light' | 'dark'; logo: string };
+
+// The window has the system's title bar, so an unknown page needs no room for its buttons and stays as it is.
+const template = detect();
+if (template) {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(template === 'modern' ? modernCss : css);
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+  decorate({ ...cashierLook, template });
+}
+if (template === 'modern') enhanceQrImage(jsQR);
