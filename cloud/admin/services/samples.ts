@@ -9,7 +9,7 @@ import { digestOf, type KeptKey } from './upstreams.ts';
 
 const sampleKey = (name: string): KeptKey => ({
   digest: digestOf(name),
-  maskedKey: `••••••••${digestOf(name).slice(0, 4)}`,
+  maskedKey: `********${digestOf(name).slice(0, 4)}`,
   rejected: false,
 });
 

@@ -18,7 +18,7 @@ export function keyIn(value: unknown): KeptKey | undefined {
   const key = text(value, 8193);
   if (key.length > 8192) throw invalid('密钥过长');
   if (!key) return undefined;
-  return { digest: digestOf(key), maskedKey: `••••••••${key.length >= 16 ? key.slice(-4) : ''}`, rejected: /invalid/i.test(key) };
+  return { digest: digestOf(key), maskedKey: `********${key.length >= 16 ? key.slice(-4) : ''}`, rejected: /invalid/i.test(key) };
 }
 
 export function addressIn(value: unknown): string {
@@ -51,8 +51,9 @@ export function requireRevision(call: Call, revision: unknown, field = 'revision
 
 /** Fails as a request with this key would. */
 export function askUpstream(call: Call, key: KeptKey | undefined): void {
-  if (call.scenario('upstream.down')) throw new Refusal(424, '服务商暂时没有响应，请稍后重试', { code: 'upstream_unreachable' });
-  if (key?.rejected) throw new Refusal(424, '服务商不接受这个密钥，请核对后重试', { code: 'upstream_rejected' });
+  if (call.scenario('upstream.down'))
+    throw new Refusal(424, '对方平台暂时没有响应，请稍后重试', { code: 'upstream_unreachable' });
+  if (key?.rejected) throw new Refusal(424, '对方平台不接受这个密钥，请核对后重试', { code: 'upstream_rejected' });
 }
 
 const seconds = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index);

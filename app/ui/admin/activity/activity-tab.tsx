@@ -14,6 +14,11 @@ import { bind, type Message, SearchField, StatusLine, submitting } from '../fram
 import { openActivityDetail } from './detail.tsx';
 import { ACTIONS, actionLabel, type CreativeActivityRecord, readActivity, STATES, stateLabel } from './records.ts';
 
+interface ActivityPage {
+  total: number;
+  records: CreativeActivityRecord[];
+}
+
 const FIRST_DAY = '2026-12-06';
 const PAGE_SIZE = 30;
 const READ_LIMIT_MS = 30_000;
@@ -33,7 +38,7 @@ export function createActivityTab(admin: AdminConsole): ConsoleTab {
   const readings = latest();
   const filter = { view: 'records', q: '', action: '', status: '', from: FIRST_DAY, to: '' };
   let page = 1;
-  let list: { total: number; records: CreativeActivityRecord[] } | null = null;
+  let list: ActivityPage | null = null;
   let reading = false;
   let status: Message = { text: '打开后读取记录。' };
   let detail: OpenDialog | undefined;
@@ -48,7 +53,7 @@ export function createActivityTab(admin: AdminConsole): ConsoleTab {
     try {
       const { view, q, action, from, to } = filter;
       const query = { view, page, q: q.trim(), action, status: filter.status, from: from > FIRST_DAY ? from : FIRST_DAY, to };
-      const reply = await readActivity<NonNullable<typeof list>>(query, READ_LIMIT_MS, turn.signal);
+      const reply = await readActivity<ActivityPage>(query, READ_LIMIT_MS, turn.signal);
       if (!turn.current()) return;
       status = { text: `已读取 ${reply.records.length} 条。` };
       list = reply;

@@ -57,7 +57,7 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
           <ActionButton admin={admin} id="modelOrderBtn" run={() => openModelOrder(admin, order => tell({ order }))}>
             模型排序
           </ActionButton>
-          <StatusLine id="providerNotice" message={done(notices.provider ?? '')} />
+          <StatusLine id="providerNotice" message={{ ...done(notices.provider ?? ''), verbatim: true }} />
           <StatusLine id="modelOrderNotice" message={done(notices.order ?? '')} />
           <label class="end" htmlFor="modelFilter">
             <span class="label one-line filter-label">模型显示</span>

@@ -115,7 +115,7 @@ function Content({ monitor, snapshot }: { monitor: BalanceMonitor; snapshot: Bal
         <div class="tools">
           <h2>上游平台 {monitors.length}</h2>
           <span class="hint">不同单位分别展示</span>
-          <Filter label="筛选平台" value={filter} choices={FILTERS} onChange={setFilter} />
+          <Filter label="筛选平台" value={filter} choices={FILTERS} onChange={next => setFilter(next)} />
           <div class="end">
             <Button id="pluginBtn" onClick={() => openPluginDialog(monitor)}>
               接入插件

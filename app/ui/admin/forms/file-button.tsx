@@ -7,7 +7,7 @@ interface FileButtonProps extends ButtonProps {
   label: string;
   accept?: string;
   onFile(file: File): void;
-  /** Runs in place of opening the choice, and opens it when it may. */
+  /** Runs in place of opening the choice, and opens it when it may. Opening fails when the browser refuses it. */
   onPress?(openChoice: () => void): unknown;
 }
 
@@ -21,7 +21,7 @@ export function FileButton({ label, accept, onFile, onPress = open => open(), ..
   };
   return (
     <>
-      <Button {...button} onClick={() => onPress(() => picker.current?.click())} />
+      <Button {...button} onClick={() => onPress(() => picker.current?.showPicker())} />
       <input type="file" hidden aria-label={label} accept={accept} ref={picker} onChange={chosen} />
     </>
   );

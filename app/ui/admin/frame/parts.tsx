@@ -34,12 +34,14 @@ export function ActionButton({ admin, run, ...button }: ButtonProps & { admin: A
 export interface Message {
   text: string;
   kind?: 'ok' | 'fail';
+  /** The console's own words about an upstream service, whose name the filter for customers would hide. */
+  verbatim?: boolean;
 }
 
 export function StatusLine({ id, message }: { id?: string; message?: Message | null }): VNode {
   return (
     <p class={`status-line ${message?.kind ?? ''}`} id={id} role="status">
-      {message && notice.text(message.text)}
+      {message && (message.verbatim ? message.text : notice.text(message.text))}
     </p>
   );
 }

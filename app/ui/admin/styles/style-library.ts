@@ -85,6 +85,11 @@ export class StyleLibrary {
     this.edit({ [field]: { ...this.current?.[field], [this.purpose]: text } });
   }
 
+  tell(status: Message | null): void {
+    this.status = status;
+    this.admin.redraw();
+  }
+
   showPurpose(purpose: Purpose): void {
     this.purpose = purpose;
     this.admin.redraw();
@@ -127,8 +132,7 @@ export class StyleLibrary {
       enabled: true,
       prompts,
     });
-    this.status = null;
-    this.admin.redraw();
+    this.tell(null);
   }
 
   save(): Promise<void> {
@@ -201,8 +205,7 @@ export class StyleLibrary {
   private async run(progress: string, work: () => Promise<string>): Promise<void> {
     if (this.busy) return;
     this.busy = true;
-    this.status = { text: progress };
-    this.admin.redraw();
+    this.tell({ text: progress });
     try {
       this.status = { text: await work() };
     } catch (error) {

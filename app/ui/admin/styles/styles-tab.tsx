@@ -2,10 +2,11 @@
 import './styles.css';
 import type { VNode } from 'preact';
 import { useRef } from 'preact/hooks';
+import { messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Filter } from '../../kit/design/tabs.tsx';
-import { controlsOf, Group } from '../forms/controls.tsx';
+import { controlsOf, failed, Group } from '../forms/controls.tsx';
 import { FileButton } from '../forms/file-button.tsx';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { StatusLine, submitting } from '../frame/parts.tsx';
@@ -50,7 +51,11 @@ function Prompt({ library }: Props): VNode {
   const importFile = useRef<(file: File) => unknown>(() => {});
   const aim = (openChoice: () => void) => {
     importFile.current = library.aimImport();
-    openChoice();
+    try {
+      openChoice();
+    } catch (error) {
+      library.tell(failed(`无法打开文件选择器：${messageOf(error)}`));
+    }
   };
   return (
     <div class="admin-group">

@@ -117,7 +117,7 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
   }
 
   const Replacement = (): VNode => (
-    <form onSubmit={submitting(replaceKey)}>
+    <form class="key-replacement" onSubmit={submitting(replaceKey)}>
       <div class="key-entry">
         {controlsOf(admin, form).secret('newKey', '新 API Key', {
           placeholder: '输入新 Key；不会显示旧 Key',
@@ -161,5 +161,6 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
       clearInterval(clock);
     },
   });
+  dialog.element.querySelector<HTMLElement>(replacing ? '[name="newKey"]' : '.close')?.focus();
   void readAll();
 }

@@ -112,7 +112,7 @@ export function MaskTrialButton({ admin, mode, disabled }: { admin: AdminConsole
       accept="image/jpeg,image/png,image/webp"
       disabled={disabled}
       busy={asking}
-      onPress={begin}
+      onPress={openChoice => admin.attempt(() => begin(openChoice))}
       onFile={file => tryMode(admin, mode, file)}
     >
       本地试处理

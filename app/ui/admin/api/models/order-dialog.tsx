@@ -115,4 +115,5 @@ export async function openModelOrder(admin: AdminConsole, saved: (notice: string
     busy: () => saving,
     content,
   });
+  dialog.element.querySelector<HTMLElement>('button:enabled')?.focus();
 }

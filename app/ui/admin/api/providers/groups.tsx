@@ -174,7 +174,7 @@ const columnsOf = ({ admin, editModel }: GroupsProps): Column<Model>[] => [
   { head: '时长', cell: model => `${model.durations?.join(' / ') ?? ''} s` },
   {
     head: '参考能力',
-    width: 132,
+    class: 'model-references',
     cell: model => (
       <>
         {['图片', model.supportsAudio && '音频', model.supportsVideo && '视频'].filter(Boolean).join('、')}

@@ -181,7 +181,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       finish();
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);
     } catch (error) {
-      entry.message = failed(error);
+      entry.message = { ...failed(error), verbatim: true };
       // The dialog was closed while the save was on its way.
       if (stored && !editing) admin.pageError(error);
     }

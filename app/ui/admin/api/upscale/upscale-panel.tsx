@@ -152,7 +152,7 @@ export function createUpscalePanel(admin: AdminConsole) {
       const skipped = unsupported ? `已跳过 ${unsupported} 个不支持当前接入方式的模型。` : '';
       discoveryStatus = models.length
         ? { text: `已读取 ${models.length} 个可用模型，请选择模型和清晰度。${skipped}` }
-        : failed('该账户没有可用于公网视频超分的模型，请向 Nimbus 确认可用权限。');
+        : { ...failed('该账户没有可用于公网视频超分的模型，请向 Nimbus 确认可用权限。'), verbatim: true };
     } catch (error) {
       if (!turn.current()) return;
       discoveryStatus = failure(error, '请更新配套服务端后读取模型。');
