@@ -80,8 +80,14 @@ export default {
       page.evaluate(`(${ask})(window.seen)`) as Promise<T>;
     for (let turn = 0; turn < 3; turn++) await sync();
     assert.equal(await seen(({ touched }) => touched), 0);
-    await press('重抽');
-    await finished(3);
+    await press('重新抽卡');
+    const versions = (count: number) =>
+      page.waitForFunction(
+        text => [...document.querySelectorAll('.task-versions')].filter(({ textContent }) => textContent === text).length === 1,
+        {},
+        `视频版本 ${count}`,
+      );
+    await versions(2);
     assert(await seen(({ cards }) => cards.every(card => card.isConnected)));
     tell('three syncs touched nothing in the list, and a new attempt left every other card in its place');
 
@@ -122,7 +128,8 @@ export default {
     await confirm?.evaluate(button => (button as HTMLElement).click());
     await page.waitForSelector('#studioTaskFilterEmpty:not([hidden])');
     await page.click('[data-studio-task-filter="all"]');
-    await finished(4);
+    await versions(3);
+    await finished(2);
     const ids = () => page.$$eval('#taskList .task-id code', all => all.map(({ textContent }) => textContent));
     const left = await ids();
     tell(`cleared the failed one, left are ${(await cards(page)).join(', ')}`);
@@ -130,7 +137,8 @@ export default {
     await app.quit();
     await app.start();
     page = await enter();
-    await finished(4);
+    await versions(3);
+    await finished(2);
     assert.deepEqual(await ids(), left);
     tell('after a restart the same cards stand in the same order');
   },

@@ -26,8 +26,8 @@ export interface TrashOutcome {
   failed: FailedFile[];
 }
 
-export function* inPortions(ids: readonly string[], size = IDS_AT_ONCE): Generator<string[]> {
-  for (let at = 0; at < ids.length; at += size) yield ids.slice(at, at + size);
+export function* inPortions<Item>(items: readonly Item[], size = IDS_AT_ONCE): Generator<Item[]> {
+  for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);
 }
 
 /** One name for each project. */

@@ -16,7 +16,7 @@ export interface RozudovuLocalFiles {
   readonly runtimeReady: boolean;
   info(): Promise<LocalFilesInfo>;
   open(): Promise<{ ok: true }>;
-  choose(): Promise<LocalFilesInfo>;
+  choose(): Promise<LocalFilesInfo & { previousFilesKept?: true }>;
   repairEditorPaths(): Promise<unknown>;
 }
 

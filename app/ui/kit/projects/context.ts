@@ -4,6 +4,7 @@
  */
 import { onPageEvent, pageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
+import { readGlobal } from '../../../rules/globals.ts';
 import { VIDEO_PATHS } from '../../../rules/routes.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { DaveduProjects, LocalProject, ProjectDestination } from '../contracts/projects.ts';
@@ -18,11 +19,13 @@ const ACCOUNT_CHANGED = '账号已切换';
 
 export const isCanvas = (project: LocalProject | null | undefined): boolean => project?.projectKind === 'canvas';
 export const isVideoPage = (): boolean => document.body.id === 'studioRoot';
+/** The web edition's page says so before the context is installed. */
+export const isWebEdition = (): boolean => Boolean(readGlobal(window, 'DaveduWebVideo'));
 const isCanvasPage = (): boolean => location.pathname.includes('canvas');
 const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
 
 /** The project that the page's address names. */
-const pinned = (): string => new URLSearchParams(location.search).get('project') ?? '';
+export const pinned = (): string => new URLSearchParams(location.search).get('project') ?? '';
 
 export function destination(): ProjectDestination {
   const next = new URLSearchParams(location.search).get('next');
@@ -34,7 +37,8 @@ export function destination(): ProjectDestination {
  * Opens an address of the workspace. A page that stands alone moves to its own addresses the way a step in the history would, so
  * that its router follows.
  */
-export function go(address: string): void {
+export function go(wanted: string): void {
+  const address = isWebEdition() ? wanted.replace(/^\/(?=$|[?#])/, '/video') : wanted;
   if (workspace()?.navigate(address)) return;
   const url = new URL(address, location.href);
   if (!(isVideoPage() && isVideoPath(url.pathname))) {
@@ -80,7 +84,7 @@ export class ProjectContext {
   openCreation: () => void = () => {};
   /** Raised by every creation and removal: a list that was read meanwhile may not know of it. */
   private changes = 0;
-  private loading: Promise<LocalProject[]> | null = null;
+  protected loading: Promise<LocalProject[]> | null = null;
   private stopFollowing: () => void = () => {};
 
   find(id: string): LocalProject | undefined {
@@ -154,8 +158,8 @@ export class ProjectContext {
       };
       this.error = '';
       this.loaded = true;
-      this.choose();
-      return [...this.projects];
+      await this.choose();
+      return current() ? [...this.projects] : [];
     } catch (error) {
       if (!current()) return [];
       this.error = messageOf(error);
@@ -191,7 +195,7 @@ export class ProjectContext {
   }
 
   /** The project of the address, else the one the account chose last; never one that doesn't fit this page. */
-  private choose(): void {
+  protected choose(): void | Promise<void> {
     const fixed = pinned();
     const found = this.find(fixed || stored(storedKeys.project(this.owner)).get()) ?? null;
     const canvas = isCanvas(found);

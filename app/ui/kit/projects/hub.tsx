@@ -227,6 +227,8 @@ export function Hub({ context }: { context: ProjectContext }): VNode {
         <h2>{next === 'home' ? '最近项目' : '选择创作项目'}</h2>
         <span class="muted one-line">{first ? '给这次创作一个名字，素材、剧本和生成视频都收在同一个项目里。' : HINTS[next]}</span>
         <div class="project-hub-actions">
+          {/* Filled by the page around the hub. */}
+          <span id="projectHubOffers" />
           {(projects.length >= SEARCH_FROM || query) && (
             <label class="search">
               <Icon name="search" />

@@ -1,8 +1,9 @@
 // The first thing that a page of a project does, before any script of its feature: these look for what is published here.
 import { publish } from '../publish.ts';
 import { installLibraryClient } from '../assets/library-client.ts';
-import { ProjectContext } from './context.ts';
+import { isWebEdition, ProjectContext } from './context.ts';
 import { mountProjectViews } from './views.tsx';
+import { WebProjectContext } from './web-context.ts';
 
 let context: ProjectContext | null = null;
 
@@ -10,7 +11,7 @@ let context: ProjectContext | null = null;
 export function installProjects(): void {
   installLibraryClient();
   if (window.DaveduProjects) return;
-  context = new ProjectContext();
+  context = isWebEdition() ? new WebProjectContext() : new ProjectContext();
   publish('DaveduProjects', context.published());
   context.listen();
   if (document.readyState === 'complete') mountProjects();
@@ -19,5 +20,5 @@ export function installProjects(): void {
 
 /** For a page that draws its own markup and shows one of these views at once. */
 export function mountProjects(): void {
-  if (context) mountProjectViews(context);
+  if (context && !isWebEdition()) mountProjectViews(context);
 }

@@ -2,21 +2,52 @@
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';
-import { database } from '../database.ts';
+import { abortedAs, database } from '../database.ts';
+
+type PackagedSound = { name: string; fileEntry: string } | null;
+
+/** A snapshot of the editing page, with the names of entries in place of its files. */
+export interface PackagedEditor {
+  owner: string;
+  projectId: string;
+  episodeId?: string;
+  clips: { id: string; fileEntry: string }[];
+  outputs?: { blobEntry: string; srtEntry?: string }[];
+  music?: PackagedSound;
+  flashSound?: PackagedSound;
+  dialogue?: PackagedSound;
+}
+
+export interface PackageMetadata {
+  /** A text has no file, and so no entry name. */
+  assets?: { name?: string; asset: LibraryAsset }[];
+  audio?: { name: string; id: string }[];
+  editors?: PackagedEditor[];
+}
 
 export interface PackageMediaRecord {
   key: string;
-  metadata: { assets: { name?: string; asset: LibraryAsset }[]; audio: { name: string; id: string }[] };
+  metadata: PackageMetadata;
   /** By entry name. */
   files: Record<string, Blob>;
 }
 
 const ASSETS = '/api/library/assets';
+const db = database<{ packages: PackageMediaRecord }>(databases.projectPackages, { durable: true });
 
-export const readPackageCache = (owner: string, project: string): Promise<PackageMediaRecord | undefined> =>
-  database<{ packages: PackageMediaRecord }>(databases.projectPackages).run(['packages'], 'readonly', tx =>
-    tx.get('packages', recordKeys.projectPackage(owner, project)),
-  );
+/** Reads the media of the package that was last restored into the project, or with `value` replaces them. */
+export function packageRecord(
+  owner: string,
+  project: string,
+  value?: Omit<PackageMediaRecord, 'key'>,
+): Promise<PackageMediaRecord | undefined> {
+  const key = recordKeys.projectPackage(owner, project);
+  const done = db.run(['packages'], value ? 'readwrite' : 'readonly', async tx => {
+    if (value) await tx.put('packages', { ...value, key });
+    return tx.get('packages', key);
+  });
+  return done.catch(abortedAs('项目媒体保存失败'));
+}
 
 /** The library's reply, with what only the package still has. */
 async function completed(reply: Response, url: URL, project: string, assets: readonly LibraryAsset[]): Promise<Response> {
@@ -48,8 +79,8 @@ function redirectMedia(replacements: ReadonlyMap<string, string>): MutationObser
 
 /** Gives the way to end it; the end of the session or of the page does so too. */
 export async function installPackageCache(owner: string, project: string): Promise<() => void> {
-  const cache = await readPackageCache(owner, project);
-  const items = cache?.metadata.assets.filter(({ asset }) => asset.projectId === project) ?? [];
+  const cache = await packageRecord(owner, project);
+  const items = cache?.metadata.assets?.filter(({ asset }) => asset.projectId === project) ?? [];
   if (!cache || !items.length) return () => {};
   const assets = items.map(({ asset }) => asset);
   const files = new Map<string, Blob>();

@@ -12,7 +12,7 @@ import { isSiteSkill, type SkillEntry, type SkillLibraryHost, type SkillType, TY
 import { SKILL_FILE_ACCEPT, SKILL_FILE_HELP } from './file-import.ts';
 import { Editor, Note, TYPE_OPTIONS } from './forms.tsx';
 import { SkillLibrary } from './library.ts';
-import { WholeText } from './whole-text.tsx';
+import { WholeText } from '../design/whole-text.tsx';
 
 const EXCERPT = 130;
 

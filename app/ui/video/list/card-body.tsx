@@ -2,7 +2,7 @@
 import type { ComponentChildren, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { customerErrorMessage } from '../../../rules/notice.ts';
-import { Button } from '../../kit/design/button.tsx';
+import { Button, type ButtonProps } from '../../kit/design/button.tsx';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import { Badge } from '../../kit/design/marks.tsx';
@@ -15,6 +15,9 @@ import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { restartTaskPolling } from '../tasks/polling.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask, submissionLookupTasks } from '../tasks/recovery.ts';
+import { deleteVersion, deletion, isDeletable } from '../versions/changes.ts';
+import { openVersionDialog } from '../versions/dialog.tsx';
+import type { VersionGroup } from '../versions/groups.ts';
 import { TaskVideo, playbackOf } from './preview.tsx';
 import { SavingButton, savingControl } from './saving.tsx';
 import { type Around, savesItself, type TaskStatus } from './status.ts';
@@ -26,6 +29,8 @@ export interface CardBodyProps {
   around: Around;
   /** A regeneration of it is under way, and a second one would be paid for as well. */
   resubmitted: boolean;
+  /** Absent without projects. */
+  group: VersionGroup | undefined;
   /** The day on which the list is looked at. */
   today: string;
 }
@@ -33,7 +38,7 @@ export interface CardBodyProps {
 const MOST_THUMBNAILS = 3;
 
 /** All that a card shows, in plain values: while they are the same, the card is left alone. */
-export function shownBy({ task, number, status, around, resubmitted, today }: CardBodyProps): unknown[] {
+export function shownBy({ task, number, status, around, resubmitted, group, today }: CardBodyProps): unknown[] {
   const { options, localResult: saved } = task;
   const delivery = around.services.upscale?.primary?.(task);
   const saving = savingControl(task, around);
@@ -43,6 +48,7 @@ export function shownBy({ task, number, status, around, resubmitted, today }: Ca
     ...[task.resultPending, task.restorePending, Boolean(task.pollFailureCount), task.submissionRecovering],
     ...[task.historyArchived, task.mediaExpired, task.billing?.refunded, submissionLookupTasks.has(task)],
     ...[task.videoUrl, task.localVideoUrl, task.coverUrl, saved?.state, saved?.localVideoUrl, saved?.assetId],
+    ...[group?.versions.length, group?.main === task, deletion.busy],
     ...[saved?.id, saving?.text, saving?.title],
     ...[delivery?.status, delivery?.attempt, delivery?.contentUrl, savesItself(task, around)],
     ...(around.downloads ? [taskManualDownloadRecord(task).state] : []),
@@ -177,7 +183,7 @@ function notes(task: VideoTaskRecord, around: Around): ComponentChildren[] {
 const isUnread = (task: VideoTaskRecord, { services }: Around): boolean =>
   task.status === 'processing' && Number(task.pollFailureCount) > 0 && !savedVideoUrl(task, services);
 
-function Action({ children, ...button }: { children: ComponentChildren; onClick(): void; disabled?: boolean; title?: string }) {
+function Action({ children, ...button }: ButtonProps) {
   return (
     <Button kind="quiet" size="s" {...button}>
       {children}
@@ -213,10 +219,10 @@ const ASK_AGAIN = new Set(['retry', 'reconciliation_required']);
 const ENDED = new Set(['succeed', 'failed', 'submit_failed']);
 
 function Actions(props: CardBodyProps): VNode {
-  const { task, around, resubmitted } = props;
+  const { task, around, resubmitted, group } = props;
   const asking = submissionLookupTasks.has(task);
   const saving = savingControl(task, around);
-  const again = task.status !== 'succeed' ? '重新提交' : projectWorkspaceEnabled() ? '重抽' : '重新生成';
+  const again = task.status !== 'succeed' ? '重新提交' : projectWorkspaceEnabled() ? '重新抽卡' : '重新生成';
   return (
     <div class="task-actions">
       {saving && <SavingButton key={task.localResult?.state} task={task} control={saving} />}
@@ -240,6 +246,21 @@ function Actions(props: CardBodyProps): VNode {
           {again}
         </Button>
       )}
+      {group && (
+        <Action class="task-versions" title="预览重抽结果并选择主视频" onClick={() => openVersionDialog(task)}>
+          视频版本 {group.versions.length}
+        </Action>
+      )}
+      {group && isDeletable(task) && (
+        <Action
+          class="removes"
+          title="删除当前视频版本，其他版本保留"
+          disabled={deletion.busy}
+          onClick={() => void deleteVersion(task)}
+        >
+          删除
+        </Action>
+      )}
     </div>
   );
 }
@@ -259,7 +280,8 @@ function factsOf(task: VideoTaskRecord, { services }: Around): string[] {
 // ---- The whole
 
 export function CardBody(props: CardBodyProps): VNode {
-  const { task, number, status, around, today } = props;
+  const { task, number, status, around, group, today } = props;
+  const isMain = group && group.versions.length > 1 && group.main === task;
   return (
     <>
       <div class="from">
@@ -271,6 +293,7 @@ export function CardBody(props: CardBodyProps): VNode {
         <header>
           <Badge kind={status.badge}>{status.text}</Badge>
           <b class="number">#{number}</b>
+          {isMain && <span class="task-main">主视频</span>}
           <Time time={task.time} today={today} />
           <span class="facts number">
             {factsOf(task, around).map(fact => (

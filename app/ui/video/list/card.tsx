@@ -2,11 +2,12 @@
 // what has changed is drawn again: a picture that plays goes on, and the focus stays.
 import { Component, createRef, type VNode } from 'preact';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { taskVersions } from '../tasks/selection.ts';
+import type { VersionGroup } from '../versions/groups.ts';
 import { CardBody, type CardBodyProps, shownBy } from './card-body.tsx';
 import { taskStatus } from './status.ts';
 
-export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted'> {
+export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted' | 'group'> {
+  groupOf(task: VideoTaskRecord): VersionGroup | undefined;
   isResubmitted(task: VideoTaskRecord): boolean;
   /** Filled at once, so that a list is whole when it appears. */
   first: boolean;
@@ -44,7 +45,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
   private refresh(props: CardProps): boolean {
     const { task, number, around, today } = props;
     const resubmitted = props.isResubmitted(task);
-    const body = { task, number, around, today, resubmitted, status: taskStatus(task, around) };
+    const body = { task, number, around, today, resubmitted, group: props.groupOf(task), status: taskStatus(task, around) };
     const shown = shownBy(body);
     if (shown.length === this.shown.length && shown.every((value, index) => Object.is(value, this.shown[index]))) return false;
     this.shown = shown;
@@ -56,7 +57,6 @@ export class Card extends Component<CardProps, { near: boolean }> {
     const { task, around } = this.props;
     const card = this.element.current;
     if (!card) return;
-    taskVersions()?.decorate?.(task, card);
     around.services.upscale?.decorate?.(task, card);
   }
 

@@ -38,30 +38,54 @@ beforeEach(() => {
 const SAVING = { localResult: { state: 'saving', progress: { downloadedBytes: 999, totalBytes: 1000 } } };
 const saved = (state: string) => ({ localResult: { id: 'r', state, taskId: 'task-1', projectId: 'p', localVideoUrl: '/saved' } });
 test.each<[what: string, task: object, next: string, notes: string[], actions: string]>([
-  ['being saved', SAVING, '视频正在自动保存，点击查看作品中心', [], '自动保存 99% 修改提示词 使用提示词 重抽'],
-  ['saved', saved('saved'), '视频已自动保存到上方作品中心，点击查看', [], '打开文件位置 修改提示词 使用提示词 重抽'],
-  ['not saved', saved('error'), '视频保存未完成，请重试保存；点击查看作品中心', [], '重试保存 修改提示词 使用提示词 重抽'],
-  ['known from the history alone', { localId: '' }, '请预览并及时下载保存作品。', [], '下载视频 修改提示词 使用提示词 重抽'],
+  [
+    'being saved',
+    SAVING,
+    '视频正在自动保存，点击查看作品中心',
+    [],
+    '自动保存 99% 修改提示词 使用提示词 重新抽卡 视频版本 1 删除',
+  ],
+  [
+    'saved',
+    saved('saved'),
+    '视频已自动保存到上方作品中心，点击查看',
+    [],
+    '打开文件位置 修改提示词 使用提示词 重新抽卡 视频版本 1 删除',
+  ],
+  [
+    'not saved',
+    saved('error'),
+    '视频保存未完成，请重试保存；点击查看作品中心',
+    [],
+    '重试保存 修改提示词 使用提示词 重新抽卡 视频版本 1 删除',
+  ],
+  [
+    'known from the history alone',
+    { localId: '' },
+    '请预览并及时下载保存作品。',
+    [],
+    '下载视频 修改提示词 使用提示词 重新抽卡 视频版本 1',
+  ],
   [
     'gone from the cloud and never saved',
     { historyArchived: true, mediaExpired: true, videoUrl: '' },
     '请从本机归档查找成片。',
     ['云端视频已超过保存期限；如已下载，请在本地文件中查看。'],
-    '修改提示词 使用提示词 重抽',
+    '修改提示词 使用提示词 重新抽卡 视频版本 1 删除',
   ],
   [
     'out of reach',
     { status: 'processing', pollFailureCount: 2, error: '查询失败' },
     '进度暂时查询失败，系统会继续核对原任务，请勿重复生成。',
     ['暂时无法读取任务状态，正在自动重试；请勿重复生成。'],
-    '修改提示词 使用提示词 重新查询',
+    '修改提示词 使用提示词 重新查询 视频版本 1',
   ],
   [
     'failed, paid back and archived',
     { status: 'failed', error: '人物数量不一致', historyArchived: true, billing: { status: 'refunded', refunded: 3 } },
     '退款已记入余额，可修改原提示词和素材后重新生成。',
     ['人物数量不一致', '已退回 3 积分。'],
-    '修改提示词 使用提示词 重新提交',
+    '修改提示词 使用提示词 重新提交 视频版本 1 删除',
   ],
 ])('a task that is %s says what comes next', (_what, more, next, notes, actions) => {
   state.tasks = [task('1', more)];

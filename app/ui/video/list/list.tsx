@@ -22,6 +22,8 @@ import {
   taskVersions,
   toggleAllTasks,
 } from '../tasks/selection.ts';
+import { drawVersionDialog } from '../versions/dialog.tsx';
+import { versionGroups } from '../versions/groups.ts';
 import { Card, decorateCards } from './card.tsx';
 import { dayOf } from './card-body.tsx';
 import { clearSelectedTasks, reconcileDuplicateTaskRecords, syncStoredTaskOutcomes } from './deletion.ts';
@@ -162,6 +164,7 @@ function draw(): void {
   for (const key of state.selectedTaskKeys) if (!selectable.has(key)) state.selectedTaskKeys.delete(key);
 
   const isResubmitted = pendingResubmissions();
+  const groupOf = versionGroups(mine);
   const today = dayOf(Date.now());
   const first = new Set([...shown].slice(0, FIRST));
   const cards = tasks.map((task, index) => (
@@ -171,6 +174,7 @@ function draw(): void {
       number={String(task.localResult?.workNo || displayTaskNo(task, tasks.length - index))}
       around={around}
       isResubmitted={isResubmitted}
+      groupOf={groupOf}
       today={today}
       first={first.has(task)}
       hidden={!shown.has(task)}
@@ -180,6 +184,7 @@ function draw(): void {
   ));
   render(cards.length ? cards : noCards(), list);
   decorateCards();
+  drawVersionDialog();
 
   const kept = projectWorkspaceEnabled()
     ? '生成完成后自动保存到当前项目的视频文件夹。'

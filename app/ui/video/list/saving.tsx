@@ -6,18 +6,12 @@ import { Button } from '../../kit/design/button.tsx';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { retrySaving, revealSavedVideo } from '../versions.ts';
+import { isPlayable, unavailableText } from '../versions/groups.ts';
+import { retrySaving, revealSavedVideo } from '../versions/save-state.ts';
 import { type Around, savesItself } from './status.ts';
 
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving']);
 const NOT_SAVED = new Set(['error', 'missing']);
-const UNAVAILABLE: Record<string, string> = { deleted: '任务记录已删除', unavailable: '视频不可用' };
-
-function isPlayable(task: VideoTaskRecord, { services }: Around): boolean {
-  const delivery = services.upscale?.primary?.(task);
-  if (delivery) return delivery.status === 'succeeded';
-  return Boolean(savedVideoUrl(task, services) || (task.status === 'succeed' && (task.localVideoUrl || task.videoUrl)));
-}
 
 /** Never says that all has arrived before the file is there. */
 function savingText({ localResult }: VideoTaskRecord): string {
@@ -37,10 +31,10 @@ export function savingControl(task: VideoTaskRecord, around: Around): SavingCont
   const saved = task.localResult;
   const state = saved?.state ?? '';
   if (!savesItself(task, around)) return null;
-  if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, around)) return null;
+  if (!NOT_SAVED.has(state) && state !== 'expired' && !isPlayable(task, around.services)) return null;
   if (savedVideoUrl(task, around.services)) return { text: '打开文件位置', title: '已保存到项目 / 视频', act: 'reveal' };
   if (state === 'discarded') return { text: '本地文件已移除', title: '不会自动恢复已移除的文件；需要时可在视频预览中另存副本' };
-  const gone = state === 'expired' ? (UNAVAILABLE[stringOf(saved?.unavailableReason)] ?? '视频已过期') : '';
+  const gone = unavailableText(task);
   const title = gone || stringOf(saved?.error) || '生成的视频会自动保存到所属项目';
   if (NOT_SAVED.has(state) && saved?.id && saved.projectId === task.projectId) return { text: '重试保存', title, act: 'retry' };
   return { text: gone || (UNDER_WAY.has(state) ? savingText(task) : '等待自动保存'), title };

@@ -1,27 +1,31 @@
 // What this computer has saved of each video. The desktop saves finished videos by itself and tells no page, so the page asks
 // while a video is on its way, and at the moments at which saved files may have changed.
-import { onPageEvent } from '../../rules/events.ts';
-import { publish } from '../kit/publish.ts';
-import { isObject, stringOf } from '../../rules/records.ts';
-import { localMode } from '../kit/desktop.ts';
-import { onLibraryChange } from '../kit/assets/library-signal.ts';
-import { request } from '../kit/request.ts';
-import { capture, owner } from '../kit/scope.ts';
-import { inView, poll } from '../kit/page/visible.ts';
-import { renderTasks } from './drawing.ts';
-import { state } from './state.ts';
-import { persistTaskList } from './tasks/entries.ts';
-import type { LocalResult, VideoTaskRecord } from './tasks/record.ts';
+import { onPageEvent } from '../../../rules/events.ts';
+import { cleanTaskNo } from '../../../rules/work-numbers.ts';
+import { inPortions, SAVED_FILES } from '../../kit/trash.ts';
+import { isObject, stringOf } from '../../../rules/records.ts';
+import { localMode } from '../../kit/desktop.ts';
+import { onLibraryChange } from '../../kit/assets/library-signal.ts';
+import { ownWords, request } from '../../kit/request.ts';
+import { capture, owner } from '../../kit/scope.ts';
+import { inView, poll } from '../../kit/page/visible.ts';
+import { renderTasks } from '../drawing.ts';
+import { state } from '../state.ts';
+import { persistTaskList } from '../tasks/entries.ts';
+import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 
 const EVERY_MS = 5_000;
 const GAP_MS = 4_000;
-const READ_MS = 15_000;
+const NUMBERS_AT_ONCE = 200;
+export const READ_MS = 15_000;
 
 /** How often a finished video that the desktop doesn't know is looked for: its project may never have been on this computer. */
 const MOST_LOOKS = 12;
 
-const RESULTS = '/api/desktop-local/project-results';
-const FILES = '/api/desktop-local/results';
+export const RESULTS = '/api/desktop-local/project-results';
+
+export const actOnFiles = <Reply>(path: string, json: object): Promise<Reply> =>
+  request<Reply>(path, { method: 'POST', json, owner: stringOf(owner()), message: ownWords, fallback: '文件操作失败' });
 
 // ---- Reading
 
@@ -68,6 +72,16 @@ function take(task: VideoTaskRecord, row: LocalResult): boolean {
 
 const looks = new WeakMap<VideoTaskRecord, number>();
 
+/** A video that the desktop knows without a number gets the one on its card, while its file has no name yet. */
+function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
+  return state.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
+    const row = rows.get(taskId);
+    if (!row || row.projectId !== projectId || row.state === 'saved' || row.taskNo) return [];
+    const taskNo = cleanTaskNo(taskNoLabel || number || requestIndex);
+    return taskNo ? [{ taskId, projectId, taskNo }] : [];
+  });
+}
+
 async function read(): Promise<void> {
   const account = owner();
   if (!localMode() || typeof account !== 'string' || !account) return;
@@ -93,6 +107,9 @@ async function read(): Promise<void> {
   }
   if (adopted) persistTaskList();
   if (adopted || changed) renderTasks();
+  // After the drawing: saved files show even when this stalls.
+  for (const tasks of inPortions(missingNumbers(rows), NUMBERS_AT_ONCE))
+    if (scope.current()) await actOnFiles(RESULTS, { action: 'task-numbers', tasks });
 }
 
 // ---- When
@@ -123,8 +140,7 @@ export async function pollSavedVideos(force = false): Promise<void> {
   if (force || (mayRead() && state.tasks.some(isSaving))) await readInTurn();
 }
 
-export function installVersions(): void {
-  publish('DaveduTaskVersions', { poll: pollSavedVideos });
+export function followSavedVideos(): void {
   poll(readInTurn, {
     everyMs: EVERY_MS,
     gapMs: GAP_MS,
@@ -141,14 +157,9 @@ export function installVersions(): void {
 // ---- What a card's button does
 
 async function act(path: string, action: string, id: unknown): Promise<void> {
-  await request(path, {
-    method: 'POST',
-    json: { action, ids: [id] },
-    owner: stringOf(owner()),
-    fallback: '文件操作失败',
-  });
+  await actOnFiles(path, { action, ids: [id] });
   await pollSavedVideos(true);
 }
 
-export const revealSavedVideo = (task: VideoTaskRecord): Promise<void> => act(FILES, 'reveal', task.localResult?.assetId);
+export const revealSavedVideo = (task: VideoTaskRecord): Promise<void> => act(SAVED_FILES, 'reveal', task.localResult?.assetId);
 export const retrySaving = (task: VideoTaskRecord): Promise<void> => act(RESULTS, 'retry', task.localResult?.id);

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { drawWith } from './drawing.ts';
-import { state } from './state.ts';
-import type { VideoTaskRecord } from './tasks/record.ts';
-import { pollSavedVideos } from './versions.ts';
+import { drawWith } from '../drawing.ts';
+import { state } from '../state.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { pollSavedVideos } from './save-state.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
   ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/video', ...more }) as VideoTaskRecord;

@@ -1,7 +1,6 @@
-import './skills.css';
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
-import { Icon } from '../design/icon.tsx';
+import { Icon } from './icon.tsx';
 
 /** A text of any length, folded away. It enters the page only when it is opened. */
 export function WholeText({ label, text }: { label: string; text: string }): VNode {

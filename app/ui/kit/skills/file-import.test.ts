@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { packageEditorContent, updatePackageContent } from '../../../rules/skill-package.ts';
+import { describeImport, readSkillFile, readSkillFolder } from './file-import.ts';
+
+const utf16 = (text: string) => new Uint8Array(new Uint16Array([0xfeff, ...[...text].map(one => one.charCodeAt(0))]).buffer);
+
+test.each<[file: string, content: BlobPart, type: string, name: string, files?: string]>([
+  ['guide.md', '---\nname: "网文助手"\n---\n正文', 'skill', '网文助手'],
+  ['notes.txt', utf16('模板'), 'template', 'notes'],
+  ['SKILL.md', '正文', 'skill', 'SKILL'],
+  ['notes.txt', '%PDF-1.7', 'skill', 'notes', 'SKILL.md,assets/notes.txt'],
+  ['table.xlsx', 'PK\x03\x04', 'skill', 'table', 'SKILL.md,assets/table.xlsx'],
+  ['data.bin', `PK\x05\x06${'\0'.repeat(18)}`, 'skill', 'data', 'SKILL.md,assets/data.bin'],
+  ['.env', 'a\0b', 'skill', '.env', 'SKILL.md,assets/.env'],
+])('%s comes in', async (file, content, type, name, files) => {
+  const imported = await readSkillFile(new File([content], file));
+  expect(describeImport(file, imported)).toEqual({ type, name });
+  expect(imported.skillPackage?.files.map(({ path }) => path).join()).toBe(files);
+});
+
+test('a Skill that is saved unchanged keeps its bytes', async () => {
+  const { skillPackage } = await readSkillFolder([new File([utf16('一\r\n二')], 'SKILL.md')]);
+  const saved = (text: string) => updatePackageContent(skillPackage, packageEditorContent(skillPackage, text));
+  expect(saved('一\n二')).toEqual(skillPackage);
+  expect(saved('one')?.files).toEqual([{ path: 'SKILL.md', data: btoa('one') }]);
+});

@@ -1,0 +1,126 @@
+// Choosing the main video and deleting one version, one at a time. A deletion has two halves, the file and the record; when only
+// the first is done, the user is told so, and his next try does the second.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { stringOf } from '../../../rules/records.ts';
+import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
+import { desktop } from '../../kit/desktop.ts';
+import { request } from '../../kit/request.ts';
+import { owner as currentOwner, project as currentProject } from '../../kit/scope.ts';
+import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
+import { renderTasks } from '../drawing.ts';
+import { removeSingleProjectTask } from '../list/deletion.ts';
+import { state } from '../state.ts';
+import { persistTaskList } from '../tasks/entries.ts';
+import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
+import { hasEnded, hasFailed, versionId } from './groups.ts';
+import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
+
+const WITH_FILE = new Set(['saved', 'missing']);
+const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
+
+/** `moving`: the version whose file is on its way to the recycle bin. No player may hold it. */
+export const deletion: { busy: boolean; moving: VideoTaskRecord | null } = { busy: false, moving: null };
+
+/** The desktop knows nothing of a video that only the cloud's history lists, and could never confirm its deletion. */
+export const isDeletable = (task: VideoTaskRecord): boolean =>
+  desktop.files()?.runtimeReady === true && hasEnded(task) && (hasFailed(task) || Boolean(task.localId || task.localResult));
+
+export function chooseMainVersion(chosen: VideoTaskRecord, versions: readonly VideoTaskRecord[]): void {
+  if (deletion.busy) return;
+  for (const task of versions) task.selectedVersionId = versionId(chosen);
+  const isStored = persistTaskList();
+  renderTasks();
+  if (!isStored) throw new Failure('主视频选择未能保存到本机，请重试');
+}
+
+/** How the desktop has saved the version. A task that failed may have no row. */
+async function readRow(task: VideoTaskRecord, owner: string): Promise<LocalResult> {
+  const path = `${RESULTS}?projectId=${encodeURIComponent(task.projectId)}`;
+  type Reply = { ok?: boolean; owner?: string; results?: LocalResult[] };
+  const reply = await request<Reply>(path, { owner, timeoutMs: READ_MS }).catch(() => null);
+  if (!reply?.ok || reply.owner !== owner) throw new Failure('无法核对本地视频，请稍后重试');
+  const row = reply.results?.find(
+    ({ taskId, projectId }) => taskId && taskId === task.parentTaskId && projectId === task.projectId,
+  );
+  if (!row && !hasFailed(task)) throw new Failure('尚未取得本地保存状态，请稍后重试');
+  if (row && !WITH_FILE.has(row.state ?? '') && !WITHOUT_FILE.has(row.state ?? ''))
+    throw new Failure('视频仍在生成或保存中，完成后再删除');
+  return row ?? {};
+}
+
+const signatureOf = ({ id, assetId, state }: LocalResult) => [id, assetId, state].map(stringOf).join('\n');
+
+async function confirmDeletion(number: unknown, hasFile: boolean, users: readonly string[]): Promise<boolean> {
+  const agreed = await window.siteConfirm?.({
+    variant: 'danger',
+    title: `删除${number ? `视频 ${number}` : '当前视频'}？`,
+    description: hasFile
+      ? '本地视频将移入系统回收站，并从“任务与作品”移除此版本。同组其他版本及其提示词、账务记录保留。'
+      : '从“任务与作品”移除此版本的记录，其他版本和账务记录保留。',
+    note:
+      (users.length ? `该视频被${quoted(users)}引用，删除后相关素材可能无法使用。` : '') +
+      (hasFile ? '剪映等外部工程若使用了这个文件，将无法继续读取它。' : ''),
+    confirmText: users.length ? '仍然删除' : '确认删除',
+  });
+  return agreed === true;
+}
+
+async function recycle(task: VideoTaskRecord, assetId: string, send: FileAction): Promise<void> {
+  deletion.moving = task;
+  renderTasks();
+  const { deleted, failed } = await trash(send, [assetId]);
+  if (!deleted.includes(assetId)) throw new Failure(failed.find(({ id }) => id === assetId)?.error || '文件未删除，请重试');
+  task.localResult = { ...task.localResult, state: 'discarded', assetId: '', localVideoUrl: '' };
+  if (task.videoUrl === task.localVideoUrl) task.videoUrl = '';
+  task.localVideoUrl = '';
+  announceLibraryChange();
+}
+
+export async function deleteVersion(task: VideoTaskRecord): Promise<void> {
+  if (deletion.busy) return;
+  deletion.busy = true;
+  renderTasks();
+  const owner = stringOf(currentOwner());
+  const guard = () => {
+    if (!owner || owner !== currentOwner() || currentProject() !== task.projectId || !state.tasks.includes(task))
+      throw new Failure('账号、项目或视频已变化，请重新选择');
+  };
+  const send: FileAction = body => {
+    guard();
+    return actOnFiles(SAVED_FILES, body);
+  };
+  let isRecycled = false;
+  try {
+    guard();
+    const row = await readRow(task, owner);
+    const assetId = WITH_FILE.has(row.state ?? '') ? stringOf(row.assetId) : '';
+    const users = assetId ? (await checkTrash(send, [assetId])).projects : [];
+    guard();
+    if (!(await confirmDeletion(row.workNo || task.taskNoLabel || task.taskNo, Boolean(assetId), users))) return;
+    guard();
+    if (signatureOf(await readRow(task, owner)) !== signatureOf(row)) throw new Failure('视频保存状态已变化，请重新确认删除');
+    if (assetId) {
+      await recycle(task, assetId, send);
+      isRecycled = true;
+    }
+    guard();
+    await removeSingleProjectTask(task);
+  } catch (error) {
+    if (owner !== currentOwner()) return;
+    await pollSavedVideos(true);
+    void window.siteConfirm?.({
+      variant: 'notice',
+      alertOnly: true,
+      confirmText: '知道了',
+      title: isRecycled ? '视频已移入回收站，记录未移除' : '删除未完成',
+      description: messageOf(error),
+      note: isRecycled
+        ? '任务记录暂时保留，可再次点击“删除”重试。该视频不会自动保存回来。'
+        : '文件或记录未完成删除，请核对后重试。',
+    });
+  } finally {
+    deletion.busy = false;
+    deletion.moving = null;
+    renderTasks();
+  }
+}

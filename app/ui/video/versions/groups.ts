@@ -1,0 +1,72 @@
+// Every new attempt at a video of a project is a further version of it. One version is the main video and has the card.
+import { pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
+import { stringOf } from '../../../rules/records.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+
+type Versioned = Partial<Pick<VideoTaskRecord, 'localId' | 'parentTaskId' | 'id' | 'projectId' | 'versionGroupId'>>;
+
+export const versionId = (task: Versioned): string => String(task.localId || task.parentTaskId || task.id || '');
+const groupKey = (task: Versioned): string => `${task.projectId ?? ''}\n${task.versionGroupId || versionId(task)}`;
+
+export const hasFailed = ({ status }: VideoTaskRecord): boolean => status === 'failed' || status === 'submit_failed';
+export const hasEnded = (task: VideoTaskRecord): boolean => task.status === 'succeed' || hasFailed(task);
+
+export function isPlayable(task: VideoTaskRecord, services: TaskServices = pageTaskServices()): boolean {
+  const delivery = services.upscale?.primary?.(task);
+  if (delivery) return delivery.status === 'succeeded';
+  return Boolean(savedVideoUrl(task, services) || (task.status === 'succeed' && (task.localVideoUrl || task.videoUrl)));
+}
+
+const UNAVAILABLE: Record<string, string> = { deleted: '任务记录已删除', unavailable: '视频不可用' };
+
+/** Why a video can no longer be saved; empty while it can. */
+export const unavailableText = ({ localResult: saved }: VideoTaskRecord): string =>
+  saved?.state === 'expired' ? (UNAVAILABLE[stringOf(saved.unavailableReason)] ?? '视频已过期') : '';
+
+export interface VersionGroup {
+  /** Newest first, as the task list runs. */
+  versions: VideoTaskRecord[];
+  main: VideoTaskRecord;
+}
+
+/** The user's choice while it plays, else the earliest version that plays. */
+function playingMain(versions: readonly VideoTaskRecord[]): VideoTaskRecord | undefined {
+  const choice = versions.find(({ selectedVersionId }) => selectedVersionId)?.selectedVersionId;
+  const playable = versions.filter(task => isPlayable(task));
+  return playable.find(task => versionId(task) === choice) ?? playable.at(-1);
+}
+
+function groupsOf(tasks: readonly VideoTaskRecord[]): Map<string, VersionGroup> {
+  const groups = new Map<string, VersionGroup>();
+  for (const task of tasks) {
+    const key = groupKey(task);
+    const group = groups.get(key);
+    if (group) group.versions.push(task);
+    else groups.set(key, { versions: [task], main: task });
+  }
+  for (const group of groups.values()) if (group.versions.length > 1) group.main = playingMain(group.versions) ?? group.main;
+  return groups;
+}
+
+/** Gives the way from a task to its group among `tasks`. */
+export function versionGroups(tasks: readonly VideoTaskRecord[]): (task: VideoTaskRecord) => VersionGroup | undefined {
+  const groups = groupsOf(projectWorkspaceEnabled() ? tasks : []);
+  return task => (task.projectId ? groups.get(groupKey(task)) : undefined);
+}
+
+/** A new attempt keeps a card of its own until it plays or has failed. */
+export function displayTasks(tasks: readonly VideoTaskRecord[]): VideoTaskRecord[] {
+  if (!projectWorkspaceEnabled()) return [...tasks];
+  return [...groupsOf(tasks).values()].flatMap(({ versions, main }) => [
+    main,
+    ...versions.filter(task => task !== main && !hasFailed(task) && !isPlayable(task)),
+  ]);
+}
+
+/** A card stands for all versions of its video. */
+export function clearTargets<Task extends Versioned>(selected: readonly Task[], tasks: readonly Task[]): Task[] {
+  if (!projectWorkspaceEnabled()) return [...selected];
+  const keys = new Set(selected.map(groupKey));
+  return tasks.filter(task => keys.has(groupKey(task)));
+}

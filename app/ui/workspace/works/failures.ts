@@ -1,0 +1,36 @@
+// What is said when only some of the chosen files could be deleted.
+import { type FailedFile, projectNames, quoted, type TrashOutcome } from '../../kit/trash.ts';
+import type { Work } from './rows.ts';
+
+export interface FailureGroup {
+  reason: string;
+  inUse: boolean;
+  names: string[];
+}
+
+function reasonOf({ code, error, projects = [] }: FailedFile): { key: string; reason: string; inUse: boolean } {
+  if (code !== 'asset_in_use' || !projects.length) return { key: `reason:${error}`, reason: error || '操作未完成', inUse: false };
+  const users = projects.toSorted((a, b) => a.id.localeCompare(b.id));
+  const key = `projects:${[...new Set(users.map(({ id }) => id))]}`;
+  return { key, reason: `仍被${quoted(projectNames(users))}项目使用`, inUse: true };
+}
+
+export function failureList(
+  { deleted, failed }: TrashOutcome,
+  action: 'trash' | 'keep',
+  assets: readonly Work[],
+): { summary: string; groups: FailureGroup[] } {
+  const byId = new Map(assets.map(asset => [asset.id, asset]));
+  const found = new Map<string, FailureGroup>();
+  for (const file of failed) {
+    const { key, ...why } = reasonOf(file);
+    const group = found.get(key) ?? { ...why, names: [] };
+    const asset = byId.get(file.id);
+    group.names.push(file.name || asset?.name || asset?.originalName || file.id);
+    found.set(key, group);
+  }
+  const groups = [...found.values()];
+  const done = deleted.length ? `已移入回收站 ${deleted.length} 份；` : '';
+  const left = `${failed.length} 份文件${action === 'trash' ? '未移入回收站' : '未处理'}。`;
+  return { summary: done + left + groups.map(({ reason }) => `${reason}。`).join(''), groups };
+}

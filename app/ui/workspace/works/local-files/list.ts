@@ -1,0 +1,143 @@
+// All files that this computer keeps for the account: where they lie, and their way to the recycle bin.
+import { Failure } from '../../../../rules/failure.ts';
+import { notice } from '../../../../rules/notice.ts';
+import { announceLibraryChange } from '../../../kit/assets/library-signal.ts';
+import { bridgeMessage, desktop } from '../../../kit/desktop.ts';
+import { ownWords, request } from '../../../kit/request.ts';
+import { latest } from '../../../kit/scope.ts';
+import type { TrashOutcome } from '../../../kit/trash.ts';
+import { kindOf, type Work } from '../rows.ts';
+
+export type LocalFilter = 'all' | ReturnType<typeof kindOf>;
+
+const UNCONFIRMED = '删除结果未确认，请刷新后重试';
+const UNREAD = '文件列表读取失败';
+const wordsOr = (text: string) => ({ message: ownWords, fallback: text, unreadableText: text });
+
+export class LocalFiles {
+  /** Null until the first list has arrived. */
+  assets: Work[] | null = null;
+  owner = '';
+  folder = '';
+  filter: LocalFilter = 'all';
+  canDelete = false;
+  /** A deletion is under way. */
+  busy = false;
+  /** The players have let go of their files. */
+  released = false;
+  status = { text: '', error: false };
+  readonly selected = new Set<string>();
+  /** Why a file's last deletion failed. */
+  readonly errors = new Map<string, string>();
+  readonly loads = latest();
+
+  constructor(private readonly draw: () => void) {}
+
+  get shown(): Work[] {
+    return (this.assets ?? []).filter(asset => this.filter === 'all' || kindOf(asset) === this.filter);
+  }
+
+  private say(text: string, error = false): void {
+    this.status = { text, error };
+    this.draw();
+  }
+
+  async attempt(action: () => unknown): Promise<void> {
+    this.say('');
+    try {
+      await action();
+    } catch (error) {
+      this.say(notice.error(bridgeMessage(error)), true);
+    }
+  }
+
+  show(filter: LocalFilter): void {
+    this.filter = filter;
+    this.selected.clear();
+    this.draw();
+  }
+
+  select(files: readonly Work[], selected: boolean): void {
+    for (const { id } of files) {
+      if (selected) this.selected.add(id);
+      else this.selected.delete(id);
+    }
+    this.draw();
+  }
+
+  async load(): Promise<void> {
+    const turn = this.loads.begin();
+    const info = await desktop.files()?.info();
+    if (!turn.current() || !info) return;
+    const { owner } = info;
+    if (owner !== this.owner) {
+      this.assets = null;
+      this.errors.clear();
+    }
+    Object.assign(this, { owner, folder: info.folder, canDelete: info.canTrashLocalFiles === true });
+    const path = '/api/library/assets?storage=local';
+    const { assets } = owner ? await request<{ assets?: Work[] }>(path, { owner, ...wordsOr(UNREAD) }) : { assets: [] };
+    if (!turn.current()) return;
+    if (!Array.isArray(assets)) throw new Failure(UNREAD);
+    const kept = new Set(this.assets ? assets.map(({ id }) => id) : []);
+    for (const id of this.selected) if (!kept.has(id)) this.selected.delete(id);
+    this.assets = assets.sort((a, b) => String(b.updatedAt ?? '').localeCompare(String(a.updatedAt ?? '')));
+    this.draw();
+  }
+
+  async relocate(): Promise<void> {
+    const answer = await desktop.files()?.choose();
+    await this.load();
+    if (answer?.previousFilesKept) this.say('文件已复制到新位置，旧文件夹保留。现有项目仍在使用旧文件夹，请勿删除。');
+  }
+
+  private async send(ids: string[], owner: string): Promise<string> {
+    if ((await desktop.files()?.info())?.owner !== owner) throw new Failure('账号已切换，请刷新列表后重试');
+    this.released = true;
+    this.say('正在移入回收站…');
+    const options = { method: 'POST', json: { ids }, owner, ...wordsOr(UNCONFIRMED) };
+    const { ok, deleted, failed } = await request<Partial<TrashOutcome> & { ok?: boolean }>(
+      '/api/desktop-storage/delete',
+      options,
+    );
+    if (!ok || !Array.isArray(deleted) || !Array.isArray(failed)) throw new Failure(UNCONFIRMED);
+    for (const id of deleted) this.errors.delete(id);
+    for (const { id, error = '' } of failed) {
+      this.selected.add(id);
+      this.errors.set(id, error);
+    }
+    if (deleted.length) announceLibraryChange();
+    const rest = failed.length ? `；${failed.length} 份未删除，仍保留在列表中，可重试。` : '，文件已移入回收站。';
+    return `已删除 ${deleted.length} 份${rest}`;
+  }
+
+  async remove(files: readonly Work[]): Promise<void> {
+    const [first] = files;
+    if (this.busy || !this.canDelete || !first) return;
+    const { owner } = this;
+    this.busy = true;
+    this.draw();
+    try {
+      const agreed = await window.siteConfirm?.({
+        variant: 'danger',
+        title: files.length > 1 ? `删除 ${files.length} 份本地素材？` : '删除这份本地素材？',
+        description: files.length > 1 ? '所选素材及其历史版本将一起移入系统回收站。' : `${first.name}，以及它的历史版本。`,
+        note: '可从系统回收站恢复文件。云端原素材和生成任务记录会保留。',
+        confirmText: '移入回收站',
+      });
+      if (!agreed) return;
+      const ids = files.map(({ id }) => id);
+      const outcome = await this.send(ids, owner);
+      await this.load();
+      this.say(outcome);
+    } catch (error) {
+      // The list shows what has really happened.
+      await this.load().catch(() => undefined);
+      throw error;
+    } finally {
+      this.busy = false;
+      this.released = false;
+      this.draw();
+    }
+  }
+}
