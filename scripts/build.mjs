@@ -128,6 +128,7 @@ export async function buildPages() {
     cp(join(ui, 'static'), target, { recursive: true }).then(() => pageMedia(target)),
     cutMediaEngine(join(target, 'media-runtime')),
     copyFileReaders(target),
+    writeApiDescription(target),
   ]);
 }
 
@@ -146,6 +147,14 @@ async function writePage(file, target, outputs) {
     join(target, basename(file)),
     html.replace('</head>', () => `${links.join('')}</head>`),
   );
+}
+
+/** The description of the public API comes from the same source as its documentation. */
+async function writeApiDescription(target) {
+  const entryPoints = [join(ui, 'api-docs/contract/openapi.ts')];
+  const { outputFiles } = await build({ ...common, entryPoints, format: 'esm', write: false });
+  const { OPENAPI } = await import(`data:text/javascript;base64,${Buffer.from(outputFiles[0].contents).toString('base64')}`);
+  await writeFile(join(target, 'openapi.json'), JSON.stringify(OPENAPI, null, 2));
 }
 
 /** No page file may be larger than 24 MiB, so the media engine's program is served in four pieces. */

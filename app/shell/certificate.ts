@@ -37,10 +37,10 @@ export interface Identity {
   fingerprint: string;
 }
 
-export function createIdentity(now = Date.now()): Identity {
+export function createIdentity(now = Date.now(), host = 'desktop'): Identity {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const publicDer = publicKey.export({ type: 'spki', format: 'der' });
-  const name = sequence(der(0x31, sequence(der(0x06, commonName), der(0x0c, Buffer.from('desktop')))));
+  const name = sequence(der(0x31, sequence(der(0x06, commonName), der(0x0c, Buffer.from(host)))));
   const serial = randomBytes(16);
   serial[0] = (serial[0]! & 0x7f) | 0x40; // positive, and without a leading zero byte
   const content = sequence(

@@ -4,9 +4,6 @@
 const HOME = { href: '/#projects', text: '返回创作项目' };
 
 const PAGES = {
-  'api-docs': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
-  'api-docs-public': { title: 'Rozudovu 视频 API 文档', name: '接口文档', about: '通过接口提交和查询视频任务的说明。' },
-  'api-settings': { title: 'API 配置 · Rezove DA', name: 'API 配置', about: '使用自己的模型接口。' },
   home: { title: 'Rezove DA 官网 · 下载 Windows 客户端', name: 'Rezove DA', about: '桌面创作工作台的下载页。' },
   workflow: { title: '前往 网文转剧本', moved: true },
   'script-assets': { title: '前往 网文转剧本', moved: true },

@@ -1,0 +1,60 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { RechargePanel } from './panel.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  sessionStorage.clear();
+});
+
+/** Orders come in the given states; the last one stays. */
+async function opened(...states: string[]) {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  const sent: { path: string; requestId?: string; kept: string | null }[] = [];
+  vi.stubGlobal('fetch', async (path: string, { body = '{}' }) => {
+    if (path.endsWith('config')) return Response.json({ channels: [{ provider: 'alipay', min: 30, max: 300 }] });
+    sent.push({ path, ...JSON.parse(body), kept: sessionStorage.getItem('davedu-payment-request:demo') });
+    const status = states.length > 1 ? states.shift() : states[0];
+    return Response.json({
+      order: { id: 'P1', provider: 'alipay', amount: 50, status, expires: Date.now() + 60_000, qr: 'pay-me' },
+    });
+  });
+  const panel = new RechargePanel({ draw() {}, isOpen: () => true, reopen() {}, presentScan() {}, closeScan() {} });
+  await panel.open('demo');
+  return { panel, sent, checks: () => sent.filter(({ path }) => path.endsWith('/check')).length };
+}
+
+test('an id whose order is dead is replaced once, and each id is stored before it is sent', async () => {
+  const { panel, sent } = await opened('closed');
+  expect(panel.amount).toBe(50);
+  await panel.confirm();
+  expect(new Set(sent.map(({ requestId }) => requestId)).size).toBe(2);
+  for (const { requestId, kept } of sent) expect(kept).toContain(requestId);
+  expect([panel.scan.title, sessionStorage.length]).toEqual(['订单已关闭', 0]);
+});
+
+test('the gateway is asked every 12 s, and at once only when it has sent the user back', async () => {
+  const { panel, checks } = await opened('pending');
+  await panel.confirm();
+  expect([panel.code?.payload, panel.locked]).toEqual(['pay-me', true]);
+  await vi.advanceTimersByTimeAsync(11_000);
+  await panel.cashierReturned({ orderId: 'P1', reason: 'closed' });
+  await panel.cashierReturned({ orderId: 'P2', reason: 'merchant-return' });
+  expect(checks()).toBe(0);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(checks()).toBe(1);
+  await panel.cashierReturned({ orderId: 'P1', reason: 'merchant-return' });
+  expect(checks()).toBe(2);
+});
+
+test('a payment is announced once, and not to the next account', async () => {
+  const announced = vi.fn();
+  window.addEventListener('recharge:paid', announced);
+  const { panel } = await opened('paid');
+  await panel.confirm();
+  panel.pick(panel.order!);
+  const late = panel.confirm();
+  panel.endSession();
+  await late;
+  expect([announced.mock.calls.length, panel.order]).toEqual([1, null]);
+});

@@ -1,0 +1,113 @@
+// Balance moves between a team and its employees exactly once, whatever becomes of replies and sign-ins.
+import assert from 'node:assert/strict';
+import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
+import { addWork } from '../../cloud/sample-works.ts';
+import { agree, press, says } from '../finished-videos.ts';
+import type { Journey } from '../journey.ts';
+
+const CREDITS = { method: 'POST', path: /\/credits$/ };
+type Fault = 'drop-before' | 'drop-after' | 'signed-out' | 'reload';
+/** The first rounds play the dangerous orders; later ones draw theirs. */
+const PLANS: Fault[][] = [
+  [],
+  ['drop-after', 'signed-out'],
+  ['drop-after', 'reload', 'signed-out'],
+  ['signed-out'],
+  ['drop-before'],
+];
+const DRAWN: Fault[] = ['drop-before', 'drop-after', 'signed-out'];
+const below = (count: number) => Math.floor(Math.random() * count);
+
+export default {
+  title: 'A team: employees are made, get and return balance exactly once, and see only their own',
+  rounds: 10,
+  async run({ start, tell, times }) {
+    const app = await start({ as: 'studio' });
+    const { accounts } = app.cloud.inside;
+    const names = ['cut09', 'cut10', 'cut11'];
+    const teamSum = () => ['team:studio', ...names].reduce((sum, wallet) => sum + accounts.balanceOf(wallet), 0);
+    const row = (name: string) => `[data-employee="${name}"]`;
+    let page = await app.open('agent');
+
+    await press(page, '#teamCreate > summary');
+    for (const [name, value] of Object.entries({ username: 'Cut09', count: '3', password: SAMPLE_PASSWORD })) {
+      await page.locator(`#teamCreate [name="${name}"]`).fill(value);
+    }
+    await says(page, '#teamCreatePreview', 'cut09、cut10、cut11');
+    await press(page, '#teamCreate [type="submit"]');
+    await page.waitForSelector(row('cut11'));
+    await press(page, '#teamCreate > summary');
+
+    /** Presses, waits for the send and its answer, and tells whether the operation is still pending. */
+    const send = async (button: string) => {
+      const sent = app.cloud.log.find(CREDITS).length;
+      await page.waitForSelector(`${button}:enabled`);
+      await page.$eval(button, element => (element as HTMLElement).click());
+      await app.until(() => app.cloud.log.find(CREDITS).length > sent);
+      await page.waitForSelector('#teamPending .btn:enabled, .team-credit .btn:enabled');
+      return (await page.$('#teamPending')) !== null;
+    };
+    const enter = async (name: string, mode: string, amount: number) => {
+      await page.$eval(
+        `${row(name)} input`,
+        (field, value) => Object.assign(field, { value }).dispatchEvent(new Event('input')),
+        String(amount),
+      );
+      return `${row(name)} [data-mode="${mode}"]`;
+    };
+
+    let confirmed = 0;
+    const rounds = Math.max(times, PLANS.length);
+    for (let round = 0; round < rounds; round++) {
+      const name = names[round % names.length]!;
+      const before = accounts.balanceOf(name);
+      const amount = 1 + below(9);
+      const change = before >= amount && below(2) ? -amount : amount;
+      const plan = PLANS[round] ?? Array.from({ length: below(4) }, () => DRAWN[below(DRAWN.length)]!);
+      let button = await enter(name, change > 0 ? 'add' : 'deduct', amount);
+      let pending = true;
+      for (const fault of plan) {
+        if (fault === 'reload') {
+          await app.reload();
+          page = await app.open('agent');
+          continue;
+        }
+        app.cloud.arm(fault, { match: CREDITS });
+        pending = await send(button);
+        if (fault === 'signed-out') await app.request('POST', '/auth/login', { username: 'studio', password: SAMPLE_PASSWORD });
+        if (!pending) break;
+        button = '#teamPending .btn';
+      }
+      // Only a first send that was refused may be given up.
+      assert.equal(pending, plan[0] !== 'signed-out', `after ${plan}`);
+      if (pending) {
+        assert.equal(await send(button), false);
+        await says(page, '#teamEmployeeMessage', `员工“${name}”余额已更新`);
+        confirmed++;
+      }
+      assert.equal(accounts.balanceOf(name), pending ? before + change : before, `after ${plan}`);
+      assert.equal(teamSum(), 2000);
+    }
+    tell(`${rounds} operations with lost replies and expired sign-ins: ${confirmed} moved balance once, the refused ones never`);
+
+    assert.equal(await send(await enter('cut09', 'add', 5000)), false);
+    await says(page, '#teamEmployeeMessage', '团队可分配余额小于本次分配金额');
+    await press(page, `${row('cut11')} .removes`);
+    await agree(page);
+    await says(page, '#teamEmployeeMessage', '员工账号已删除，收回余额');
+    assert.equal(teamSum(), 2000);
+
+    addWork(app.cloud.inside, accounts.get('studio01')!, { prompt: '分镜组的雨夜', age: 0.1 }, 1, 'web:first');
+    addWork(app.cloud.inside, accounts.get('studio02')!, { prompt: '剪辑组的雪山', age: 0.1 }, 1, 'web:second');
+    await press(page, '#teamRefresh');
+    await says(page, '#teamVideos', '2 个视频');
+    await says(page, '#teamUsage', '3.5');
+
+    await app.signIn('studio01');
+    page = await app.open('agent');
+    await says(page, '#teamName', '我的团队：studio · 员工：studio01 · 可用余额：78.25');
+    await says(page, '#teamVideos', '分镜组的雨夜');
+    assert.doesNotMatch(await page.$eval('main', main => main.innerText), /剪辑组|团队共享余额|团队流水|自助充值/);
+    tell("the owner watched the employees' videos and usage; an employee saw only their own");
+  },
+} satisfies Journey;
