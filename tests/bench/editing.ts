@@ -97,6 +97,7 @@ async function measurePlan(page: Frame): Promise<Line> {
 async function previewedShare(page: Frame): Promise<number> {
   const { click } = editingSteps(page);
   await click('#autoEditPlayTimeline');
+  await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('#autoEditSourcePreview')!.currentTime > 0.2);
   const times = await page.evaluate(
     seconds =>
       new Promise<number[]>(done => {

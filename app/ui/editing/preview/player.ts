@@ -1,7 +1,7 @@
 // The preview: a raw clip in the source player, or the edited project, played across cuts and flashes and painted as the
 // export paints it. Every stop raises the generation; whatever was waiting for an older one does nothing.
 import { messageOf } from '../../../rules/failure.ts';
-import { hasFrame } from '../../kit/media/clips/clip.ts';
+import { hasFrame, MOST_LOOKS, showsPosition } from '../../kit/media/clips/clip.ts';
 import { unload } from '../../kit/media/media.ts';
 import type { EditingHost } from '../host.ts';
 import { type Sound, wantsFlashSound } from '../media/flash-sound.ts';
@@ -52,10 +52,12 @@ export class PreviewPlayer {
   private sourceUrl = '';
   private generation = 0;
   private frame = 0;
+  private looks = 0;
   private audio: PreviewAudioHandle | null = null;
   private previewSettings: EditingSettings | null = null;
   /** Where and when the flash that is shown began to play. */
-  private black = { base: 0, started: 0 };
+  private blackBase = 0;
+  private blackStarted = 0;
   private readonly listeners = new Set<() => void>();
 
   constructor(
@@ -113,7 +115,7 @@ export class PreviewPlayer {
     const { timeline, source } = this;
     if (timeline.kind === 'black') {
       const entry = entries.find(({ id }) => id === timeline.segmentId);
-      const played = this.black.base + (performance.now() - this.black.started) / 1000;
+      const played = this.blackBase + (performance.now() - this.blackStarted) / 1000;
       return entry ? Math.min(entry.timelineEnd, timeline.playing && !timeline.loading ? played : timeline.position) : null;
     }
     if (timeline.loading || source.readyState < source.HAVE_METADATA || source.seeking) return null;
@@ -145,10 +147,11 @@ export class PreviewPlayer {
     Object.assign(this.timeline, {
       position: point.timelineTime,
       stopAt: Number.isFinite(end) ? Math.min(total, end) : total,
-      playing: play,
+      // A video that is started at its end would begin again.
+      playing: play && point.timelineTime < total - VIDEO_END,
     });
     if (play) this.neighbours.silence(true);
-    if (play && this.wantsSound(entries)) void this.loadWithSound(point, this.generation);
+    if (this.timeline.playing && this.wantsSound(entries)) void this.loadWithSound(point, this.generation);
     else this.loadTimelinePoint(point, this.generation);
   }
 
@@ -183,7 +186,7 @@ export class PreviewPlayer {
       return;
     }
     // A picture on its way is no reason to take the last one away.
-    if (timeline.kind === 'video' && (!hasFrame(source) || source.seeking)) return;
+    if (timeline.kind === 'video' && (!hasFrame(source) || source.seeking || this.awaitsPicture())) return;
     if (timeline.effects && this.currentTimelineTime(entries) === null) {
       // During playback the video has only run past its segment's end, and the next one is about to be loaded.
       if (!timeline.playing) surface.hidden = true;
@@ -260,6 +263,7 @@ export class PreviewPlayer {
 
   private openClip(clip: SourceClip, onMetadata: () => void): void {
     this.closeClip();
+    this.looks = 0;
     this.sourceUrl = URL.createObjectURL(clip.file);
     this.source.onloadedmetadata = onMetadata;
     this.source.src = this.sourceUrl;
@@ -318,7 +322,8 @@ export class PreviewPlayer {
     this.hideSource();
     this.takeSettings();
     if (point.kind === 'black') {
-      this.black = { base: point.timelineTime, started: performance.now() };
+      this.blackBase = point.timelineTime;
+      this.blackStarted = performance.now();
       this.updateTimelinePosition();
       if (timeline.playing) this.requestTick(generation);
     } else {
@@ -404,6 +409,16 @@ export class PreviewPlayer {
     } catch (error) {
       this.stopWith(previewAudioFailure(error));
     }
+  }
+
+  /** A standing video raises no event when its picture arrives late, so the next display frames look again. */
+  private awaitsPicture(): boolean {
+    if (!this.source.paused || showsPosition(this.source)) this.looks = 0;
+    else if (this.looks++ < MOST_LOOKS) {
+      requestAnimationFrame(() => this.paintEffectsPreview());
+      return true;
+    }
+    return false;
   }
 
   /** False when there is no clip to take the size from. */

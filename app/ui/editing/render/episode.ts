@@ -241,12 +241,12 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
   const { episode, settings } = order;
   const timeline = makeTimeline(episode, order.clips, settings);
   const music = validateMusic(order.music, settings);
-  const projectStart = episode.effectsPrepared ? Math.max(0, episode.timelineStart || 0) : 0;
-  const untilProjectEnd = Math.max(timeline.duration, (episode.projectDuration || 0) - projectStart);
+  const musicTimelineStart = episode.effectsPrepared ? Math.max(0, episode.timelineStart || 0) : 0;
+  const untilProjectEnd = Math.max(timeline.duration, (episode.projectDuration || 0) - musicTimelineStart);
   const clock = new CaptureClock();
   const job = childJob(exportJob, 'render-episode');
   try {
-    const audio = settings.mute ? null : await openAudio(order, music, () => projectStart + clock.activeCaptureTime(), job);
+    const audio = settings.mute ? null : await openAudio(order, music, () => musicTimelineStart + clock.activeCaptureTime(), job);
     const geometry = renderGeometry(await measure(geometryClips(order, timeline), job), settings);
     const context = openCanvas(geometry);
     const probed = startCapture(context, geometry, audio, job);

@@ -1,5 +1,6 @@
 // Decides on which display frames the canvas is painted and captured. A capture on a timer of its own drifts against the
 // clip's frames, and whenever the two change at about the same moment it takes one frame twice and misses the next.
+import { frameTime } from '../../kit/media/clips/clip.ts';
 import type { Capture } from './encoder.ts';
 
 /** A clip that is this close to the output's rate has the same rate. */
@@ -12,18 +13,6 @@ export interface PacedSource {
   frameRate?: number;
   /** The clip's time at which the segment ends. */
   end: number;
-}
-
-/** The clip's time of the frame that the video holds now; `currentTime` runs on between frames. */
-function frameTime(video: HTMLVideoElement): number {
-  try {
-    const frame = new VideoFrame(video);
-    const seconds = frame.timestamp / 1_000_000;
-    frame.close();
-    return seconds;
-  } catch {
-    return video.currentTime;
-  }
 }
 
 /** Serves one phase of a recording. Without a source, and for a slower clip, frames are due by the clock. */
@@ -45,7 +34,7 @@ export class FramePacer {
   step(paint: () => void): void {
     const { source } = this;
     const { frameRate } = this.capture.geometry;
-    const time = source ? frameTime(source.video) : 0;
+    const time = source ? (frameTime(source.video) ?? source.video.currentTime) : 0;
     if (source && time >= source.end && !Number.isNaN(this.slot)) return;
     const followsClip = (source?.frameRate ?? 0) >= frameRate - SAME_RATE;
     // A quarter off the grid: containers round their times, and no frame may lie on the edge between two slots.

@@ -14,21 +14,21 @@ const ANSWER_MS = 10_000;
 const STALLED = '素材播放停滞，请保持页面可见后重试。';
 
 export class CaptureClock {
-  private paused = 0;
-  private phaseStart: number | null = null;
+  private captureClock = 0;
+  private phaseClockStart: number | null = null;
 
   /** Seconds recorded so far. */
   activeCaptureTime(): number {
-    return this.paused + (this.phaseStart === null ? 0 : Math.max(0, performance.now() - this.phaseStart) / 1000);
+    return this.captureClock + (this.phaseClockStart === null ? 0 : Math.max(0, performance.now() - this.phaseClockStart) / 1000);
   }
 
   start(): void {
-    this.phaseStart = performance.now();
+    this.phaseClockStart = performance.now();
   }
 
   stop(): void {
-    this.paused = this.activeCaptureTime();
-    this.phaseStart = null;
+    this.captureClock = this.activeCaptureTime();
+    this.phaseClockStart = null;
   }
 }
 

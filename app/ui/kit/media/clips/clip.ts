@@ -1,11 +1,15 @@
 // Opens, measures and samples video files in the page.
 import { Failure } from '../../../../rules/failure.ts';
-import { check, guarded, type MediaJob, mediaEvent, type PreparedClip, releaseClip } from './job.ts';
+import { pause } from '../../../../rules/waits.ts';
+import { check, guarded, isCancelled, type MediaJob, mediaEvent, type PreparedClip, releaseClip } from './job.ts';
 import { type ClipReader, RozudovuEditReader } from './reader.ts';
 
 /** Seconds. A smaller move is no seek and no progress of playback. */
 export const EPSILON = 0.0001;
 const LONGEST_SIDE = 960;
+/** Seconds that a frame usually stands at most, and how often a frame that is further away is looked at again. */
+const LONGEST_FRAME = 0.2;
+export const MOST_LOOKS = 30;
 
 export interface ClipMetadata {
   duration: number;
@@ -31,13 +35,36 @@ export const isPositive = (value: unknown): value is number => typeof value === 
 
 export const hasFrame = (video: HTMLVideoElement): boolean => video.readyState >= video.HAVE_CURRENT_DATA;
 
-export async function seek(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
-  check(job);
+/** The clip's time of the frame that would be drawn now; `currentTime` runs on between frames. Nothing while there is none. */
+export function frameTime(video: HTMLVideoElement): number | null {
+  try {
+    const frame = new VideoFrame(video);
+    const seconds = frame.timestamp / 1_000_000;
+    frame.close();
+    return seconds;
+  } catch {
+    return null;
+  }
+}
+
+/** On a busy machine a video reports a load or a seek as done a moment before that frame can be drawn. */
+export const showsPosition = (video: HTMLVideoElement): boolean =>
+  Math.abs((frameTime(video) ?? Number.NaN) - video.currentTime) <= LONGEST_FRAME;
+
+async function moveTo(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
   if (Math.abs(video.currentTime - time) < EPSILON && !video.seeking && hasFrame(video)) return;
   await mediaEvent(video, 'seeked', job, 20_000, '视频定位超时，请检查素材能否正常播放。', () => {
     video.currentTime = time;
   });
   if (!hasFrame(video)) await mediaEvent(video, 'loadeddata', job, 15_000, '定位后无法读取视频画面。');
+}
+
+export async function seek(video: HTMLVideoElement, time: number, job: MediaJob): Promise<void> {
+  check(job);
+  await moveTo(video, time, job);
+  // Not for ever: a clip may hold one frame for seconds.
+  for (let looks = 0; looks < MOST_LOOKS && !showsPosition(video) && !isCancelled(job); looks++) await pause(10);
+  check(job);
 }
 
 /** A recording whose header names no length tells it once its end is looked for. */
@@ -76,7 +103,6 @@ export async function prepareClip(
     if (!Number.isFinite(video.duration)) await findDuration(video, job);
     if (!isPositive(video.duration)) throw new Failure('素材时长无效，无法剪辑。');
     await seek(video, 0, job);
-    check(job);
     if (context && destination) {
       clip.source = context.createMediaElementSource(video);
       clip.source.connect(destination);
@@ -163,7 +189,6 @@ export async function analyzeFrames(
     const frames: FrameSample[] = [];
     for (const time of sampleTimes(length, sceneEdges)) {
       await seek(video, Math.min(from + time, Math.max(0, video.duration - 0.001)), job);
-      check(job);
       context.drawImage(video, 0, 0, canvas.width, canvas.height);
       frames.push({ time, dataUrl: encodeWithin(canvas, budget) });
     }
