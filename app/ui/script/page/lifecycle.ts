@@ -60,7 +60,10 @@ const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
 
 /** The greeting must not go on asking for what the user has done or passed by. */
 export function dropOldGreeting({ page, studio }: Parts, styleJustChosen: boolean): void {
-  if (page.statusLine.text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) page.status('');
+  if (page.statusLine.text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) {
+    // The studio's line may by now tell why an extraction failed.
+    page.status('', false, studio.activity().text === ASK_FOR_STYLE);
+  }
 }
 
 function greeting({ page, studio }: Parts): string {

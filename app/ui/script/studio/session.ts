@@ -179,16 +179,21 @@ export class StudioSession {
     if (task) this.displayedTask = task;
   }
 
-  /** Makes the activity box follow the view: another step or category shows its own task. */
+  /** Makes the activity box follow the view: another step or category shows its own task, another episode its own failure. */
   settleActivity(): void {
-    const scope = this.taskScope();
+    const extracting = this.view.step === 'assets';
+    const scope = extracting ? `${this.taskScope()} ${this.episode()?.id}` : this.taskScope();
     const task = this.currentTask();
     const moved = scope !== this.displayedScope;
     this.displayedScope = scope;
-    if (task) {
+    if (moved && extracting && !task?.active && failedJob(this.selectedAssetBatch())?.failure) {
+      // The last task of this kind may have been about another episode.
+      this.box = this.storedExtraction();
+      this.displayedTask = task;
+    } else if (task) {
       if (moved || task !== this.displayedTask || task.active !== this.box.active) this.showActivity(task);
     } else if (moved) {
-      this.box = this.view.step === 'assets' ? this.storedExtraction() : IDLE;
+      this.box = extracting ? this.storedExtraction() : IDLE;
     }
   }
 

@@ -116,7 +116,11 @@ export function createStudioStreamRecovery(session: StudioSession): {
       body: body(),
       busy: () => saving,
     });
-    dialog.element.querySelector('textarea')?.focus();
+    // The focus scrolls to the caret, and the reading begins at the first shot.
+    const received = dialog.element.querySelector('textarea');
+    received?.setSelectionRange(0, 0);
+    received?.focus();
+    received?.scrollTo(0, 0);
   }
 
   return { open, busy: () => saving, close: () => dialog?.close() };

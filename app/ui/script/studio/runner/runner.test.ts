@@ -152,6 +152,18 @@ test.each([
   expect(Object.keys(next.disk.draft.studioRuns ?? {})).toEqual(['assets:scene']);
 });
 
+test('a failed extraction tells its reason again after another episode was extracted', async () => {
+  const { studio, cloud } = testStudio(draftWith(scriptOf(2), scriptOf(3)));
+  await studio.navigation.selectCategory('character');
+  cloud.answer = () => Promise.reject(refusal('insufficient_credits'));
+  await studio.runs.run();
+  cloud.answer = defaultAnswer;
+  studio.navigation.chooseEpisode(1);
+  await studio.runs.run();
+  studio.navigation.chooseEpisode(0);
+  expect(studio.activity().text).toContain('余额不足');
+});
+
 describe('the extraction of all kinds', () => {
   test('asks once, and leaves three batches to review', async () => {
     const { studio, cloud, disk } = on('assets', scriptOf(3));

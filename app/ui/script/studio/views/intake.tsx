@@ -107,7 +107,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
           id="studioSourceAiRun"
           studio={studio}
           class="end"
-          kind={episode?.shots?.length ? undefined : 'primary'}
+          kind={episode?.shots?.length && episode.shotBatch?.complete !== false ? undefined : 'primary'}
           disabled={!hasScript(studio)}
           run={() => studio.runs.splitWithAi(label === RESUBMIT_LABEL)}
         >
