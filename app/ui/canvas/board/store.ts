@@ -109,11 +109,12 @@ export class BoardStore {
     });
   }
 
-  /** Makes it the open board. The caller has saved the one before. */
+  /** Makes it the open board. The caller has saved the one before, and saves this one at once. */
   adopt({ board, media }: BoardContent): void {
     if (board !== this.board) this.close();
     this.board = board;
     this.media = media;
+    this.status = '保存中…';
     stored(storedKeys.lastCanvas(this.owner)).set(board.id);
   }
 

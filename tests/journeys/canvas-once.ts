@@ -1,0 +1,119 @@
+// A job on the canvas is paid at most once, and what the cloud has made is on the board exactly once, whatever dies on the way.
+import assert from 'node:assert/strict';
+import { databases } from '../../app/rules/databases.ts';
+import type { CanvasBoard } from '../../app/ui/canvas/board/document.ts';
+import type { Armed } from '../../cloud/core/scenarios.ts';
+import { act, chooseVideoModel, ORDER_VIDEO, openCanvas, saved, storedBoard, storedBoards } from '../canvas-page.ts';
+import type { App } from '../harness.ts';
+import { CREATE } from '../image-page.ts';
+import type { Journey } from '../journey.ts';
+import { atRequest, atStoreWrite, type StoreMatch, startKills } from '../kills/index.ts';
+
+const QUERY = { method: 'GET', path: /^\/api\/image-generation\/jobs\/[^/]+$/ };
+const LOOKUP = { method: 'GET', path: '/api/user/video-submission' };
+const board = (holds: (record: { document: CanvasBoard }) => unknown) =>
+  ({ database: databases.creativeCanvas, store: 'boards', holds }) as StoreMatch;
+const IMAGE_JOB = board(({ document }) => document.imageJobs);
+const VIDEO_JOB = board(({ document }) => document.videoJobs);
+const SUBMITTING = board(({ document }) => document.videoJobs?.[0]?.items[0]?.status === 'submitting');
+const RESULT = board(({ document }) => document.nodes[0]?.resultUrl);
+
+const MOMENTS = {
+  'image: the job is being stored': atStoreWrite('before', IMAGE_JOB),
+  'image: the order is on its way': atRequest('before', CREATE),
+  'image: the order was taken, and then its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
+  'image: the answer was lost, and the job is queried': atRequest('after', QUERY),
+  'image: the cards are being stored': atStoreWrite('before', RESULT),
+  'video: the job is stored, nothing is sent': atStoreWrite('after', VIDEO_JOB),
+  'video: "submitting" is being stored': atStoreWrite('before', SUBMITTING),
+  'video: the order is on its way': atRequest('before', ORDER_VIDEO),
+  'video: the order was taken, and then its lookup': [atRequest('after', ORDER_VIDEO), atRequest('after', LOOKUP)],
+  'video: the answer was lost, and the card is being stored': atStoreWrite('before', RESULT),
+  'video: the first card is stored': atStoreWrite('after', RESULT),
+};
+
+const promptsSent = ({ cloud }: App) =>
+  [...cloud.log.find(CREATE), ...cloud.log.find(ORDER_VIDEO)].map(entry => JSON.stringify(entry.body));
+
+function check({ cloud }: App, boards: CanvasBoard[], when: string): string {
+  const { images, tasks, accounts } = cloud.inside;
+  const jobs = [...images.jobs.values()];
+  const videos = [...tasks.tasks.values()].filter(task => task.key.startsWith('canvas:'));
+  const charges = [...accounts.entries.values()].filter(entry => entry.kind === 'consume');
+  assert.equal(charges.length, jobs.length + videos.length, `${when}: charges`);
+  assert.equal(cloud.log.find(ORDER_VIDEO).length, videos.length, `${when}: a video was ordered twice`);
+  assert.deepEqual(
+    jobs.map(({ jobId }) => jobId).sort(),
+    boards
+      .flatMap(one => one.imageJobs ?? [])
+      .map(({ id }) => id)
+      .sort(),
+    when,
+  );
+  const made = [
+    ...jobs.flatMap(job => job.endsAt.map((_, index) => `/api/image-generation/jobs/${job.jobId}/images/${index}`)),
+    ...videos.map(task => `/api/user/tasks/${task.id}/content`),
+  ];
+  const shown = boards.flatMap(({ nodes }) => nodes.flatMap(node => node.resultUrl ?? []));
+  assert.deepEqual(shown.sort(), made.sort(), `${when}: the boards are not what the cloud has made`);
+  return `${jobs.length} image jobs and ${videos.length} videos, ${charges.length} charges; ${made.length} results, each on its board once`;
+}
+
+export default {
+  title: 'Killed between the click and the card, a canvas job is paid once and its results arrive once',
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    let page = await openCanvas(app, 'inn');
+    let boardId = '';
+    let lost: Armed | undefined;
+    const kindOf = (moment: string) => (moment.startsWith('image') ? 'image' : 'video');
+
+    await kills.run({
+      moments: MOMENTS,
+      // Each round has a board of its own, with one card.
+      async prepare({ number, moment, turn }) {
+        const kind = kindOf(moment);
+        if (boardId) await act(page, 'boards', '#canvasHeader');
+        await act(page, 'new');
+        await page.waitForSelector('#canvasApp:not(.library-open)');
+        await saved(page);
+        await act(page, kind, '#toolBar');
+        if (kind === 'video') await chooseVideoModel(page);
+        await page.select('#nodeCount', String(1 + ((number + turn) % 2)));
+        await page.locator('#nodePrompt').fill(`第 ${number} 夜的长街`);
+        boardId = (await storedBoard(page)).id;
+        lost = moment.includes('lost')
+          ? app.cloud.arm('drop-after', { match: kind === 'image' ? CREATE : ORDER_VIDEO })
+          : undefined;
+      },
+      work: ({ moment }) => act(page, `generate-${kindOf(moment)}`),
+      whileDead({ number, moment }) {
+        lost?.disarm();
+        const isSent = promptsSent(app).some(body => body.includes(`第 ${number} 夜`));
+        assert.ok(
+          !(/job is|"submitting"/.test(moment) && !moment.includes('lost') && isSent),
+          `${moment}: the order overtook its record`,
+        );
+      },
+      async resume() {
+        page = await openCanvas(app, 'inn', boardId);
+      },
+      async check({ moment }) {
+        // An order that left and never arrived stays in doubt, and is never sent again.
+        await kills.until(async () => {
+          const open = (await storedBoards(page)).find(({ id }) => id === boardId);
+          const job = open?.imageJobs?.[0] ?? open?.videoJobs?.[0];
+          return (
+            !job ||
+            job.status === 'completed' ||
+            (moment === 'video: the order is on its way' && job.message.includes('暂未查到记录'))
+          );
+        });
+        check(app, await storedBoards(page), moment);
+      },
+    });
+    traveller.tell(check(app, await storedBoards(page), 'at the end'));
+  },
+} satisfies Journey;

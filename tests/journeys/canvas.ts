@@ -1,0 +1,248 @@
+// A board from its first card to its backup, with real pointer and key events.
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame, KeyInput } from 'puppeteer-core';
+import { objectOf } from '../../app/rules/records.ts';
+import type { CanvasBoard, Point } from '../../app/ui/canvas/board/document.ts';
+import { act, chooseVideoModel, middleOf, ORDER_VIDEO, openCanvas, saved, storedBoard, storedBoards } from '../canvas-page.ts';
+import { agree, downloadFolder, says } from '../finished-videos.ts';
+import type { App } from '../harness.ts';
+import { CREATE, picturesMade, sha256 } from '../image-page.ts';
+import type { Journey } from '../journey.ts';
+
+const TEXT = '千盏河灯顺流而下，雨刚停。';
+const REVERSE = { method: 'POST', path: '/api/script-assets/storyboard' };
+const [WORDS, PICTURE, VIDEO] = ['[data-type="text"]', '[data-type="image"]', '[data-type="video"]'];
+
+const shifted = ({ x, y }: Point, right: number, down: number) => ({ x: x + right, y: y + down });
+const cardCount = (page: Frame, count: number) =>
+  page.waitForFunction(n => document.querySelectorAll('.node').length === n, {}, count);
+
+async function holding(app: App, key: KeyInput, work: () => Promise<unknown>): Promise<void> {
+  await app.page.keyboard.down(key);
+  await work();
+  await app.page.keyboard.up(key);
+}
+
+const control = (app: App, key: KeyInput) => holding(app, 'Control', () => app.page.keyboard.press(key));
+
+async function drag({ page: { mouse } }: App, from: Point, to: Point, meanwhile?: () => Promise<void>): Promise<void> {
+  await mouse.move(from.x, from.y);
+  await mouse.down();
+  await mouse.move(to.x, to.y, { steps: 3 });
+  await meanwhile?.();
+  await mouse.up();
+}
+
+async function clickAt(app: App, page: Frame, selector: string): Promise<void> {
+  const { x, y } = await middleOf(page, selector);
+  await app.page.mouse.click(x, y);
+}
+
+/** The whole board in view, and no panel over it. */
+async function overview(app: App, page: Frame): Promise<void> {
+  await act(page, 'fit');
+  await app.page.keyboard.press('Escape');
+  await page.waitForSelector('#nodeActions', { hidden: true });
+}
+
+async function link(app: App, page: Frame, from: string, to: string): Promise<void> {
+  await overview(app, page);
+  await drag(app, await middleOf(page, `${from} [data-port="out"]`), await middleOf(page, `${to} header`));
+  await clickAt(app, page, `${to} header`);
+}
+
+async function generate(app: App, page: Frame): Promise<void> {
+  await app.page.keyboard.press('t');
+  await app.page.keyboard.sendCharacter(TEXT);
+  await act(page, 'image', '#toolBar');
+  await link(app, page, WORDS, PICTURE);
+  await says(page, '#inspectorRefs', '文本1');
+  await says(page, '#generationNote', '预计 ¥');
+
+  // The answer is held back until a drag is under way.
+  await page.evaluate(() => {
+    const send = window.fetch;
+    const held = new Promise(release => document.addEventListener('pointermove', event => event.buttons && release(true)));
+    window.fetch = async (...call) => {
+      const reply = await send(...call);
+      if (call[0] !== '/api/image-generation/jobs') return reply;
+      await held;
+      document.body.dataset.answered = 'true';
+      return reply;
+    };
+  });
+  await act(page, 'generate-image');
+  await says(page, '.node-generation-status', '正在提交');
+  const title = await middleOf(page, `${WORDS} header`);
+  await drag(app, title, shifted(title, 0, 60), async () => {
+    await page.waitForSelector('body[data-answered]');
+    for (let step = 1; step <= 30; step++) await app.page.mouse.move(title.x, title.y + 60 + step);
+    await says(page, '.node-generation-status', '正在提交');
+  });
+  await page.waitForSelector(`${PICTURE} > img`);
+  assert.deepEqual(
+    app.cloud.log.find(CREATE).map(({ body }) => objectOf(body).prompt),
+    [TEXT],
+  );
+
+  await act(page, 'video', '#toolBar');
+  await link(app, page, PICTURE, VIDEO);
+  await chooseVideoModel(page);
+  await page.click('#nodePrompt');
+  await app.page.keyboard.sendCharacter('镜头推近 @');
+  await page.locator('#promptMentions button').click();
+  await act(page, 'generate-video');
+  await says(page, VIDEO, '1 段视频已完成');
+  await page.waitForFunction(() => (document.querySelector('video')?.duration ?? 0) > 0);
+  assert.equal(app.cloud.log.find(ORDER_VIDEO).length, 1);
+  assert.equal((await storedBoard(page)).videoJobs?.[0]?.request.prompt, '镜头推近 @参考图1');
+}
+
+async function reversePrompt(app: App, page: Frame): Promise<void> {
+  await overview(app, page);
+  await clickAt(app, page, `${PICTURE} header`);
+  await act(page, 'reverse-prompt');
+  await page.locator('#reverseFill:enabled').click();
+  await says(page, '.toast', '已填入图片提示词');
+  await page.waitForSelector('#reverseDialog', { hidden: true });
+  // Back to before the analysis: its answer stays.
+  await act(page, 'undo');
+  await act(page, 'undo');
+  assert.ok((await storedBoard(page)).nodes[1]?.reversePrompt?.result);
+  await act(page, 'redo');
+  await act(page, 'redo');
+  assert.match((await storedBoard(page)).nodes[1]?.prompt ?? '', /电影感/);
+  assert.equal(app.cloud.log.find(REVERSE).length, 1);
+}
+
+async function arrange(app: App, page: Frame): Promise<void> {
+  const { mouse } = app.page;
+  await overview(app, page);
+  await clickAt(app, page, `${WORDS} header`);
+  await holding(app, 'Shift', () => clickAt(app, page, `${PICTURE} header`));
+  await control(app, 'g');
+  await says(page, '#selectionBar', '2 个节点 · 1 组');
+  const before = await storedBoard(page);
+  const title = await middleOf(page, '.group > span');
+  await drag(app, title, shifted(title, 0, 40));
+  const moved = (await storedBoard(page)).nodes.map(({ y }, index) => Math.sign(y - (before.nodes[index]?.y ?? 0)));
+  assert.deepEqual(moved, [1, 1, 0]);
+
+  await control(app, 'd');
+  await cardCount(page, 5);
+  await control(app, 'z');
+  await cardCount(page, 3);
+  await control(app, 'y');
+  const { nodes, edges, view } = await storedBoard(page);
+  assert.deepEqual([nodes.length, edges.length, new Set(nodes.map(node => node.groupId)).size], [5, 3, 3]);
+
+  const empty = shifted(await middleOf(page, '#toolBar'), 0, -50);
+  await drag(app, empty, shifted(empty, 30, -20));
+  const panned = (await storedBoard(page)).view;
+  assert.ok(panned.x > view.x && panned.y < view.y && panned.z === view.z);
+  await holding(app, 'Control', () => mouse.wheel({ deltaY: 5000 }));
+  await says(page, '#zoomBar', '20%');
+  const corner = shifted(await middleOf(page, '#viewport'), -350, -250);
+  await overview(app, page);
+  await act(page, 'zoom-out');
+  await holding(app, 'Shift', () => drag(app, shifted(corner, -120, -100), shifted(corner, 820, 560)));
+  await says(page, '#selectionBar', '5 个节点 · 2 组');
+  await mouse.click(empty.x, empty.y, { button: 'right' });
+  await says(page, '#canvasMenu', '添加到画布');
+  await app.page.keyboard.press('Escape');
+}
+
+/** A board without its ids: what a copy must have in common with it. */
+function shapeOf({ nodes, edges }: CanvasBoard) {
+  const first = (field: 'id' | 'groupId' | 'asset', id?: string) => nodes.findIndex(node => id && node[field] === id);
+  return {
+    cards: nodes.map(({ type, name, x, y, text, groupId, asset }) => [
+      type,
+      name,
+      x,
+      y,
+      text,
+      first('groupId', groupId),
+      first('asset', asset),
+    ]),
+    links: edges.map(({ from, to }) => [first('id', from), first('id', to)]),
+  };
+}
+
+async function importFile(app: App, page: Frame, content: string, answer: string): Promise<void> {
+  const file = join(app.home, `${sha256(Buffer.from(content))}.json`);
+  writeFileSync(file, content);
+  await page.evaluate(() => document.querySelector('.toast')?.remove());
+  const [chooser] = await Promise.all([app.page.waitForFileChooser(), act(page, 'import')]);
+  await chooser.accept([file]);
+  const said = await page.waitForFunction(() => document.querySelector('.toast')?.textContent);
+  assert.equal(await said.jsonValue(), answer);
+}
+
+const pictureShown = async (page: Frame) =>
+  sha256(
+    Uint8Array.from(
+      await page.$eval(`${PICTURE} > img`, async img => [...(await (await fetch(img.getAttribute('src') ?? '')).bytes())]),
+    ),
+  );
+
+export default {
+  title: 'The canvas: text, picture and video along links; arranged, undone, exported, imported and restarted',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    let page = await openCanvas(app, 'inn');
+    await act(page, 'new');
+    await saved(page);
+    await page.click('#viewport', { offset: { x: 40, y: 40 } });
+    await generate(app, page);
+    tell('text, picture and video along links; the picture waited for the end of a drag');
+    await reversePrompt(app, page);
+    await arrange(app, page);
+    tell('a reverse prompt that outlasts undo; grouped, dragged, duplicated, undone, panned and zoomed');
+
+    await page.evaluate(() => {
+      const { put } = IDBObjectStore.prototype;
+      IDBObjectStore.prototype.put = () => {
+        throw new DOMException('full', 'QuotaExceededError');
+      };
+      document.querySelector('#boardName')?.addEventListener('input', () => Object.assign(IDBObjectStore.prototype, { put }));
+    });
+    await act(page, 'boards', '#canvasHeader');
+    await says(page, '#saveStatus', '保存失败 · 请导出备份');
+    await cardCount(page, 5);
+    await page.locator('#boardName').fill('灯会/分镜');
+    const original = await storedBoard(page);
+
+    const folder = downloadFolder(app);
+    await act(page, 'export');
+    const file = join(folder, '灯会_分镜.davedu-canvas.json');
+    await app.until(() => existsSync(file) && readFileSync(file, 'utf8').endsWith('"}}'));
+    const exported = readFileSync(file, 'utf8');
+    const damaged = exported.replace('"data:image/', '"data:text/');
+    await act(page, 'boards', '#canvasHeader');
+    await importFile(app, page, damaged, '画布素材格式无效。');
+    assert.equal((await storedBoards(page)).length, 1);
+    await importFile(app, page, exported, '画布已导入为独立副本');
+    const copy = await storedBoard(page);
+    assert.notEqual(copy.id, original.id);
+    assert.deepEqual(shapeOf(copy), shapeOf(original));
+    tell('a failed save kept the board; a damaged file was refused; the export came back as an equal board');
+
+    await app.quit();
+    await app.start();
+    page = await openCanvas(app, 'inn', copy.id);
+    assert.deepEqual((await storedBoard(page)).nodes, copy.nodes);
+    assert.deepEqual([await pictureShown(page)], await picturesMade(app));
+    await page.waitForFunction(() => (document.querySelector('video')?.duration ?? 0) > 0);
+    await act(page, 'boards', '#canvasHeader');
+    await says(page, '#libraryCount', '共 2 个画布');
+    await page.locator('#libraryCards .removes').click();
+    await agree(page);
+    await says(page, '.toast', '画布已删除');
+    assert.deepEqual((await storedBoards(page)).map(shapeOf), [shapeOf(original)]);
+    tell('all there after a restart; the copy deleted');
+  },
+} satisfies Journey;
