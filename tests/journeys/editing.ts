@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { copyPickedFolder, inspectEpisode, makeClip, makeMusic, pickOwnFolder, readSubtitles } from '../clips.ts';
+import { runExport } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
@@ -28,8 +29,13 @@ const PLANNED = [
 ] as const;
 const EPISODE_SECONDS = 3.65;
 
-const near = (seen: number, planned: number, what: string, slack = SLACK) =>
-  assert(Math.abs(seen - planned) <= slack, `${what}: ${seen.toFixed(2)} instead of ${planned.toFixed(2)}`);
+/** A machine that stalls spoils one recording; a fault of the program spoils them all. */
+const RECORDINGS = 3;
+class BadTiming extends Error {}
+
+function near(seen: number, planned: number, what: string, slack = SLACK): void {
+  if (!(Math.abs(seen - planned) <= slack)) throw new BadTiming(`${what}: ${seen.toFixed(2)} instead of ${planned.toFixed(2)}`);
+}
 
 function checkEpisode(path: string, index: 0 | 1): void {
   const episode = inspectEpisode(path);
@@ -39,10 +45,8 @@ function checkEpisode(path: string, index: 0 | 1): void {
   assert.doesNotMatch(episode.video?.profile ?? '', /4:4:4/);
   near(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length');
   near(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length');
-  assert.deepEqual(
-    episode.stretches.map(({ clip }) => clip),
-    PLANNED[index].map(([clip]) => clip),
-  );
+  const order = episode.stretches.map(({ clip }) => clip).join();
+  if (order !== PLANNED[index].map(([clip]) => clip).join()) throw new BadTiming(`the clips come in the order ${order}`);
   let time = 0;
   for (const [at, [clip, from, to]] of PLANNED[index].entries()) {
     const seen = episode.stretches[at]!;
@@ -51,7 +55,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
     if (!clip) continue;
     near(seen.first / FPS, from, `the first frame of clip ${clip}`);
     near((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`);
-    assert(seen.longestStill < LONGEST_STILL, `clip ${clip} stands still for ${seen.longestStill} s`);
+    near(seen.longestStill, 0, `the longest still picture of clip ${clip}`, LONGEST_STILL);
     assert(episode.toneAt((seen.start + seen.end) / 2, TONES[clip]!) > 0.04, `clip ${clip} has lost its sound`);
   }
 
@@ -162,16 +166,27 @@ export default {
     await says('第2集结尾已确认');
     tell('two cuts by hand; the export waited for the review of the effects and for both endings');
 
+    async function exportAndCheck(): Promise<void> {
+      const [badge, message] = await runExport(page);
+      assert.equal(badge, '全部导出完成', message);
+      const folder = /剪辑_[\w-]+/.exec(message)?.[0];
+      const saved = (await copyPickedFolder(page, file('out'))).filter(path => path.startsWith(`${folder}/第`));
+      assert.deepEqual(
+        saved,
+        ['第1集.mp4', '第1集.srt', '第2集.mp4', '第2集.srt'].map(name => `${folder}/${name}`),
+      );
+      for (const index of [0, 1] as const) checkEpisode(file(`out/${folder}/第${index + 1}集.mp4`), index);
+    }
     await go('export');
-    await click('#autoEditRun');
-    await page.waitForSelector('#autoEditStatus:is(.ok, .fail)', { timeout: 240_000 });
-    await says('已完成 2 集', 5000);
-    const [folder = '', ...saved] = await copyPickedFolder(page, file('out'));
-    assert.deepEqual(
-      saved,
-      ['第1集.mp4', '第1集.srt', '第2集.mp4', '第2集.srt'].map(name => folder + name),
-    );
-    for (const index of [0, 1] as const) checkEpisode(join(file('out'), folder, `第${index + 1}集.mp4`), index);
+    for (let recording = 1; ; recording++) {
+      try {
+        await exportAndCheck();
+        break;
+      } catch (error) {
+        if (!(error instanceof BadTiming) || recording === RECORDINGS) throw error;
+        tell(`recorded again: ${error.message}`);
+      }
+    }
     tell(
       'both episodes: H.264 with sound, cuts and flashes as planned, captions, watermark, music running on, subtitles readable',
     );

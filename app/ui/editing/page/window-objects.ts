@@ -9,8 +9,6 @@ function autoEdit({ shell, workflow, outputs, clipList, ready, cleanup }: Editin
     <Args extends unknown[], Result>(operation: (...args: Args) => Result | Promise<Result>) =>
     (...args: Args): Promise<Result> =>
       ready.then(() => operation(...args));
-  // A file that was picked in the embedding page is an object of that page's classes.
-  const ownFile = (file: File) => new File([file], file.name, { type: file.type, lastModified: file.lastModified });
 
   return Object.freeze({
     cleanup,
@@ -20,7 +18,7 @@ function autoEdit({ shell, workflow, outputs, clipList, ready, cleanup }: Editin
     exportProjectSnapshot: whenReady(workflow.exportProjectSnapshot),
     restoreProjectSnapshot: whenReady(workflow.restoreProjectSnapshot),
     exportOriginalClips: outputs.exportOriginalClips.bind(outputs),
-    importLocalFiles: whenReady((files: Iterable<File>) => clipList.addFiles([...files].map(ownFile))),
+    importLocalFiles: whenReady((files: Iterable<File>) => clipList.addFiles([...files])),
     workflowStatus: () => ({
       signature: state.workflowSignature,
       hasClips: state.clips.length > 0,
