@@ -1,6 +1,6 @@
 /**
- * A second window for pages of strangers. It is a private window of the same browser, so its storage is its own and in memory,
- * and it has a credential of its own on the proxy, so its requests never meet the session or the bridges.
+ * A second window for pages of strangers. It is a private window of the same browser, so its storage is its own and in memory
+ * and the profile's refusals of permissions hold for it. It has a credential of its own on the proxy, so its requests never meet the session or the bridges.
  */
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { Fetch } from '../road/fetch.ts';
@@ -28,7 +28,7 @@ export interface WindowSource {
   parentTarget: string;
   loopback: LoopbackProxy;
   /** Has the running browser open an empty private window. */
-  ask(background: string): void;
+  ask(browser: Browser, background: string): Promise<void>;
   /** The next window that no page has opened is not closed but handed over, still held. */
   expect(take: ((window: Protocol.Target.AttachedToTargetEvent) => void) | null): void;
 }
@@ -39,7 +39,7 @@ async function arrive(source: WindowSource, background: string): Promise<Protoco
     return await new Promise((resolve, reject) => {
       late = setTimeout(() => reject(new Error('The browser opened no private window')), OPEN_MS);
       source.expect(resolve);
-      source.ask(background);
+      source.ask(source.browser, background).catch(reject);
     });
   } finally {
     clearTimeout(late);
@@ -64,7 +64,7 @@ async function place(
 export async function openPrivateWindow(source: WindowSource, options: PrivateWindowOptions): Promise<PrivateWindow> {
   const { protocol } = source.browser;
   const { sessionId, targetInfo } = await arrive(source, options.background);
-  const { targetId, browserContextId } = targetInfo;
+  const { targetId } = targetInfo;
   const page = protocol.session(sessionId);
 
   // The first request of a window that the page opens may leave before that window is closed.
@@ -111,9 +111,7 @@ export async function openPrivateWindow(source: WindowSource, options: PrivateWi
         page.send('Fetch.enable', { handleAuthRequests: true, patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
         page.send('Page.addScriptToEvaluateOnNewDocument', { source: guardScript(options.title), worldName: WORLD }),
         page.send('Page.addScriptToEvaluateOnNewDocument', { source: 'window.open = () => null' }),
-        protocol.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
-        // Granting nothing refuses everything else.
-        protocol.send('Browser.grantPermissions', { permissions: [], browserContextId }),
+        page.send('Page.setDownloadBehavior', { behavior: 'deny' }),
         page.send('Runtime.runIfWaitingForDebugger'),
         place(source, targetId, options.size).catch(() => {}),
       ]),

@@ -35,7 +35,7 @@ export interface Profile {
   /** Starts the browser so that it opens the workspace instead of an empty tab. */
   start(): Browser;
   /** Has the running browser open an empty private window without an address bar. */
-  askForPrivateWindow(background: string): void;
+  askForPrivateWindow(browser: Browser, background: string): Promise<void>;
   /** The browser may have been updated since: the next start uses its new name. */
   remember(browser: Browser): Promise<void>;
   /** The installed page didn't open: this start does without, the next one installs it anew. */
@@ -99,12 +99,17 @@ export function openProfile(
     needsSetUp: !state.userAgent || (state.installed !== origin && state.failures < ENOUGH_FAILURES),
     setUp,
     start: () => startWith([...(state.installed === origin ? [`--app-id=${appId(origin)}`] : PLAIN_WINDOW), ...size]),
-    askForPrivateWindow(background) {
+    async askForPrivateWindow({ protocol }, background) {
+      // Without a screen a browser takes no wishes from a second start. The window made here has tabs, which nobody sees.
+      if (options.headless) {
+        const { browserContextId } = await protocol.send('Target.createBrowserContext');
+        await protocol.send('Target.createTarget', { url: 'about:blank', browserContextId, newWindow: true });
+        return;
+      }
       const page = `data:text/html,<body style="background:${encodeURIComponent(background)}">`;
       const root = process.platform === 'linux' && process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-      const headless = options.headless ? ['--headless=new'] : [];
       // A second start on the same profile hands its wish to the first and ends.
-      const wish = [`--user-data-dir=${options.profile}`, '--test-type', '--incognito', `--app=${page}`, ...root, ...headless];
+      const wish = [`--user-data-dir=${options.profile}`, '--test-type', '--incognito', `--app=${page}`, ...root];
       spawn(options.path, wish, { stdio: 'ignore', timeout: 30_000 }).on('error', () => {});
     },
     async remember({ protocol }) {

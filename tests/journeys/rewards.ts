@@ -1,10 +1,10 @@
 // The daily gift under its conditions, and an invitation from its link to a registration.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
-import { press, says } from '../finished-videos.ts';
+import { downloadFolder, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
 const DAY = 86_400_000;
@@ -60,14 +60,11 @@ export default {
         document.body.append(Object.assign(document.createElement('iframe'), { id: 'invitePage', src }));
       }, link);
       const invite = await app.page.waitForFrame(frame => frame.url() === link);
+      const downloaded = join(downloadFolder(app), 'invitation.ini');
       await says(invite, '#inviteStatus', 'Windows 10 / 11');
       await invite.$eval('button#inviteDownload', button => button.click());
       await says(invite, '#inviteStatus', '下载已开始');
-      const downloaded = () =>
-        readdirSync(app.home, { recursive: true })
-          .map(String)
-          .find(name => name.endsWith('invitation.ini'));
-      await app.until(() => Boolean(downloaded()) && statSync(join(app.home, downloaded()!)).size > 0);
+      await app.until(() => existsSync(downloaded) && statSync(downloaded).size > 0);
 
       const register = async (form: Frame, name: string, more: Record<string, string> = {}) => {
         const email = `${name}@example.test`;
@@ -97,7 +94,7 @@ export default {
       const readDisclaimer = (form: Frame) => press(form, '#disclaimerDialog .btn.primary:enabled');
 
       let form = await signedOut();
-      renameSync(join(app.home, downloaded()!), installed);
+      renameSync(downloaded, installed);
       assert.equal(await app.startAgain(), 'second');
       await readDisclaimer(form);
       await form.waitForSelector('#authReferralInput[readonly]');

@@ -107,7 +107,8 @@ export default {
     page = await app.open('agent');
     await says(page, '#teamName', '我的团队：studio · 员工：studio01 · 可用余额：78.25');
     await says(page, '#teamVideos', '分镜组的雨夜');
-    assert.doesNotMatch(await page.$eval('main', main => main.innerText), /剪辑组|团队共享余额|团队流水|自助充值/);
+    assert.doesNotMatch(await page.$eval('main', main => main.textContent), /剪辑组|团队共享余额|团队流水/);
+    assert.ok(await page.$('#rechargeEntryBtn[hidden]'));
     tell("the owner watched the employees' videos and usage; an employee saw only their own");
   },
 } satisfies Journey;

@@ -13,7 +13,7 @@ export const withOwnOrigin = (text: string): string =>
 export async function copyAndSay(text: string, done: string): Promise<void> {
   const status = document.getElementById('apiDocsCopyStatus');
   status?.replaceChildren();
-  const said = await copyText(text).then(
+  const said = await copyText(text, '待复制的接口文档').then(
     () => done,
     () => '复制失败，请选择文档文字手动复制。',
   );
@@ -26,8 +26,10 @@ export async function copyAndSay(text: string, done: string): Promise<void> {
 export function wholeText(): string {
   const blocks = document.querySelectorAll<HTMLElement>('main > :not(.api-copy-row, .api-code-copy, [data-api-interactive])');
   const fence = '```';
+  // biome-ignore lint/performance/useDomNodeTextContent: a table keeps its rows and cells only as rendered
+  const rendered = (block: HTMLElement) => block.innerText.trim();
   return [...blocks]
-    .map(block => (block.localName === 'pre' ? `${fence}\n${block.textContent}\n${fence}` : block.innerText.trim()))
+    .map(block => (block.localName === 'pre' ? `${fence}\n${block.textContent}\n${fence}` : rendered(block)))
     .filter(Boolean)
     .join('\n\n');
 }

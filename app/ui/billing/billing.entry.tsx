@@ -190,8 +190,6 @@ function followAddress(): void {
   void load(true);
 }
 window.addEventListener('popstate', followAddress);
-onPageEvent(window, 'workspace:navigation', followAddress);
-onPageEvent(window, 'workspace:visibility', followAddress);
 onPageEvent(window, 'workspace:session-end', () => {
   session.abort();
   shown = null;

@@ -1,11 +1,12 @@
 import { messageOf } from '../../rules/failure.ts';
 
 /** Some windows refuse their pages the clipboard; a selected field can still be copied as if the user did it. */
-function copyFromField(text: string): void {
+function copyFromField(text: string, label: string): void {
   const before = document.activeElement;
   const field = document.createElement('textarea');
   field.value = text;
   field.readOnly = true;
+  field.ariaLabel = label;
   field.style.cssText = 'position: fixed; left: -9999px';
   // Outside an open dialog nothing can be selected.
   (before?.closest('dialog') ?? document.body).append(field);
@@ -19,12 +20,12 @@ function copyFromField(text: string): void {
 }
 
 /** Puts the text into the clipboard, or fails with the reason. */
-export async function copyText(text: string): Promise<void> {
+export async function copyText(text: string, label = '待复制的文字'): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
   } catch (refused) {
     try {
-      copyFromField(text);
+      copyFromField(text, label);
     } catch (error) {
       throw new Error(messageOf(error) || messageOf(refused) || '浏览器拒绝写入剪贴板');
     }
