@@ -100,19 +100,17 @@ function useFollowedEnd({ drawings, message }: WorkflowAssistant) {
   const follow = () => {
     if (follows.current) log.current?.scrollTo({ top: log.current.scrollHeight });
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new drawing is the occasion
   useLayoutEffect(() => {
     const edit = log.current?.querySelector('.edit');
     follows.current = !edit;
     edit?.scrollIntoView({ block: 'nearest' });
     follow();
   }, [drawings]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a failure stands at the end of the log and must be seen
+  // A failure stands at the end of the log and must be seen.
   useLayoutEffect(() => {
     follows.current ||= message.failed;
     follow();
   }, [message]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `follow` reads references only
   useEffect(() => {
     const watch = new ResizeObserver(follow);
     if (log.current) watch.observe(log.current);
@@ -129,7 +127,7 @@ export function Log({ assistant }: Props): VNode {
   const { busy, working, images, models } = assistant;
   const following = useFollowedEnd(assistant);
   const isNew = following.ref.current !== null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: all that messages show; a long log is compared only when it changes
+  // A long log is compared only when something changes that its messages show.
   const messages = useMemo(() => {
     const shared = { assistant, isNew };
     const list = turnsBefore(history, pending).flatMap(turn => [

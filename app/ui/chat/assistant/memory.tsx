@@ -25,7 +25,7 @@ function meterText(info?: ContextInfo): string {
 
 function archiveName({ history, pending, draft, createdAt }: AssistantArchiveEntry): string {
   const name = history?.[0]?.question || pending?.question || draft || '空白对话';
-  return `${cut(name, 100)} · ${new Date(createdAt).toLocaleDateString()}`;
+  return `${cut(name, 100)} · ${new Date(createdAt).toLocaleDateString('zh-CN')}`;
 }
 
 function useClosedFromOutside() {

@@ -27,7 +27,7 @@ function ThreadRow({ chat, entry, alone }: { chat: ChatWorkbench; entry: ChatThr
         {alone && (
           <span class="facts">
             <span>{chat.index.hasLinkedProject(entry) ? '项目对话' : '对话'}</span>
-            <time>{new Date(entry.updatedAt).toLocaleDateString()}</time>
+            <time>{new Date(entry.updatedAt).toLocaleDateString('zh-CN')}</time>
           </span>
         )}
       </button>

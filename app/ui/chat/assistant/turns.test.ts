@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { MissingFiles } from '../context/turn-input.ts';
+import { ChatFileStore } from '../files/store.ts';
+import { ChatImageStore } from '../images/store.ts';
+import { type AssistantOptions, WorkflowAssistant } from './assistant.ts';
+import type { AssistantConversation } from './conversation.ts';
+
+const INPUT = { action: 'creative', task: 'chat', text: '{}', instructions: '' } as const;
+const never = () => new Promise<never>(() => {});
+const answer = vi.fn<() => Promise<Response>>();
+
+beforeEach(() => {
+  localStorage.clear();
+  answer.mockReset().mockImplementation(async () => Response.json({ content: '答' }));
+  vi.stubGlobal('navigator', {
+    locks: { request: (_name: string, _options: object, work: (lock: object) => unknown) => work({}) },
+  });
+  const settings = { endpoint: 'e', model: 'm', modelId: 'm', configured: true };
+  vi.stubGlobal('fetch', async (path: string) => (path.includes('settings') ? Response.json({ settings }) : answer()));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+function assistantWith(value: AssistantConversation, options: Partial<AssistantOptions> = {}): WorkflowAssistant {
+  localStorage.setItem('k', JSON.stringify(value));
+  const nothing = async () => {};
+  return new WorkflowAssistant({
+    ...{ owner: 'demo', key: 'k', linkedProjectId: '', projectName: '', images: new ChatImageStore('demo') },
+    ...{ guard: nothing, onSave: nothing, draw: nothing, keepPaid: nothing, forgetPaid: nothing },
+    files: { store: new ChatFileStore('demo'), scope: () => 's' },
+    context: () => ({}),
+    modelProjectId: () => '',
+    prepare: async () => 'p',
+    buildInput: async () => ({ input: INPUT }),
+    ...options,
+  });
+}
+
+it('a stop before the request is made writes no turn and keeps the draft', async () => {
+  const assistant = assistantWith({ draft: '问' }, { buildInput: never });
+  const sent = assistant.send();
+  assistant.turns.stop();
+  await sent;
+  expect(assistant.doc.reload()).toEqual({ draft: '问' });
+});
+
+it('the end of the session leaves the request pending', async () => {
+  answer.mockImplementation(never);
+  const assistant = assistantWith({ draft: '问' });
+  const sent = assistant.send();
+  await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+  assistant.dispose();
+  await sent;
+  expect(assistant.doc.reload()).toEqual({ draft: '问', pending: expect.objectContaining({ question: '问' }) });
+});
+
+it('an earlier stopped turn stays when it is sent again, and so does the draft', async () => {
+  const stopped = (id: string) => ({ id, question: id, answer: '', stopped: true, mode: 'chat', createdAt: 0 });
+  const assistant = assistantWith({ draft: '下一句', history: [stopped('甲'), stopped('乙')] });
+  await assistant.turns.editStopped('甲', { send: true });
+  expect(assistant.doc.value).toMatchObject({
+    draft: '下一句',
+    retry: null,
+    history: [{}, {}, { question: '甲', answer: '答' }],
+  });
+});
+
+it('a file that is gone is refused once, and leaves the message', async () => {
+  const buildInput = () => Promise.reject(new MissingFiles(['gone']));
+  const assistant = assistantWith({ draft: '问', draftFiles: ['gone', 'kept'] }, { buildInput });
+  await assistant.send();
+  expect(assistant.message.text).toContain('请重新选择附件');
+  expect(assistant.doc.value).toEqual({ draft: '问', draftFiles: ['kept'] });
+});
+
+it("text that can't be saved stays in its field, and the older draft is not sent in its place", async () => {
+  const assistant = assistantWith({ draft: '旧' });
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  assistant.type('draft', '新');
+  await assistant.send();
+  expect([assistant.typed('draft'), answer.mock.calls.length]).toEqual(['新', 0]);
+  expect(assistant.message.text).toContain('本机草稿空间不足');
+});
+
+it.each([
+  [{ status: 402, body: { error: '余额不足' } }, 'processing'],
+  [{ status: 400, body: { error: '描述无效' } }, 'failed'],
+  [{ status: 200, body: { status: 'rejected' } }, 'failed'],
+  [{ status: 200, body: { status: 'other' } }, 'processing'],
+  [{ status: 200, body: { status: 'completed', images: [{ dataUrl: 'https://elsewhere.test/x' }] } }, 'processing'],
+])('an image order answered %j leaves its job %s', async ({ status, body }, expected) => {
+  answer.mockResolvedValue(Response.json(body, { status }));
+  const { images, doc } = assistantWith({ history: [{ id: 't', question: '画', answer: '好', mode: 'chat', createdAt: 0 }] });
+  images.editor = { turnId: 't', prompt: '江面', ratio: '1:1', ratios: [], resolution: '1k', model: '' };
+  await expect(images.generateImage('t')).rejects.toThrow();
+  expect(doc.value.history?.[0]?.image?.status).toBe(expected);
+});

@@ -1,0 +1,22 @@
+import { expect, it, vi } from 'vitest';
+import { ChatImageStore } from './store.ts';
+
+const ADDRESS = '/api/image-generation/jobs/job-1/images/0';
+const reply = (status: number, type: string) => async () => new Response('x', { status, headers: { 'Content-Type': type } });
+
+it('reads an address once, and nothing after it is closed', async () => {
+  const fetcher = vi.fn(reply(200, 'image/png'));
+  const store = new ChatImageStore('demo', { fetcher });
+  await Promise.all([store.get(ADDRESS), store.get(ADDRESS)]);
+  store.close();
+  await expect(store.get(ADDRESS)).rejects.toThrow('登录会话已结束');
+  expect(fetcher).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ['图片已过期', reply(410, 'image/png')],
+  ['图片格式无效', reply(200, 'image/svg+xml')],
+  ['原图读取超时', () => new Promise<never>(() => {})],
+])('says %s', (message, fetcher) =>
+  expect(new ChatImageStore('demo', { fetcher, timeoutMs: 200 }).get(ADDRESS)).rejects.toThrow(message),
+);

@@ -1,0 +1,88 @@
+// A turn whose reply is lost is taken up under its own id with the same bytes and paid once, and so is the image of a reply.
+import assert from 'node:assert/strict';
+import { databases } from '../../app/rules/databases.ts';
+import { ask, DRAFT, openChat, ready, replies, replyTo, sentTurns, TURN, write } from '../chat-steps.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { atRequest, atStoreWrite, startKills } from '../kills/index.ts';
+import { press, shows } from '../script-steps.ts';
+
+const REPLY = { ...TURN, holds: (_: Request, body: string) => body.includes('"action":"creative"') };
+const IMAGE = { method: 'POST', path: '/api/image-generation/jobs' };
+
+const MOMENTS = {
+  'the request is stored, nothing is sent': atStoreWrite('after', { database: databases.chatRequests, store: 'requests' }),
+  'the request is on its way': atRequest('before', REPLY),
+  'the cloud has answered': atRequest('after', REPLY),
+  'the answer is half there': atRequest('during', REPLY),
+  'the image was ordered': atRequest('after', IMAGE),
+};
+
+function assertPaidOnce(app: App, question: string): void {
+  const sent = sentTurns(app).filter(({ body }) => JSON.parse(body.text).question === question);
+  assert.equal(new Set(sent.map(({ body }) => body.requestId)).size, 1);
+  assert.equal(new Set(sent.map(({ bodyHash }) => bodyHash)).size, 1);
+  assert.equal(sent.flatMap(({ ledger }) => ledger).length, 1);
+}
+
+export default {
+  title: 'After a cut line or a kill, "继续回复" sends the same request, and the reply is paid once',
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    let page = await openChat(app, 'inn', '临江客栈');
+    const questionOf = (number: number) => `画一张第 ${number} 夜的长街`;
+
+    app.cloud.arm('drop-after', { match: TURN });
+    await write(page, DRAFT, '线路断了');
+    await press(page, '#chatSend');
+    await replyTo(page, '.unfinished button', '继续回复');
+    assert.equal(sentTurns(app).length, 2);
+    assertPaidOnce(app, '线路断了');
+
+    let images = 0;
+    await kills.run({
+      moments: MOMENTS,
+      async prepare({ number, moment, turn }) {
+        // Every other round the key-value store takes no more writes to the disk, not even the thread itself.
+        if ((number + turn) % 2) {
+          await page.evaluate(() => {
+            const written = new Map<string, string>();
+            const read = Storage.prototype.getItem;
+            Storage.prototype.setItem = (key, text) => void written.set(key, text);
+            Storage.prototype.getItem = function (key) {
+              return written.get(key) ?? read.call(this, key);
+            };
+          });
+        }
+        await press(page, '.starts button', '新对话');
+        await page.waitForSelector('.welcome');
+        await ready(page);
+        if (!moment.includes('image')) return write(page, DRAFT, questionOf(number));
+        await ask(page, questionOf(number));
+        await press(page, '.reply button', '生成图片');
+      },
+      work: ({ moment }) => press(page, moment.includes('image') ? '.editor button' : '#chatSend'),
+      whileDead({ moment, number }) {
+        if (moment.includes('nothing is sent'))
+          assert.ok(!sentTurns(app).some(({ body }) => body.text.includes(questionOf(number))));
+      },
+      async resume() {
+        page = await openChat(app, 'inn');
+      },
+      async check({ moment, number }) {
+        await press(page, '.thread button', questionOf(number));
+        await shows(page, '.mine', questionOf(number));
+        if (moment.includes('image')) {
+          await press(page, '.made button', '恢复图片任务');
+          await kills.until(() => page.$('.made img'));
+          assert.equal(app.cloud.inside.images.jobs.size, ++images);
+        } else {
+          await replyTo(page, '.unfinished button', '继续回复');
+        }
+        assert.equal((await replies(page)).length, 1);
+        assertPaidOnce(app, questionOf(number));
+      },
+    });
+  },
+} satisfies Journey;
