@@ -40,6 +40,7 @@ export default {
       await closed();
       assert.equal(await page.evaluate(() => location.pathname + location.search + location.hash), address);
       if (tour === 'workflow') await (await app.frame('novelScript')).waitForSelector('.episode');
+      if (tour === 'editing') await (await app.frame('editing')).waitForSelector('#autoEditList .clip');
       if (tour !== 'account') continue;
       const video = await app.frame('video');
       await video.waitForSelector('#configModal[open]');
