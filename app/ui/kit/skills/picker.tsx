@@ -1,3 +1,4 @@
+import './picker.css';
 import type { VNode } from 'preact';
 import { readGlobal } from '../../../rules/globals.ts';
 import type { DaveduLocalResults } from '../contracts/projects.ts';

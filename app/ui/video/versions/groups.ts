@@ -25,7 +25,7 @@ export const unavailableText = ({ localResult: saved }: VideoTaskRecord): string
   saved?.state === 'expired' ? (UNAVAILABLE[stringOf(saved.unavailableReason)] ?? '视频已过期') : '';
 
 export interface VersionGroup {
-  /** Newest first, as the task list runs. */
+  /** Newest first. */
   versions: VideoTaskRecord[];
   main: VideoTaskRecord;
 }
@@ -45,7 +45,12 @@ function groupsOf(tasks: readonly VideoTaskRecord[]): Map<string, VersionGroup> 
     if (group) group.versions.push(task);
     else groups.set(key, { versions: [task], main: task });
   }
-  for (const group of groups.values()) if (group.versions.length > 1) group.main = playingMain(group.versions) ?? group.main;
+  for (const group of groups.values()) {
+    if (group.versions.length < 2) continue;
+    // The list has a new attempt beside the one it repeats, which need not be the newest.
+    const versions = group.versions.sort((a, b) => (b.queueSeq || 0) - (a.queueSeq || 0));
+    group.main = playingMain(versions) ?? versions[0] ?? group.main;
+  }
   return groups;
 }
 

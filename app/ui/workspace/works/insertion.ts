@@ -48,7 +48,7 @@ export function appendSkill(origin: Origin, owner: string, text: string): void {
     if (maxLength > 0 && whole.length > maxLength)
       throw new Failure(`追加后超过当前编辑区的 ${maxLength} 字符上限，请先精简内容或复制使用。`);
     editor.value = whole;
-  } else if (editor.innerText.trim()) editor.append(page.createElement('br'), page.createElement('br'), text);
+  } else if (editor.textContent.trim()) editor.append(page.createElement('br'), page.createElement('br'), text);
   else editor.replaceChildren(text);
   const { Event: PageEvent } = page.defaultView ?? window;
   for (const name of ['input', 'change']) editor.dispatchEvent(new PageEvent(name, { bubbles: true }));

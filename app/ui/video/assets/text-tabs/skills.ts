@@ -54,14 +54,22 @@ function mount(owner: string, root: HTMLElement): SkillTab {
   }
   const view = mountSkillLibrary({ root, session, refresh, getAssets: () => assets });
   // The sync reads the list too, but only once the cloud has answered.
-  const show = () =>
-    session.run(async () => {
-      if (isStale) await refresh();
-      await view.sync();
-    }, '正在读取个人库…');
+  const read = async () => {
+    await refresh();
+    await view.sync();
+  };
+  // The asset library asks with each of its drawings; reading every time would wipe the message of what was just done. And a
+  // sync would take a form out of use while the user types in it.
+  const show = async () => {
+    if (isStale && !view.isDirty() && !root.closest('[hidden]')) await session.run(read, '正在读取个人库…');
+  };
   const markStale = () => {
     isStale = true;
   };
+  // Coming back to the tab reads and syncs anew.
+  const watch = new IntersectionObserver(seen => (seen.at(-1)?.isIntersecting ? void show() : markStale()));
+  watch.observe(root);
+  session.signal.addEventListener('abort', () => watch.disconnect());
   return { session, view, show, markStale };
 }
 
@@ -87,8 +95,7 @@ export function installSkillTab(): void {
     if (!account()) return say('请先登录后打开个人 Skill 库', true);
     if (!root) return;
     tab ??= mount(account(), root);
-    // A sync would take a form out of use while the user types in it; saving the form syncs.
-    if (!tab.view.isDirty()) await tab.show();
+    await tab.show();
   }
 
   publish('DaveduProjectSkills', { show, isBusy: () => tab?.session.busy === true });
