@@ -21,8 +21,8 @@ const LARGE_BYTES = 2 * 1024 ** 3;
 function makeLargeClip(folder: string): string {
   const [piece, large] = [join(folder, 'piece.mp4'), join(folder, 'large.mp4')];
   const run = (...args: string[]) => execFileSync(ffmpeg.path, ['-v', 'error', '-y', ...args]);
-  const noise = '-f lavfi -i color=gray:s=640x360:r=24,noise=alls=60:allf=t -f lavfi -i sine=r=48000 -t 2';
-  run(...`${noise} -c:v libx264 -preset ultrafast -qp 16 -g 12 -pix_fmt yuv420p -c:a aac`.split(' '), piece);
+  const noise = '-f lavfi -i color=gray:s=1280x720:r=24,noise=alls=60:allf=t -f lavfi -i sine=r=48000 -t 2';
+  run(...`${noise} -c:v libx264 -preset ultrafast -qp 16 -g 1 -pix_fmt yuv420p -c:a aac`.split(' '), piece);
   run('-stream_loop', String(Math.ceil(LARGE_BYTES / statSync(piece).size)), '-i', piece, '-c', 'copy', large);
   return large;
 }
@@ -44,20 +44,26 @@ async function measureLargeClip(app: App, page: Frame): Promise<Line> {
   let most = before;
   const watch = setInterval(() => (most = Math.max(most, memory())), 200);
   const began = performance.now();
-  const windows = await field
-    .evaluate(async ({ files }) => {
-      const media = window.RozudovuEditMedia!;
-      const job = media.createJob('analysis');
-      const { duration } = await media.readClip(files![0]!, job);
-      for (let start = 0; start < duration; start += 30) {
-        const { silent } = await media.extractFileAudioWindow(files![0]!, start, Math.min(30, duration - start), job);
-        if (silent) throw new Error(`The window at ${start} s has lost its sound.`);
-        await media.analyzeFrames(files![0]!, start, start + 30, job);
-      }
-      media.dispose(job);
-      return Math.ceil(duration / 30);
-    })
-    .finally(() => clearInterval(watch));
+  let windows = 0;
+  try {
+    const job = await page.evaluateHandle(() => window.RozudovuEditMedia!.createJob('analysis'));
+    const { duration } = await field.evaluate(({ files }, job) => window.RozudovuEditMedia!.readClip(files![0]!, job), job);
+    for (; windows * 30 < duration; windows++) {
+      await field.evaluate(
+        async ({ files }, job, start, length) => {
+          const media = window.RozudovuEditMedia!;
+          const { silent } = await media.extractFileAudioWindow(files![0]!, start, length, job);
+          if (silent) throw new Error(`The window at ${start} s has lost its sound.`);
+          await media.analyzeFrames(files![0]!, start, start + length, job);
+        },
+        job,
+        windows * 30,
+        Math.min(30, duration - windows * 30),
+      );
+    }
+  } finally {
+    clearInterval(watch);
+  }
   const detail = `${windows} windows of sound and frames in ${round((performance.now() - began) / 1000)} s`;
   rmSync(path);
   return { name: "page's memory for a clip of 2 GiB", value: round(most - before), unit: 'MiB', aim: '≤ 300', detail };

@@ -165,7 +165,7 @@ export class Sounds {
         this.changeFlashSound({ id: crypto.randomUUID(), name: file.name, buffer });
         host.message('闪黑音效已导入。将从音效开头播放至黑场结束；可点击试听。');
       } catch (error) {
-        host.message(`音效导入失败：${messageOf(error)}，原音效保留。`, true);
+        host.message(`音效导入失败：${messageOf(error).replace(/。$/, '')}，原音效保留。`, true);
       }
     });
   }

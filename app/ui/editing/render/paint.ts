@@ -103,6 +103,8 @@ function paintWatermark(
   context.textAlign = align;
   context.textBaseline = 'middle';
   context.lineWidth = 3;
+  // Pointed joins would stand out of the characters as spikes.
+  context.lineJoin = 'round';
   context.strokeStyle = 'rgba(0, 0, 0, 0.8)';
   context.strokeText(watermark, x, y, canvas.width - 2 * margin);
   context.fillStyle = '#fff';
