@@ -56,6 +56,7 @@ export async function pageMedia(target) {
     await mkdir(demo, { recursive: true });
     await Promise.all([
       sharp(mascot, { density: 400 }).resize(640).png({ palette: true }).toFile(join(making, 'davedu-cutout.png')),
+      sharp(mascot, { density: 200 }).resize(256).png({ palette: true }).toFile(join(making, 'davedu-reference.png')),
       ...scenes.map((scene, index) => makeScene(scene, index + 1, demo)),
     ]);
     // Two builds may have made the same; either result is whole.

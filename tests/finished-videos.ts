@@ -100,3 +100,13 @@ export async function agree(page: Frame, typed?: string): Promise<void> {
 
 /** The card of a task in the task list. */
 export const cardOf = (task: VideoTask): string => `#taskList > .task:has(.task-id code[title="${task.id}"])`;
+
+/** Puts a whole text into a field, as pasting would. */
+export async function fill(page: Frame, selector: string, value: string): Promise<void> {
+  await page.waitForSelector(selector);
+  await page.$eval(
+    selector,
+    (field, value) => Object.assign(field, { value }).dispatchEvent(new Event('input', { bubbles: true })),
+    value,
+  );
+}

@@ -184,16 +184,20 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
         const owner = manager(call);
         const team = new Set([accounts.walletOf(owner), ...everybody(owner).map(account => account.username)]);
         const rows = [...accounts.entries.values()]
-          // An allocation stands in two wallets; the team sees it once, from its own side.
-          .filter(
-            entry => team.has(entry.wallet) && !(entry.kind.startsWith('team_') && entry.wallet !== accounts.walletOf(owner)),
-          )
+          // An allocation stands in two wallets; the team sees it once, from its own side. The super administrator has no such side.
+          .filter(entry => team.has(entry.wallet))
+          .filter(entry => owner.primaryAdmin || !entry.kind.startsWith('team_') || entry.wallet === accounts.walletOf(owner))
           .sort((a, b) => b.at - a.at);
         return {
           rows: pageOf(call, rows).map(entry => ({
             createdAt: time(entry.at),
             username: /^team_(?:allocate|reclaim)$/.test(entry.kind) ? entry.about : entry.wallet.replace(/^team:/, ''),
-            ...{ kind: entry.kind, amount: amountOf(entry.units), actor: entry.actor, note: entry.note },
+            ...{
+              kind: entry.kind === 'recharge' ? 'team_fund' : entry.kind,
+              amount: amountOf(entry.units),
+              actor: entry.actor,
+              note: entry.note,
+            },
           })),
           total: rows.length,
           pageSize: PAGE_SIZE,

@@ -10,7 +10,7 @@ import { promisify } from 'node:util';
 import { Validator } from '@seriousme/openapi-schema-validator';
 import { createIdentity } from '../../app/shell/certificate.ts';
 import { answerOver } from '../../cloud/remote.ts';
-import { cloudHash, downloadFolder, hashOf, press, says } from '../finished-videos.ts';
+import { cloudHash, downloadFolder, fill, hashOf, press, says } from '../finished-videos.ts';
 import { cloudOrigin } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
@@ -39,7 +39,7 @@ export default {
     const docs = await app.page.waitForFrame(frame => frame.url().endsWith('embedded=api'));
     await says(docs, '#apiGeneratedRequest', `'${cloudOrigin}/v1/videos'`);
     await press(docs, '#apiQuickStart summary');
-    await docs.locator('#apiCheckKey').fill(key);
+    await fill(docs, '#apiCheckKey', key);
     await press(docs, '#apiCheckRun');
     await says(docs, '#apiCheckStatus', '地址与 Key 检查通过；可用模型 6 个；余额 500。未提交生成、未扣费。');
     assert.equal(await docs.$eval('input#apiCheckKey', field => field.value), '');
@@ -117,17 +117,15 @@ export default {
       );
     });
     const editor = await app.page.waitForFrame(frame => frame.url().includes('api-settings-editor'));
-    const enter = (id: string, value: string) =>
-      editor.$eval(id, (field, text) => Object.assign(field, { value: text }).dispatchEvent(new Event('input')), value);
     await press(editor, '#apiFields:enabled [value="custom"]');
-    await enter('#apiEndpoint', 'https://own.example/v1');
-    await enter('#apiKey', 'own-secret');
+    await fill(editor, '#apiEndpoint', 'https://own.example/v1');
+    await fill(editor, '#apiKey', 'own-secret');
     await press(editor, '#apiFetchModels');
     await press(editor, '#apiModelOptions > button');
     await press(editor, '#apiSave');
     await says(editor, '#apiCurrentModel', '自定义 API · image-standard');
     assert.equal(await app.page.evaluate('announced.settings.model'), 'image-standard');
-    await enter('#apiEndpoint', 'https://other.example/v1');
+    await fill(editor, '#apiEndpoint', 'https://other.example/v1');
     await press(editor, '#apiSave');
     await says(editor, '#apiFeedback', '请填写对应的 API Key');
     tell("the editor of one's own services listed, saved and announced; another address needed its key again");

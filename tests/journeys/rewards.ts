@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
-import { downloadFolder, press, says } from '../finished-videos.ts';
+import { downloadFolder, fill, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
 const DAY = 86_400_000;
@@ -78,7 +78,7 @@ export default {
           PasswordConfirm: password,
           ...more,
         };
-        for (const [field, value] of Object.entries(fields)) await form.locator(`#auth${field}Input`).fill(value);
+        for (const [field, value] of Object.entries(fields)) await fill(form, `#auth${field}Input`, value);
         await press(form, '#authForm [type="submit"]');
         await app.until(() => accounts.accounts.has(name));
         assert.equal(rewards.of(name).invitedBy, 'demo');

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import { addWork } from '../../cloud/sample-works.ts';
-import { agree, press, says } from '../finished-videos.ts';
+import { agree, fill, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 
 const CREDITS = { method: 'POST', path: /\/credits$/ };
@@ -31,7 +31,7 @@ export default {
 
     await press(page, '#teamCreate > summary');
     for (const [name, value] of Object.entries({ username: 'Cut09', count: '3', password: SAMPLE_PASSWORD })) {
-      await page.locator(`#teamCreate [name="${name}"]`).fill(value);
+      await fill(page, `#teamCreate [name="${name}"]`, value);
     }
     await says(page, '#teamCreatePreview', 'cut09、cut10、cut11');
     await press(page, '#teamCreate [type="submit"]');
@@ -48,11 +48,7 @@ export default {
       return (await page.$('#teamPending')) !== null;
     };
     const enter = async (name: string, mode: string, amount: number) => {
-      await page.$eval(
-        `${row(name)} input`,
-        (field, value) => Object.assign(field, { value }).dispatchEvent(new Event('input')),
-        String(amount),
-      );
+      await fill(page, `${row(name)} input`, String(amount));
       return `${row(name)} [data-mode="${mode}"]`;
     };
 

@@ -42,7 +42,7 @@ export function ModelControl({ editor }: { editor: PurposeEditor }): VNode {
   function onKey(event: KeyboardEvent): void {
     if (!open || event.isComposing) return;
     const options = [...document.querySelectorAll<HTMLElement>('#apiModelOptions > button')];
-    const at = options.findIndex(option => option === event.target);
+    const at = event.target instanceof HTMLElement ? options.indexOf(event.target) : -1;
     const inSearch = event.target instanceof Element && event.target.id === 'apiModelSearch';
     const moves: Record<string, number> =
       at >= 0 ? { ArrowDown: (at + 1) % options.length, ArrowUp: at - 1, Home: 0, End: -1 } : {};
