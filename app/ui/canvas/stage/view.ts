@@ -52,7 +52,7 @@ export function createView({ store, boxOf, onMove, onGrid }: ViewParts): CanvasV
     const { x, y, z } = current();
     const cell = COARSE_CELL * z;
     const offset = (length: number) => (((length % cell) + cell) % cell) - cell;
-    layer.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
+    layer.style.transform = `translate3d(${x}px, ${y}px, 0) scale(${z})`;
     grid.style.transform = `translate(${offset(x)}px, ${offset(y)}px)`;
     grid.hidden = store.board?.grid === false;
     if (z !== drawnZoom) {
