@@ -82,7 +82,10 @@ export function batchRunShots(batch: Pick<BatchRecord, 'shots' | 'runScope' | 'r
 export class BatchAttempts<T extends Attempt> {
   readonly tasks: T[];
   private readonly byId: Map<string, T>;
-  /** Regenerations, retries and fallbacks, by the task that they were made for. */
+  /**
+   * Regenerations, retries and fallbacks, by the task that they were made for. Not all are tasks of the batch: one that the user
+   * has edited names no batch any more, nor does one that came from the cloud's history.
+   */
   private readonly successors = new Map<string, T[]>();
 
   constructor(
@@ -90,9 +93,11 @@ export class BatchAttempts<T extends Attempt> {
     tasks: readonly T[],
     private readonly control: BatchControl = {},
   ) {
-    this.tasks = tasks.filter(task => task.automationReferences?.batchId === batch.id && task.projectId === batch.projectId);
-    this.byId = new Map(this.tasks.map(task => [task.localId, task]));
-    for (const task of this.tasks) {
+    const isOwn = (task: T) => task.automationReferences?.batchId === batch.id;
+    const known = tasks.filter(task => task.projectId === batch.projectId && (isOwn(task) || task.sourceTaskId));
+    this.tasks = known.filter(isOwn);
+    this.byId = new Map(known.map(task => [task.localId, task]));
+    for (const task of known) {
       for (const source of new Set([task.sourceTaskId, task.automationReferences?.fallbackOf])) {
         if (source) this.successors.set(source, [...(this.successors.get(source) ?? []), task]);
       }

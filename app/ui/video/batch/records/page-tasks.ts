@@ -4,17 +4,23 @@ import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { type Attempt, BatchAttempts } from './attempts.ts';
 import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
 
+/** What a regeneration calls the task that it was made for. A task from the cloud's history has no local id. */
+const nameOf = (task: { localId: string; parentTaskId?: string }) => task.localId || (task.parentTaskId ?? '');
+
 /** Stored tasks become cards only by and by. Until then each counts as an attempt whose outcome is open. */
 export function attemptsOf(
   batch: Pick<BatchRecord, 'id' | 'projectId' | 'execution'>,
   control: BatchControl,
 ): BatchAttempts<Attempt> {
-  const cards = new Set(state.tasks.map(task => task.localId));
+  const cards = new Set(state.tasks.map(nameOf));
   const unread = state.storedTaskEntries
     .slice(state.storedTaskLoadedCount)
-    .filter(entry => entry.automationReferences?.batchId === batch.id && !cards.has(entry.localId))
+    .filter(entry => (entry.automationReferences?.batchId === batch.id || entry.sourceTaskId) && !cards.has(nameOf(entry)))
     .map(entry => ({ ...entry, status: 'restoring' }));
-  return new BatchAttempts<Attempt>(batch, [...state.tasks, ...unread], control);
+  const named = [...state.tasks, ...unread].map(task =>
+    task.localId || !task.sourceTaskId ? task : { ...task, localId: nameOf(task) },
+  );
+  return new BatchAttempts<Attempt>(batch, named, control);
 }
 
 /** A task that another page has submitted comes here from the cloud's history: only its key still ends in its local id. */

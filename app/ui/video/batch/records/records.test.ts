@@ -41,7 +41,11 @@ test.each<[string, Attempt, BatchControl, boolean]>([
 });
 
 test('a failure that the user has regenerated gets no fallback beside it', () => {
-  const tasks = [task('t', 'failed'), task('again', 'queued', { sourceTaskId: 't' }), task('other', 'failed')];
+  const tasks = [
+    ...['t', 'u', 'other'].map(id => task(id, 'failed')),
+    task('again', 'queued', { sourceTaskId: 't' }),
+    task('edited', 'processing', { sourceTaskId: 'u', automationReferences: null }),
+  ];
   expect(new BatchAttempts(batchOf([]), tasks, RUNNING).dueForFallback().map(({ localId }) => localId)).toEqual(['other']);
 });
 
@@ -67,6 +71,8 @@ test.each<[string, Attempt[], BatchControl['fallbackAttempts'], boolean]>([
     {},
     false,
   ],
+  ['a video from an edited prompt', [task('r', 'succeed', { sourceTaskId: 't', automationReferences: null })], {}, false],
+  ['an edited prompt that failed too', [task('r', 'failed', { sourceTaskId: 't', automationReferences: null })], {}, true],
   ['a fallback that this page does not see', [], { t: { status: 'reserved', taskId: 'f' } }, false],
   ['a fallback that was never queued', [], { t: { status: 'error', taskId: 'f' } }, true],
 ])('retrying a failed shot with %s', (_name, others, fallbackAttempts, expected) => {

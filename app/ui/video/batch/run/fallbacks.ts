@@ -58,9 +58,11 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
     session.say('主模型失败，备用模型已接着重试。后续分镜继续运行。');
   } catch (error) {
     const message = messageOf(error);
-    if (shown) session.say(`备用重试未完成：${message}。其他分镜继续运行。`, 'error');
+    // A task that the queue has accepted will be submitted: recorded as an error, it would let another page retry its shot.
+    const isQueued = state.tasks.some(task => task.localId === taskId);
+    if (shown) session.say(isQueued ? message : `备用重试未完成：${message}。其他分镜继续运行。`, 'error');
     try {
-      record({ status: 'error', taskId, error: message });
+      record(isQueued ? { status: 'queued', taskId } : { status: 'error', taskId, error: message });
     } catch {
       // Without its record the attempt could be made again and again.
       gate.stop(batchId, []);

@@ -90,11 +90,10 @@ function checkedOptions(
   return options;
 }
 
-/** Frees failed shots for a new task. None of their old tasks gets a fallback beside it. */
+/** Frees failed shots for a new task. None of their old tasks gets a fallback beside it, or is given back to its shot. */
 function releaseFailedShots(run: BatchRun, batch: BatchRecord, shots: readonly BatchShot[]): void {
   const attempts = run.session.attempts(batch);
-  const known = run.session.controls(batch).fallbackAttempts ?? {};
-  const replaced = shots.flatMap(shot => attempts.relatedIds(shot).filter(id => id === shot.taskId || !known[id]));
+  const replaced = shots.flatMap(shot => attempts.relatedIds(shot));
   const fallbackAttempts = Object.fromEntries(replaced.map(id => [id, { status: 'manual-retry' as const }]));
   changeControl(batch.owner, batch.id, { fallbackAttempts });
   for (const shot of shots) replaceShotTask(shot, undefined);
