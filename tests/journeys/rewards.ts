@@ -106,7 +106,7 @@ export default {
       tell("the invitation page's file opened the registration, bound the new account and was not adopted again");
 
       form = await signedOut();
-      await press(form, '#configModal [data-value="register"]');
+      await press(form, '#authRegisterTab');
       await readDisclaimer(form);
       assert.equal((await register(form, 'linked', { Referral: link })).installationInvitation, undefined);
       tell('a pasted link bound another one');
