@@ -17,6 +17,10 @@ import { type AssistantConversation, type AssistantTurn, restoreArchived, withPr
 import { type Activity, failureText } from './host.ts';
 import { type FocusTarget, type TurnHost, type TurnServices, Turns } from './turns.ts';
 
+/** Writing a conversation with more turns than this takes longer than a keystroke may. */
+const LONG_CONVERSATION = 40;
+const TYPING_PAUSE_MS = 400;
+
 export interface AssistantOptions extends TurnServices {
   owner: string;
   key: string;
@@ -56,6 +60,7 @@ export class WorkflowAssistant implements TurnHost {
   drawings = 0;
   /** What was typed and could not be saved stays on the screen. */
   private unsaved: Partial<Record<TypedField, string>> = {};
+  private typingTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly ended = new AbortController();
 
   constructor(private readonly options: AssistantOptions) {
@@ -75,6 +80,7 @@ export class WorkflowAssistant implements TurnHost {
       this.render();
     });
     this.life.addEventListener('abort', stopListening);
+    for (const leaving of ['pagehide', 'focusout']) window.addEventListener(leaving, this.endTyping, { signal: this.life });
   }
 
   get dead(): boolean {
@@ -125,6 +131,7 @@ export class WorkflowAssistant implements TurnHost {
   }
 
   dispose(): void {
+    this.endTyping();
     this.ended.abort();
     this.close();
   }
@@ -165,6 +172,7 @@ export class WorkflowAssistant implements TurnHost {
     this.attempt(() => {
       if (this.busy) return;
       this.guard();
+      this.endTyping();
       return work();
     });
 
@@ -173,13 +181,21 @@ export class WorkflowAssistant implements TurnHost {
     return this.unsaved[field] ?? (field === 'edit' ? value.retry?.question : value[field]) ?? '';
   }
 
-  /** Saves at every keystroke, and draws nothing: the field shows the text already. */
+  /** Saves at every keystroke or, in a long conversation, at every pause. Draws nothing: the field shows the text already. */
   type(field: TypedField, text: string): void {
-    void this.act(() => {
-      this.unsaved[field] = text;
-      this.saveTyped();
-    });
+    if (this.busy) return;
+    this.unsaved[field] = text;
+    clearTimeout(this.typingTimer);
+    this.typingTimer = setTimeout(this.endTyping, TYPING_PAUSE_MS);
+    if ((this.doc.value.history?.length ?? 0) <= LONG_CONVERSATION) this.endTyping();
   }
+
+  private readonly endTyping = (): void => {
+    if (this.typingTimer === undefined) return;
+    clearTimeout(this.typingTimer);
+    this.typingTimer = undefined;
+    void this.attempt(() => this.saveTyped());
+  };
 
   saveTyped(): void {
     if (!Object.keys(this.unsaved).length) return;

@@ -99,3 +99,14 @@ it.each([
   await expect(images.generateImage('t')).rejects.toThrow();
   expect(doc.value.history?.[0]?.image?.status).toBe(expected);
 });
+
+it('a long conversation saves its typing at a pause, and before it ends', async () => {
+  const turn = { id: 't', question: '问', answer: '答', mode: 'chat', createdAt: 0 };
+  const assistant = assistantWith({ history: Array.from({ length: 100 }, () => turn) });
+  assistant.type('draft', '一');
+  expect(assistant.doc.reload().draft).toBeUndefined();
+  await vi.waitFor(() => expect(assistant.doc.reload().draft).toBe('一'), 20_000);
+  assistant.type('draft', '一二');
+  assistant.dispose();
+  expect(assistant.doc.reload().draft).toBe('一二');
+});

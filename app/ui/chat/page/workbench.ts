@@ -171,8 +171,9 @@ export class ChatWorkbench {
   }
 
   end(): void {
-    this.dead = true;
+    // Each still saves what was being typed.
     for (const { assistant } of this.instances.values()) assistant.dispose();
+    this.dead = true;
     this.fileStore.close();
     this.imageStore.close();
   }
