@@ -240,7 +240,6 @@ export default {
     await video.type('#editor', '云海日出');
     await shows(video, '#editor', '云海日出');
     await shows(video, '#generationCost', '10.5');
-    await app.cloud.log.quiet(1000);
     await press(video, '#generateBtn');
     await shows(video, '#creditText', '489.5');
     const { eyeMaskEnabled, eyeMaskMode } = app.cloud.inside.catalog.usable(MODEL) ?? {};

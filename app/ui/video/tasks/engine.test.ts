@@ -72,3 +72,13 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
     expectOneTask(world, last, task!.idempotencyKey);
   }
 });
+
+test('a click while the stored list is still being read goes out once it is', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  void page.restore.switchTaskStateForAuth();
+  const [task] = generate(page);
+  await page.pass(MINUTE);
+  expect(page.state.state.tasks.map(({ status }) => status)).toEqual(['succeed']);
+  expectOneTask(world, page, task!.idempotencyKey);
+});

@@ -71,7 +71,13 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
       if (!current()) return false;
       state.taskStorageReadyKey = key;
       state.taskPersistenceFailure = '';
-      return hydrate(elsewhere);
+      hydrate(elsewhere);
+      // A click may have come first: its task could be neither stored nor sent until now.
+      if (state.tasks.some(task => task.status === 'queued')) {
+        persistTaskList();
+        processTaskQueue();
+      }
+      return true;
     } catch {
       if (current()) {
         state.taskStorageReadyKey = '';
