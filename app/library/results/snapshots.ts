@@ -15,7 +15,8 @@ import { type JournalHandle, journalNotice, type TaskJournal } from './journal.t
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
 
-const SIDE_BY_SIDE = 8;
+/** Enough to keep the threads of the file system busy: each group ends with a wait for its slowest file. */
+const SIDE_BY_SIDE = 128;
 
 async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
   const done: R[] = [];
