@@ -1,6 +1,6 @@
 // A conversation over the user's own files, from the first question to the day after.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import { wav } from '../../app/rules/wav.ts';
@@ -141,7 +141,7 @@ async function inTask(app: App, page: Frame): Promise<void> {
   await press(page, '.memory summary');
   await press(page, '.memory button', '导出对话');
   const exported = '临江客栈-AI对话.json';
-  await app.until(() => readdirSync(target).includes(exported));
+  await app.page.waitForSelector('#desktopDownloadNotice ::-p-text(已保存到)');
   assert.deepEqual(JSON.parse(readFileSync(join(target, exported), 'utf8')), await latestConversation(page));
 }
 
