@@ -132,7 +132,9 @@ export class BatchDialog {
   private signatureOf(batch: BatchRecord): string {
     const taskFor = taskFinder(batch);
     const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error]);
-    const tasks = this.session.attempts(batch).tasks.map(({ status }) => status);
+    const attempts = this.session.attempts(batch);
+    const { failures, needsFallback } = batchProgress(batch, attempts);
+    const tasks = [attempts.tasks.map(({ status }) => status), failures.length, needsFallback];
     return JSON.stringify([shots, tasks, state.taskClearInFlight, this.run.isRunning(batch), this.run.generatorSettings()]);
   }
 
