@@ -25,7 +25,7 @@ import { type EpisodeTimeline, type EpisodeToRender, makeTimeline, type Timeline
 import { type OutputGeometry, renderGeometry, type SourceInfo } from './geometry.ts';
 import { isActive, paintFrame } from './paint.ts';
 import { CaptureClock, Recording } from './recording.ts';
-import { recordedTiming, verifyDelivery, verifyPicture } from './verify.ts';
+import { recordedTiming, stallWarnings, verifyDelivery, verifyPicture } from './verify.ts';
 import { alignRecordedCues } from './webm-timing.ts';
 
 const MOST_ATTEMPTS = 7;
@@ -224,9 +224,11 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
     onStatus('正在转换为 MP4…', 1);
     blob = await convertMp4(recorded, job, onStatus, geometry.frameRate);
   }
+  const duration = await verifyDelivery(blob, timeline.duration, geometry, job);
+  warnings.push(...stallWarnings(duration, timeline.duration));
   return {
     blob,
-    duration: await verifyDelivery(blob, timeline.duration, geometry, job),
+    duration,
     ...geometry,
     ...alignRecordedCues(recording.phases, timing, attempt.clock.activeCaptureTime()),
     warnings,

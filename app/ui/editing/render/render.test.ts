@@ -5,7 +5,7 @@ import type { SourceClip } from '../plan/types.ts';
 import { makeTimeline } from './episode-timeline.ts';
 import { renderGeometry } from './geometry.ts';
 import { paintFrame } from './paint.ts';
-import { recordedTiming, requireRecordedDuration } from './verify.ts';
+import { recordedTiming, requireRecordedDuration, stallWarnings } from './verify.ts';
 import { alignRecordedCues, readWebmTiming } from './webm-timing.ts';
 
 test.each([
@@ -98,4 +98,5 @@ test.each([
   const geometry = renderGeometry([{ width: 320, height: 180 }]);
   expect(() => requireRecordedDuration(least + 0.001, planned, geometry)).not.toThrow();
   expect(() => requireRecordedDuration(least - 0.001, planned, geometry)).toThrow('编码结果时长异常');
+  expect([0.1, 5].map(extra => stallWarnings(planned + extra, planned).length)).toEqual([0, 1]);
 });

@@ -18,6 +18,13 @@ export function requireRecordedDuration(actual: number, expected: number, { widt
   );
 }
 
+/** On an overloaded machine the clips stall while the recorder's clock runs on: the episode is whole, but has stills in it. */
+export function stallWarnings(actual: number, expected: number): string[] {
+  const extra = actual - expected;
+  if (extra <= Math.max(0.5, expected * 0.008)) return [];
+  return [`录制时电脑繁忙，成片比计划长 ${extra.toFixed(1)} 秒，画面可能卡顿；请预览检查，必要时关闭其他程序后重新导出。`];
+}
+
 /** The times of a WebM recording's frames; nothing when its container can't be walked. */
 export async function recordedTiming(recording: Blob, job: MediaJob): Promise<WebmTiming | null> {
   try {
