@@ -2,7 +2,7 @@
 // or have failed, and a failed refresh never looks like an empty list.
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
-import { syncGenerateButtonState } from '../credits.ts';
+import { syncGenerateButtonState } from './controls.ts';
 import { factsOf } from '../failure.ts';
 import { derodoRequest } from '../request.ts';
 import { $, authState, type DerodoModelsRequest, type ModelCatalogRow, page, state } from '../state.ts';
