@@ -48,10 +48,16 @@ export function pageOf<Row>(call: Call, all: readonly Row[], pageSize: number) {
   return { rows: all.slice((page - 1) * pageSize, page * pageSize), total: all.length, page, pages, pageSize };
 }
 
-/** Runs the request's operation once. Its address counts as a part of it: the same id for another account is a conflict. */
+/** No account can have this name. */
+const ALL_ADMINISTRATORS = '*administrators';
+
+/**
+ * Runs the request's operation once, whichever administrator repeats it: a window's session may change hands between two
+ * tries. Its address counts as a part of it: the same id for another account is a conflict.
+ */
 export function once(cloud: Cloud, call: Call, work: (id: string) => Json, asked: Json = call.body): Json {
   const id = typeof call.body.id === 'string' ? call.body.id : '';
-  const result = onceById(cloud.state, call.account.username, id, { path: call.url.pathname, ...asked }, () =>
+  const result = onceById(cloud.state, ALL_ADMINISTRATORS, id, { path: call.url.pathname, ...asked }, () =>
     work(`${call.account.username}:${id}`),
   );
   if (result.replayed) call.log.replayOf = id;

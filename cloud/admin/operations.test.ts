@@ -55,6 +55,7 @@ test('an id books once, and never for another request or account', async () => {
   const adjust = (name: string, sent = body) => owner.post(`/api/admin/users/${name}/adjust`, sent);
   expect((await adjust('lowfund')).body).toMatchObject({ credits: 0.3, change: -0.2 });
   expect((await adjust('lowfund')).body).toMatchObject({ credits: 0.3, change: -0.2, replayed: true });
+  expect((await operator.post('/api/admin/users/lowfund/adjust', body)).body).toMatchObject({ credits: 0.3, replayed: true });
   expect((await adjust('lowfund', { ...body, amount: 0.1 })).status).toBe(409);
   expect((await adjust('demo')).status).toBe(409);
   expect((await adjust('lowfund', { ...body, id: randomUUID(), amount: 1 })).status).toBe(400);
