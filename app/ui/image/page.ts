@@ -82,7 +82,7 @@ export function createImagePage({ grid, embedded, ...options }: PageOptions) {
     },
     steps: [
       () => session.projects?.ready(),
-      () => results.resultsOwner === session.owner || results.loadPersistedResults(),
+      () => results.loadPersistedResults(),
       () => Promise.all([savedAssets.syncSavedAssets(), settings.loadImageConfig()]),
       () => {
         jobs.resumePendingJobs();
@@ -114,11 +114,12 @@ export function createImagePage({ grid, embedded, ...options }: PageOptions) {
     },
 
     /** The page may be reloaded for an update without anybody noticing. */
-    isIdle: (): boolean => !isWorking() && !batch.active && !composer.hasContent,
+    isIdle: (): boolean => !isWorking() && (embedded || (!batch.active && !composer.hasContent)),
 
     async prepareRestart({ discardUnsaved }: RestartOptions): Promise<true> {
       if (isWorking()) throw new Failure('图片仍在生成、上传或保存，请完成后再更新。');
-      if (!discardUnsaved) {
+      // The studio's frame holds only a copy of the image page's draft, which the user can neither see nor clear there.
+      if (!discardUnsaved && !embedded) {
         if (batch.active) throw new Failure('批量图片提示词仍在编辑，请先保存或关闭批量编辑后再更新。');
         if (!composer.hasDraftScope && composer.hasContent) throw new Failure('图片提示词尚未关联项目，请先保存内容再更新。');
         if (!composer.saveImageProjectDraft()) throw new Failure('图片提示词未能保存到本机，请检查存储空间后再更新。');

@@ -55,3 +55,12 @@ test('the studio’s frame leaves the prompt of the image page’s draft alone',
   const { composer, settings } = await world.open();
   expect([composer.prompt, settings.choices]).toMatchObject(['写了一半', { ratio: '1:1', resolution: '2k' }]);
 });
+
+test('a batch that the image page has dropped keeps no update waiting in the studio’s frame', async () => {
+  const world = await startWorld();
+  const page = await world.open();
+  await page.batch.importFile(new File(['甲\n乙'], 'a.txt'));
+  const studio = await world.open({ embedded: true });
+  page.batch.clear();
+  expect([studio.isIdle(), await studio.prepareRestart({ discardUnsaved: false })]).toEqual([true, true]);
+});

@@ -68,6 +68,19 @@ test('the journal lets go of an image on the disk only once the database has it'
   expect(journal()).toHaveLength(1);
 });
 
+test('images on the disk come back with the next account load when the database could not be read', async () => {
+  const { world, page, id } = await withImage();
+  page.results.update(id, SAVED);
+  await page.results.persistResults();
+  vi.spyOn(IDBObjectStore.prototype, 'getAll').mockImplementationOnce(() => {
+    throw new Error('disk');
+  });
+  const other = await world.open();
+  expect(other.results.all).toEqual([]);
+  await other.account.loadAccount();
+  expect(other.results.get(id)).toMatchObject(SAVED);
+});
+
 test('a pending record of an older version comes back failed', async () => {
   const world = await startWorld();
   localStorage.setItem('rozudovu_image_jobs_v1:demo', JSON.stringify([{ id: 'old', owner: 'demo', pending: true }, null]));

@@ -37,6 +37,8 @@ class StoredState {
   readonly baselines = new Map<string, ImageResultRecord>();
   /** Loaded from the journal: the database may lack them although they are unchanged. */
   readonly onlyInJournal = new Set<string>();
+  /** Images on the disk have no journal entry, so a database that could not be read is tried again. */
+  databaseRead = false;
   /** The same baselines for the journal, which is written earlier and may fail by itself. */
   journalBaselines = new Map<string, ImageResultRecord>();
 
@@ -205,17 +207,19 @@ export class ImageResults {
 
   // ---- Loading
 
+  /** Does nothing once the account's records have been read from the database. */
   async loadPersistedResults(): Promise<void> {
     const { state } = this;
     const { owner } = this.session;
-    if (!owner) return;
+    if (!owner || state.databaseRead) return;
     const values = await inAssetDb('generated_results', 'readonly', { failed: '生成结果读取失败' }, tx =>
       tx.all('generated_results'),
-    ).catch(() => []);
-    if (state !== this.state || this.resultsOwner === owner) return;
+    ).catch(() => null);
+    if (state !== this.state || state.databaseRead || (!values && this.resultsOwner === owner)) return;
+    state.databaseRead = values !== null;
 
     const found = new Map<string, ImageResultRecord>();
-    for (const value of values) {
+    for (const value of values ?? []) {
       if (value.owner !== owner) continue;
       if (!isTombstone(value)) found.set(value.id, value);
       else for (const ids of [state.deleted, state.tombstones]) ids.add(value.id);
