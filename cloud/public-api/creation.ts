@@ -75,6 +75,7 @@ export function createVideo(cloud: Cloud, call: Call, { account, key: apiKey }: 
   const { model, tier, prompt, ratio, duration, references } = order;
   const task = tasks.accept(account, {
     ...{ key, fingerprint, source: 'api', apiKeyId: apiKey.id, modelId: model.id, modelName: model.name },
+    providerId: model.apiConfigId,
     ...{ prompt, resolution: tier.resolution, ratio, duration, references, amount },
     ...{ projectId: '', versionGroupId: '', sourceTaskId: '', taskNo: '' },
     ...fateOf(cloud, call, key).part,

@@ -27,6 +27,8 @@ export interface VideoTask {
   desktop?: boolean;
   modelId: string;
   modelName: string;
+  /** The provider that the model had when the task was taken. */
+  providerId?: string;
   prompt: string;
   resolution: string;
   ratio: string;

@@ -80,6 +80,7 @@ export const videoRoutes = (cloud: Cloud): Route[] => {
         desktop: call.request.headers.has(HEADER_NAMES.client),
         modelId: order.model.id,
         modelName: order.model.name,
+        providerId: order.model.apiConfigId,
         prompt: order.prompt,
         resolution: order.tier.resolution,
         ratio: order.ratio,

@@ -41,7 +41,8 @@ export const providerKeyRoutes = (cloud: Cloud): Route[] => {
   function stats(call: Call): Json {
     const provider = providerIn(cloud, call);
     const ids = new Set(modelsOf(provider).map(model => model.id));
-    const tasks = [...cloud.tasks.tasks.values()].filter(task => ids.has(task.modelId));
+    const isOwn = (task: VideoTask) => (task.providerId ? task.providerId === String(provider.id) : ids.has(task.modelId));
+    const tasks = [...cloud.tasks.tasks.values()].filter(isOwn);
     const unassigned = tasks.filter(task => !within(task, provider.periods));
     const digests = new Set(provider.periods.map(period => period.digest));
     const keys = [...digests].map(digest => provider.periods.filter(period => period.digest === digest));

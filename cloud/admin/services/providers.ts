@@ -49,6 +49,8 @@ export function takeActivationCode(config: ModelCallConfig | undefined): KeptKey
 
 export const providerRoutes = (cloud: Cloud): Route[] => {
   const providers = providersOf(cloud);
+  /** An id is never given again: tasks and open forms still name it. */
+  const removed = cloud.state.table<{ id: number }>('removed-providers');
 
   /** What the request leaves out stays as it is. */
   function save(body: Json, before: Provider): Json {
@@ -75,14 +77,17 @@ export const providerRoutes = (cloud: Cloud): Route[] => {
   }
 
   function create(call: Call): Json {
-    const id = Math.max(0, ...[...providers.values()].map(provider => provider.id)) + 1;
+    const id = Math.max(0, ...[...providers.values(), ...removed.values()].map(provider => provider.id)) + 1;
     const empty = { name: '', apiBaseUrl: '', providerOptions: {}, periods: [], standby: [], rotatingModels: [], updatedAt: 0 };
     return save(call.body, { ...empty, id, enabled: true });
   }
 
   function remove(call: Call): Json {
     const { id } = providerIn(cloud, call);
-    changeOffer(cloud, () => providers.delete(String(id)));
+    changeOffer(cloud, () => {
+      providers.delete(String(id));
+      removed.set(String(id), { id });
+    });
     return {};
   }
 

@@ -32,6 +32,14 @@ test('a model is on sale while it and its provider are on, and a stale switch is
   expect(await onSale()).toEqual(['yunjing-2-pro', 'heyan-cinema', 'shiguang-story']);
 });
 
+test("a form left open for a removed provider can't change the next new one", async () => {
+  const add = () => operator.post('/api/admin/apis', { name: '新渠道', apiBaseUrl: 'https://new.example', apiKey: SECRET });
+  const { id } = (await add()).body.api;
+  await operator.send('DELETE', `/api/admin/apis/${id}`);
+  await add();
+  expect((await put(`apis/${id}`, { apiKey: 'the removed one' })).status).toBe(404);
+});
+
 test("a renamed model keeps its place and the accounts' own prices", async () => {
   cloud.inside.accounts.accounts.patch('demo', { prices: { 'yunjing-2-pro:720p': 0.01 } });
   const [first] = (await read('models')).models;
@@ -66,6 +74,7 @@ test('keys and activation codes stand in no reply and in no log, and videos coun
   const providerOptions = { default_model_config: { request_config: { fixed: { activationCode: SECRET } } } };
   const saved = await put('apis/1', { apiKey: SECRET, providerOptions });
   const standby = await operator.post('/api/admin/apis/1/standby-keys', { apiKey: `${SECRET}-2` });
+  await operator.send('DELETE', '/api/admin/models/yunjing-2-lite');
   const stats = await read('apis/1/key-stats');
   expect(stats.keys).toMatchObject([
     { current: true, usageCount: 0 },
