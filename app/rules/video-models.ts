@@ -149,7 +149,8 @@ export const TAKEN_MODEL_ID = '这个模型标识已被使用，请填写其他�
 export const KEY_NEEDED_AGAIN = '更换接口地址或类型后，请重新填写 API Key。';
 export const CREDENTIAL_NEEDED_AGAIN = '更换平台网址后，请重新填写查询凭据。';
 
-export const isModelId = (id: string): boolean => /^[^\x00-\x1f\x7f\\/]{2,128}$/u.test(id);
+/** An id is a segment of the model's addresses, where two dots would lead to another address. */
+export const isModelId = (id: string): boolean => id !== '..' && /^[^\x00-\x1f\x7f\\/]{2,128}$/u.test(id);
 export const isPrice = (value: unknown): value is number => typeof value === 'number' && value >= 0.000001 && value <= 1_000_000;
 export const isReferenceLimit = (value: unknown): value is number =>
   typeof value === 'number' && Number.isInteger(value) && value >= 0 && value <= 100;

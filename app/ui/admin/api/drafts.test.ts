@@ -82,6 +82,7 @@ describe('the model form', () => {
   const inline = (more: object) => ({ upscale: { ...upscaleDraftOf({ enabled: true, field: 'hd' }), ...more } });
   test.each<[Partial<ModelDraft>, string]>([
     [{ id: 'a/b' }, '模型标识需为'],
+    [{ id: '..' }, '模型标识需为'],
     [{ id: '𠀀' }, '模型标识需为'],
     [{ id: 'other' }, '已被使用'],
     [{ originalId: '' }, '已被使用'],

@@ -80,7 +80,8 @@ export function openProviderKeyStats(admin: AdminConsole, provider: UpstreamProv
       outcome = failed(error);
     }
     saving = false;
-    await readStats();
+    // A standby key that has become the current one leaves its list.
+    await Promise.all([readStats(), standby.read()]);
   }
 
   const readAll = () => Promise.all([readStats(), standby.read(), rotation.read()]);
