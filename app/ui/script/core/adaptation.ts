@@ -28,6 +28,12 @@ export const needsScriptReview = (episode: Episode): boolean =>
 
 export const needsScriptPreparation = (episode: Episode): boolean => needsAdaptation(episode) || needsScriptReview(episode);
 
+/** A paid screenplay is on its way, or stored and not yet applied. It fits only the text as it is now. */
+export function awaitsAdaptation(episode: Episode): boolean {
+  const { request, result, applied, source } = episode?.adaptation ?? {};
+  return Boolean(request || (result && !applied && episode?.script === source));
+}
+
 /** Batches and shots are made of the episode's text as it is now. */
 const hasBatchesOrShots = (episode: StudioEpisode): boolean =>
   Boolean(episode.shotBatch || assetBatches(episode).length || episode.shots?.length);

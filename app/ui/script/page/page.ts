@@ -38,6 +38,7 @@ export class ScriptPage {
   saveIndicator = '';
 
   private drawQueued = false;
+  private replacing = false;
   private typing: { episode: StudioEpisode; timer: number; since: number } | null = null;
 
   constructor(
@@ -102,8 +103,8 @@ export class ScriptPage {
     this.setBusy(false);
   }
 
-  /** A failed save has told the user by itself. */
-  edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.save().catch(() => {}));
+  /** A draft that can't be saved is reported here; a write that fails has told the user by itself. */
+  edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.startSave().catch(() => {}));
 
   /** `edit` for a keystroke, which changes nothing but the episode's title or text. */
   type = (episode: StudioEpisode, change: () => void): void =>
@@ -135,14 +136,23 @@ export class ScriptPage {
     if (typing && doc && draft) this.follow(doc.saveTyped(draft, typing.episode)).catch(() => {});
   };
 
-  save = async (): Promise<void> => {
+  save = async (): Promise<void> => this.startSave();
+
+  private startSave(): Promise<void> {
     const { doc, draft } = this.guard();
-    await this.follow(doc.save(bindDraft(draft)));
-  };
+    // Queued behind the new draft, the old one would be written over it.
+    if (this.replacing) throw new Failure('当前项目已变化，请重新选择');
+    return this.follow(doc.save(bindDraft(draft)));
+  }
 
   /** Puts another draft in the open one's place, once it is stored. `keep` becomes a restore point. */
   async replace(next: NovelScriptDraft, keep?: NovelScriptDraft): Promise<void> {
-    await this.follow(this.guard().doc.save(bindDraft(next), { archiveCurrent: Boolean(keep), archiveValue: keep }));
+    this.replacing = true;
+    try {
+      await this.follow(this.guard().doc.save(bindDraft(next), { archiveCurrent: Boolean(keep), archiveValue: keep }));
+    } finally {
+      this.replacing = false;
+    }
     this.guard();
     this.draft = next;
     this.render();

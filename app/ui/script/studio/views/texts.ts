@@ -2,7 +2,13 @@
 import { studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { mayResubmit, RESUBMIT_LABEL } from '../../../kit/durable-request.ts';
 import { extractionLabel } from '../../assets/extraction/core.ts';
-import { directStoryboard, needsAdaptation, needsScriptPreparation, needsScriptReview } from '../../core/adaptation.ts';
+import {
+  awaitsAdaptation,
+  directStoryboard,
+  needsAdaptation,
+  needsScriptPreparation,
+  needsScriptReview,
+} from '../../core/adaptation.ts';
 import { episodePartition } from '../../core/episodes.ts';
 import { studioOverview } from '../../core/overview.ts';
 import type { AssetKind, NovelScriptDraft, RunScope, StudioBatch, StudioEpisode } from '../../core/types.ts';
@@ -114,6 +120,6 @@ export function sourceTexts({ session }: { session: StudioSession }) {
     length: `${(episode?.script.length ?? 0).toLocaleString()} 字 · ${ready ? '当前集' : '待分集正文'}`,
     modelLabel: modelLabel(session),
     titleRowShown: ready || (draft?.episodes.length ?? 0) > 1,
-    sourceDisabled: session.hasWork() || episode?.adaptation?.request !== undefined,
+    sourceDisabled: session.hasWork() || awaitsAdaptation(episode),
   };
 }
