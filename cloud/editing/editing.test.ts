@@ -37,6 +37,12 @@ test('a place goes on until the frames change, and a repeated id answers only it
   expect((await demo.post('/api/editing/vision', { ...request, duration: 6 })).status).toBe(409);
 });
 
+test('a window that is sent again while it is being worked on calls the provider once', async () => {
+  const request = { requestId: 'again', duration: 5, frames: [{ time: 1, dataUrl: picture('inn') }] };
+  await Promise.all([demo.post('/api/editing/vision', request), demo.post('/api/editing/vision', request)]);
+  expect(cloud.log.entries.filter(entry => entry.created === 'again')).toHaveLength(1);
+});
+
 test('an empty key keeps the stored one, but not for another provider', async () => {
   const { settings } = (await demo.get('/api/editing/settings')).body;
   expect((await demo.send('PUT', '/api/editing/settings', settings)).body.settings).toEqual(settings);

@@ -45,6 +45,7 @@ function changed(kind: Kind, sent: unknown, stored: AiInterface): AiInterface {
 export const editingRoutes = (cloud: Cloud): Route[] => {
   const interfaces = interfacesOf(cloud);
   const answers = cloud.state.table<{ hash: string; reply: Json }>('editing-answers');
+  const underWay = new Map<string, { hash: string; reply: Promise<Json> }>();
   const own = ({ account }: Call) => interfaces.get(account.username) ?? { vision: UNSET, transcription: UNSET };
   const settingsReply = (call: Call) => {
     const settings = own(call);
@@ -52,13 +53,13 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
     return { settings: { ...settings, ...usable } };
   };
 
-  /** A window that was answered is answered the same again, without another call of the provider. */
+  /** A window that was answered, or is being worked on, gets that same answer, without another call of the provider. */
   async function once(call: Call, kind: Kind, id: unknown, content: string | Buffer, work: () => Promise<Json>): Promise<Json> {
     if (!isUsable(own(call)[kind])) throw new Refusal(409, `请先配置${NAMES[kind]}接口`, { code: 'interface_not_configured' });
     if (!isId(id)) throw new Refusal(400, '请求编号无效', { code: 'invalid_request_id' });
     const key = `${call.account.username}:${kind}:${id}`;
     const hash = createHash('sha256').update(content).digest('hex');
-    const earlier = answers.get(key);
+    const earlier = answers.get(key) ?? underWay.get(key);
     if (earlier && earlier.hash !== hash) throw new Refusal(409, '请求编号已用于其他内容', { code: 'request_conflict' });
     if (earlier) {
       call.log.replayOf = id;
@@ -69,8 +70,13 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
       call.log.refused = id;
       throw new Refusal(502, `${NAMES[kind]}接口暂时没有响应`, { code: 'upstream_failed' });
     }
-    const [reply] = await Promise.all([work(), cloud.clock.sleep(WORK_MS[cloud.pace])]);
-    answers.set(key, { hash, reply });
+    const reply = Promise.all([work(), cloud.clock.sleep(WORK_MS[cloud.pace])]).then(([result]) => result);
+    underWay.set(key, { hash, reply });
+    try {
+      answers.set(key, { hash, reply: await reply });
+    } finally {
+      underWay.delete(key);
+    }
     call.log.created = id;
     return reply;
   }
