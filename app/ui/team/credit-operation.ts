@@ -17,6 +17,7 @@ interface Balances {
   wallet: number;
 }
 
+const TURNED_AWAY = ['desktop_update_preparing', 'account_changed'];
 const TOO_LOW = ['insufficient_credits', 'team_balance_too_low', 'team_employee_balance_too_low'];
 const TOO_LOW_TEXTS = {
   add: '团队可分配余额小于本次分配金额，请减少金额或充值后重试。',
@@ -39,14 +40,15 @@ export const pendingSlot = (owner: string) =>
 export function isSettledBy(error: unknown, sentBefore: boolean): boolean {
   if (!(error instanceof Failure)) return false;
   const { status, code } = error;
-  if (status === 401 || status === 403 || code === 'desktop_update_preparing') return !sentBefore;
+  if (status === 401 || status === 403 || TURNED_AWAY.includes(code ?? '')) return !sentBefore;
   return status === 400 || status === 404 || status === 409;
 }
 
-async function send(operation: TeamCreditOperation): Promise<Balances> {
+/** It names its account: in another one's session the employee would be unknown, which reads like a definite refusal. */
+async function send(owner: string, operation: TeamCreditOperation): Promise<Balances> {
   const path = `/api/agent/customers/${encodeURIComponent(operation.username)}/credits`;
   try {
-    const reply = await request<Balances>(path, { method: 'POST', json: operation });
+    const reply = await request<Balances>(path, { method: 'POST', json: operation, owner });
     if (typeof reply.credits !== 'number') throw new Failure(UNCONFIRMED);
     return reply;
   } catch (error) {
@@ -56,4 +58,8 @@ async function send(operation: TeamCreditOperation): Promise<Balances> {
 }
 
 export const sendOperation = (owner: string, operation: TeamCreditOperation, sentBefore: boolean): Promise<Balances> =>
-  sendOnce(operation, { journal: pendingSlot(owner), send, settles: error => isSettledBy(error, sentBefore) });
+  sendOnce(operation, {
+    journal: pendingSlot(owner),
+    send: open => send(owner, open),
+    settles: error => isSettledBy(error, sentBefore),
+  });
