@@ -9,7 +9,8 @@ api() { curl --fail-with-body -sS -H "Authorization: Bearer $API_KEY" "$@"; }
 
 api '${SITE}/v1/models' -o models.json
 DURATION=$(jq -e --arg model "$MODEL" --arg resolution "$RESOLUTION" \\
-  '.data[] | select(.id == $model and any(.resolutions[]; .value == $resolution)) | .durations | max' models.json)
+  '.data[] | select(.id == $model and any(.resolutions[]; .value == $resolution)) | .durations | max' models.json) ||
+  { echo '模型或分辨率不在当前列表中' >&2; exit 1; }
 
 api '${SITE}/v1/uploads/images' -F "file=@\${IMAGE_PATH:-./reference.png}" -o upload.json
 IMAGE_URL=$(jq -er .url upload.json)
@@ -111,7 +112,7 @@ async function finishedTask() {
     if (!reply.ok) throw new Error('查询失败（HTTP ' + reply.status + '）');
     const task = await reply.json();
     if (task.status === 'failed') throw new Error(task.error || '任务失败，请核对账务');
-    if (task.status === 'succeeded') return task;
+    if (task.status === 'succeeded' && !task.result_pending) return task;
     await sleep(1000 * Math.max(task.result_pending ? 20 : seconds, task.retry_after ?? 0));
   }
   throw new Error('等待结束不代表失败，请保留任务编号继续查询：' + id);
