@@ -60,6 +60,6 @@ async function send(owner: string, operation: TeamCreditOperation): Promise<Bala
 export const sendOperation = (owner: string, operation: TeamCreditOperation, sentBefore: boolean): Promise<Balances> =>
   sendOnce(operation, {
     journal: pendingSlot(owner),
-    send: open => send(owner, open),
+    send: () => send(owner, operation),
     settles: error => isSettledBy(error, sentBefore),
   });
