@@ -11,7 +11,7 @@ import {
   type AssistantTurn,
   withImage,
 } from '../assistant/conversation.ts';
-import type { ChatIndex, ChatThreadEntry } from './chat-index.ts';
+import { type ChatIndex, type ChatThreadEntry, NEW_THREAD } from './chat-index.ts';
 
 /** After this time the key-value store has long been written. */
 const KEEP_MS = 10 * 60_000;
@@ -55,7 +55,10 @@ export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
   const recover = async (id: string, key: string) => {
     const row = await rows.run(['requests'], 'readonly', tx => tx.get('requests', [owner, id]));
     if (!row) return;
-    if (!index.allThreads().some(entry => entry.id === id)) index.update(row.entry);
+    // The thread may have reached the disk without the title that its first question gave it.
+    const listed = index.allThreads().find(entry => entry.id === id);
+    if (!listed) index.update(row.entry);
+    else if (listed.title === NEW_THREAD && row.entry.title !== NEW_THREAD) index.update({ ...listed, title: row.entry.title });
     const doc = new LocalProjectDocument<AssistantConversation>(key);
     const whole = withPaidRequest(doc.value, row.request);
     if (whole !== doc.value) doc.save(whole);
