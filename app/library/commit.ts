@@ -260,6 +260,7 @@ export async function save(
 /** Every version so far. The oldest catalogs kept only the asset itself. */
 export function versionsOf(asset: LibraryAsset | undefined): AssetVersion[] {
   if (!asset) return [];
-  const { versions, ...record } = asset;
-  return versions ?? [record];
+  if (asset.versions) return asset.versions;
+  const { versions: _none, ...record } = asset;
+  return [record];
 }

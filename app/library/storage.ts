@@ -103,6 +103,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   readonly configFile: string;
   readonly getOwner: () => string;
   private readonly queue = serial();
+  private account?: { owner: string; root: string; folder: string };
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
 
   constructor(options: StorageOptions) {
@@ -132,7 +133,10 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   accountRoot(owner: string): string {
-    return join(this.root, `${safeName(owner)}-${key(owner)}`);
+    // A listing asks once for each of its files.
+    if (this.account?.owner !== owner || this.account.root !== this.root)
+      this.account = { owner, root: this.root, folder: join(this.root, `${safeName(owner)}-${key(owner)}`) };
+    return this.account.folder;
   }
 
   indexPath(owner: string): string {

@@ -139,10 +139,9 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   if (method === 'GET') {
     // A page that has seen a reply finds in the list what that reply taught.
     await Promise.allSettled(local.learning);
-    const snapshot = ofProject
-      ? await projectSnapshot(local, owner, url.searchParams.get('projectId') ?? '')
-      : await accountSnapshot(local, owner);
-    return Response.json(snapshot, { headers: { 'Cache-Control': 'no-store' } });
+    const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
+    if (!ofProject) return new Response(await accountSnapshot(local, owner), { headers });
+    return Response.json(await projectSnapshot(local, owner, url.searchParams.get('projectId') ?? ''), { headers });
   }
   if (method !== 'POST') return new Response(null, { status: 405 });
   if (!matchesOwner(request, owner, true)) throw refused('请刷新列表后重试');

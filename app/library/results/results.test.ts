@@ -198,6 +198,12 @@ describe('what pages do with results', () => {
     const { answer } = await t.order();
     await t.results.drain();
     const { id } = (await cards())[0] ?? {};
+    const listed = async () => (await t.call('GET', 'results')).body.assets;
+    expect(await listed()).toMatchObject([{ id, fileState: 'saved', localSaved: true }]);
+    await writeFile(join(t.projectFolder, '视频/12.mp4'), 'cut');
+    expect(await listed()).toMatchObject([
+      { fileState: 'error', fileError: '本地文件不完整，请重新下载或导入', localSaved: false },
+    ]);
     await rm(join(t.projectFolder, '视频/12.mp4'));
     expect((await cards())[0]).toMatchObject({ state: 'missing', error: '文件已移动或删除，请重试保存', filePath: '' });
     expect((await t.call('GET', 'results')).body).toMatchObject({

@@ -2,7 +2,8 @@
  * How pages see the results: for the works center every file of the account, for the video list the bound videos of a project.
  * Only sizes are looked at: a listing never opens a video and never asks the cloud.
  */
-import { lstat } from 'node:fs/promises';
+import { lstat as lstatWithCallback } from 'node:fs';
+import { promisify } from 'node:util';
 import { messageOf } from '../../rules/failure.ts';
 import { own } from '../../rules/records.ts';
 import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
@@ -14,6 +15,9 @@ import { assertNoLink } from '../storage.ts';
 import { type JournalHandle, journalNotice, type TaskJournal } from './journal.ts';
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
+
+/** The one of `fs/promises` allocates buffers of its own at each call, which shows with thousands of files. */
+const lstat = promisify(lstatWithCallback);
 
 /** Enough to keep the threads of the file system busy: each group ends with a wait for its slowest file. */
 const SIDE_BY_SIDE = 128;
@@ -59,8 +63,8 @@ async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVers
     path = await library.resolveRecord(owner, record, asset, catalog, folders);
     const entry = await lstat(path);
     assertNoLink(entry);
-    const whole = entry.isFile() && entry.size === record.size;
-    return { path, size: entry.isFile() ? entry.size : 0, ...(!whole && { problem: 'incomplete' }) };
+    if (entry.isFile() && entry.size === record.size) return { path, size: entry.size };
+    return { path, size: entry.isFile() ? entry.size : 0, problem: 'incomplete' };
   } catch (error) {
     library.assertOwner(owner);
     return { path, size: 0, problem: isMissing(error) ? 'gone' : 'unreadable', message: messageOf(error) };
@@ -73,12 +77,18 @@ const assetIdOf = (row: LocalResultRow): string => row.assetId || row.id;
 
 type FileState = 'saved' | 'missing' | 'error';
 
-interface ListedAsset extends Omit<PageAsset, 'localSaved'> {
+/** What a listing adds to an asset's page form. */
+interface AssetState {
   taskNo: string;
   workNo: string;
   fileState: FileState;
   fileError: string;
   localSaved: boolean;
+}
+
+interface ListedAsset {
+  asset: LibraryAsset;
+  state: AssetState;
 }
 
 const ASSET_TEXTS = {
@@ -95,17 +105,42 @@ function stateOf(asset: LibraryAsset, file: FoundFile | undefined): { fileState:
   return { fileState, fileError: text || file.message || '' };
 }
 
-function download(row: LocalResultRow, asset: ListedAsset | undefined): object {
+function download(row: LocalResultRow, listed: ListedAsset | undefined): object {
   if (row.state === 'discarded' || row.state === 'expired') return row;
-  if (asset) {
-    const { id, name, projectId, fileState, fileError } = asset;
+  if (listed) {
+    const { id, name, projectId } = listed.asset;
+    const { fileState, fileError } = listed.state;
     return { ...row, assetId: id, name, projectId, state: fileState, error: fileError };
   }
   if (row.state === 'saved') return { ...row, state: 'missing', error: '未找到本地文件，请重新下载' };
   return row.protocol === 2 ? row : { ...row, state: 'paused', error: '', note: '旧任务尚未指定项目' };
 }
 
-export async function accountSnapshot(local: LocalResults, owner: string): Promise<object> {
+/** It holds because an asset that changes is another object. */
+const assetTexts = new WeakMap<LibraryAsset, { state: string; text: Buffer }>();
+
+/** The entry as JSON, encoded anew only when the asset or its state has changed. Encoding costs more than looking at the file. */
+function textOf({ asset, state }: ListedAsset): Buffer {
+  const stateText = JSON.stringify(state);
+  const known = assetTexts.get(asset);
+  if (known?.state === stateText) return known.text;
+  // The state says whether it is saved.
+  const page: Partial<PageAsset> = dto(asset);
+  page.localSaved = undefined;
+  const text = Buffer.from(`${JSON.stringify(page).slice(0, -1)},${stateText.slice(1)}`);
+  assetTexts.set(asset, { state: stateText, text });
+  return text;
+}
+
+const COMMA = Buffer.from(',');
+
+function withAssets(fields: object, assets: readonly ListedAsset[]): Buffer<ArrayBuffer> {
+  const entries = assets.flatMap((listed, index) => (index ? [COMMA, textOf(listed)] : [textOf(listed)]));
+  return Buffer.concat([Buffer.from(`${JSON.stringify(fields).slice(0, -1)},"assets":[`), ...entries, Buffer.from(']}')]);
+}
+
+/** As JSON. Every file is looked at each time: nothing tells the program that one was changed from outside. */
+export async function accountSnapshot(local: LocalResults, owner: string): Promise<Buffer<ArrayBuffer>> {
   const { library } = local;
   const catalog = await library.snapshot(owner);
   const handle = await local.snapshot(owner);
@@ -115,33 +150,27 @@ export async function accountSnapshot(local: LocalResults, owner: string): Promi
   const sizes = new Map<string, number>();
 
   const assets = await inGroups(Object.values(catalog.assets), async (asset): Promise<ListedAsset> => {
-    const files = new Map<number, FoundFile>();
+    let current: FoundFile | undefined;
     for (const record of versionsOf(asset)) {
       if (!record.relative) continue;
       const file = await findFile(listing, asset, record);
-      files.set(record.version, file);
+      if (record.version === asset.version) current = file;
       if (file.size) sizes.set(file.path, file.size);
     }
     library.assertOwner(owner);
-    const state = stateOf(asset, files.get(asset.version));
+    const { fileState, fileError } = stateOf(asset, current);
     const row = rowsByAsset.get(asset.id);
-    return {
-      ...dto(asset),
-      taskNo: cleanTaskNo(row?.taskNo),
-      workNo: row?.workNo ?? '',
-      ...state,
-      localSaved: state.fileState === 'saved',
-    };
+    const taskNo = cleanTaskNo(row?.taskNo);
+    return { asset, state: { taskNo, workNo: row?.workNo ?? '', fileState, fileError, localSaved: fileState === 'saved' } };
   });
 
-  const assetsById = new Map(assets.map(asset => [asset.id, asset]));
+  const assetsById = new Map(assets.map(listed => [listed.asset.id, listed]));
   const projects = Object.values(catalog.projects).filter(project => !project.removed);
   library.assertOwner(owner);
-  return {
+  const fields = {
     ok: true,
     owner,
     folder: library.accountRoot(owner),
-    assets,
     downloads: rows.map(row => download(row, assetsById.get(assetIdOf(row)))),
     recordNotice: journalNotice(handle.data),
     projects: projects.map(({ id = '', name }) => ({ id, name })),
@@ -150,6 +179,7 @@ export async function accountSnapshot(local: LocalResults, owner: string): Promi
     automaticVideoSaving: true,
     confirmReferencedTrash: true,
   };
+  return withAssets(fields, assets);
 }
 
 // A project
