@@ -30,6 +30,7 @@ interface LegacyImportRecord {
   done: boolean;
 }
 
+const attemptKey = (sourceKey: string, projectId: string) => JSON.stringify([sourceKey, projectId]);
 const assetName = ({ name, originalName }: LibraryAsset) => name || String(originalName || '未命名素材');
 const taskName = (task: VideoTaskRecord, most: number) =>
   String(task.taskNoLabel || task.taskNo || cut(task.requestPrompt || task.prompt || '', most));
@@ -138,8 +139,19 @@ export class OldContent {
   }
 
   private async copy(sourceKey: string, source: LibraryAsset, projectId: string): Promise<void> {
-    const attempt = JSON.stringify([sourceKey, projectId]);
-    const id = own(this.records(), attempt)?.id || crypto.randomUUID();
+    const id = own(this.records(), attemptKey(sourceKey, projectId))?.id || crypto.randomUUID();
+    try {
+      await this.copyAs(id, sourceKey, source, projectId);
+    } catch (error) {
+      if (objectOf(error).status !== 410 || !this.isCurrent) throw error;
+      // The earlier copy is in the recycle bin, and the library never takes its id again.
+      await window.rozudovuLibrary?.discardPending(id);
+      await this.copyAs(crypto.randomUUID(), sourceKey, source, projectId);
+    }
+  }
+
+  private async copyAs(id: string, sourceKey: string, source: LibraryAsset, projectId: string): Promise<void> {
+    const attempt = attemptKey(sourceKey, projectId);
     const note = (done: boolean) => {
       const records = { ...this.records(), [attempt]: { id, projectId, sourceKey, done } };
       if (!this.ledger.set(JSON.stringify(records))) throw new Failure('无法记录归类进度，请释放本机空间后重试');
