@@ -11,7 +11,7 @@ import {
   type AssistantTurn,
   withImage,
 } from '../assistant/conversation.ts';
-import { type ChatIndex, type ChatThreadEntry, NEW_THREAD } from './chat-index.ts';
+import type { ChatIndex, ChatThreadEntry } from './chat-index.ts';
 
 /** After this time the key-value store has long been written. */
 const KEEP_MS = 10 * 60_000;
@@ -58,7 +58,7 @@ export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
     // The thread may have reached the disk without the title that its first question gave it.
     const listed = index.allThreads().find(entry => entry.id === id);
     if (!listed) index.update(row.entry);
-    else if (listed.title === NEW_THREAD && row.entry.title !== NEW_THREAD) index.update({ ...listed, title: row.entry.title });
+    else if (listed.title !== row.entry.title) index.update({ ...listed, title: row.entry.title });
     const doc = new LocalProjectDocument<AssistantConversation>(key);
     const whole = withPaidRequest(doc.value, row.request);
     if (whole !== doc.value) doc.save(whole);
