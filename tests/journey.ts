@@ -20,6 +20,8 @@ export interface Journey {
   rounds?: number;
   /** What this machine lacks for it; the journey then counts as skipped. */
   lacks?: string;
+  /** Judges what was recorded in real time: it runs when all others have ended, with the machine to itself. */
+  alone?: true;
   run(traveller: Traveller): Promise<void>;
 }
 
@@ -30,7 +32,7 @@ const names = readdirSync(folder)
   .sort();
 const LIMIT_MS = 300_000;
 
-async function run(name: string, times: number | undefined): Promise<'passed' | 'failed' | 'skipped'> {
+async function run(name: string, times: number | undefined, shared: boolean): Promise<'passed' | 'failed' | 'skipped' | 'later'> {
   const lines: string[] = [];
   const apps: App[] = [];
   const began = performance.now();
@@ -41,6 +43,7 @@ async function run(name: string, times: number | undefined): Promise<'passed' | 
     // A file without one has made its journey while it was loaded.
     const journey: Journey = module.default ?? { title: name, run: async () => {} };
     title = journey.title;
+    if (journey.alone && shared) return 'later';
     if (journey.lacks) {
       console.log(`– skipped: ${name} · ${title} (needs ${journey.lacks})`);
       return 'skipped';
@@ -88,13 +91,20 @@ const unknown = wanted.filter(name => !names.includes(name));
 if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}. There are: ${names.join(', ')}`);
 
 const counts = { passed: 0, failed: 0, skipped: 0 };
-const next = [...wanted];
+// Those that kill the program take longest, and so begin first.
+const next = wanted.toSorted((a, b) => (all ? Number(b.endsWith('-once')) - Number(a.endsWith('-once')) : 0));
+const later: string[] = [];
 // Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.
 const lanes = Math.max(1, Math.min(4, availableParallelism() >> 1));
-const lane = async () => {
-  for (let name = next.shift(); name; name = next.shift()) counts[await run(name, times)]++;
-};
-await Promise.all(Array.from({ length: all ? lanes : 1 }, lane));
+async function lane(queue: string[], shared: boolean): Promise<void> {
+  for (let name = queue.shift(); name; name = queue.shift()) {
+    const outcome = await run(name, times, shared);
+    if (outcome === 'later') later.push(name);
+    else counts[outcome]++;
+  }
+}
+await Promise.all(Array.from({ length: all ? lanes : 1 }, () => lane(next, all)));
+await lane(later, false);
 const report = process.env['JOURNEY_REPORT'];
 if (report)
   writeFileSync(

@@ -79,6 +79,7 @@ function checkEpisode(path: string, index: 0 | 1): void {
 
 export default {
   title: 'Clips are imported, analysed, cut, reviewed and exported as episodes that FFmpeg finds as planned',
+  alone: true,
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const file = (name: string) => join(app.home, name);
