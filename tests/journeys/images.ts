@@ -156,6 +156,7 @@ async function withoutLibrary({ start, tell }: Traveller): Promise<void> {
   mkdirSync(target);
   app.desktop.answer('选择下载文件夹', target);
   const page = await openImages(app, 'demo-starlight');
+  const samples = await picturesMade(app);
   await compose(page, '清晨竹林', 3);
   await page.click('#generateImageBtn');
   await page.locator('#imageExpiryNotice ::-p-text(选择到期结果批量下载)').click();
@@ -168,7 +169,7 @@ async function withoutLibrary({ start, tell }: Traveller): Promise<void> {
   const unpacked = join(app.home, '解压');
   execFileSync('unzip', [join(target, name), '-d', unpacked]);
   const files = readdirSync(unpacked, { encoding: 'buffer' }).map(file => Buffer.concat([Buffer.from(`${unpacked}/`), file]));
-  assert.deepEqual(files.map(file => sha256(readFileSync(file))).sort(), await picturesMade(app));
+  assert.deepEqual([...samples, ...files.map(file => sha256(readFileSync(file)))].sort(), await picturesMade(app));
   await page.locator('#saveSelectedImagesBtn:enabled').click();
   await says(page, '已将 3 张图片存入资产库');
   tell(`without a library on the disk three left as ${name}, which unzip accepts, and went into the account’s library`);
