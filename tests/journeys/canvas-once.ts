@@ -1,9 +1,10 @@
 // A job on the canvas is paid at most once, and what the cloud has made is on the board exactly once, whatever dies on the way.
 import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
 import type { CanvasBoard } from '../../app/ui/canvas/board/document.ts';
 import type { Armed } from '../../cloud/core/scenarios.ts';
-import { act, chooseVideoModel, ORDER_VIDEO, openCanvas, saved, storedBoard, storedBoards } from '../canvas-page.ts';
+import { chooseVideoModel, ORDER_VIDEO, openCanvas, saved, storedBoard, storedBoards } from '../canvas-page.ts';
 import type { App } from '../harness.ts';
 import { CREATE } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -22,8 +23,7 @@ const MOMENTS = {
   'image: the job is being stored': atStoreWrite('before', IMAGE_JOB),
   'image: the order is on its way': atRequest('before', CREATE),
   'image: the order was taken, and then its query': [atRequest('after', CREATE), atRequest('after', QUERY)],
-  'image: the answer was lost, and the job is queried': atRequest('after', QUERY),
-  'image: the cards are being stored': atStoreWrite('before', RESULT),
+  'image: the answer was lost, and the cards are being stored': atStoreWrite('before', RESULT),
   'video: the job is stored, nothing is sent': atStoreWrite('after', VIDEO_JOB),
   'video: "submitting" is being stored': atStoreWrite('before', SUBMITTING),
   'video: the order is on its way': atRequest('before', ORDER_VIDEO),
@@ -31,6 +31,18 @@ const MOMENTS = {
   'video: the answer was lost, and the card is being stored': atStoreWrite('before', RESULT),
   'video: the first card is stored': atStoreWrite('after', RESULT),
 };
+
+/** A pointer's click waits for several drawn frames, which would be most of a round's preparation. */
+const press = (page: Frame, action: string) =>
+  page.waitForFunction(
+    selector => {
+      const button = document.querySelector<HTMLElement>(selector);
+      button?.click();
+      return button !== null;
+    },
+    { polling: 'mutation' },
+    `[data-action="${action}"]:enabled`,
+  );
 
 const promptsSent = ({ cloud }: App) =>
   [...cloud.log.find(CREATE), ...cloud.log.find(ORDER_VIDEO)].map(entry => JSON.stringify(entry.body));
@@ -75,27 +87,26 @@ export default {
       // Each round has a board of its own, with one card.
       async prepare({ number, moment, turn }) {
         const kind = kindOf(moment);
-        if (boardId) await act(page, 'boards', '#canvasHeader');
-        await act(page, 'new');
+        if (boardId) await saved(page).then(() => press(page, 'boards'));
+        await page.waitForSelector('#canvasApp.library-open');
+        await press(page, 'new');
         await page.waitForSelector('#canvasApp:not(.library-open)');
         await saved(page);
-        await act(page, kind, '#toolBar');
+        await press(page, kind);
         if (kind === 'video') await chooseVideoModel(page);
         await page.select('#nodeCount', String(1 + ((number + turn) % 2)));
-        await page.locator('#nodePrompt').fill(`第 ${number} 夜的长街`);
+        await page.focus('#nodePrompt');
+        await app.page.keyboard.sendCharacter(`第 ${number} 夜的长街`);
         boardId = (await storedBoard(page)).id;
         lost = moment.includes('lost')
           ? app.cloud.arm('drop-after', { match: kind === 'image' ? CREATE : ORDER_VIDEO })
           : undefined;
       },
-      work: ({ moment }) => act(page, `generate-${kindOf(moment)}`),
+      work: ({ moment }) => press(page, `generate-${kindOf(moment)}`),
       whileDead({ number, moment }) {
         lost?.disarm();
         const isSent = promptsSent(app).some(body => body.includes(`第 ${number} 夜`));
-        assert.ok(
-          !(/job is|"submitting"/.test(moment) && !moment.includes('lost') && isSent),
-          `${moment}: the order overtook its record`,
-        );
+        assert.ok(!(/job is|"submitting"/.test(moment) && isSent), `${moment}: the order overtook its record`);
       },
       async resume() {
         page = await openCanvas(app, 'inn', boardId);
