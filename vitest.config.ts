@@ -7,11 +7,16 @@ export default defineConfig({
     // Limits end what hangs; a busy machine may take its time.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    maxWorkers: process.env.CI ? '75%' : 3,
+    maxWorkers: '75%',
     projects: [
       {
         extends: true,
-        test: { name: 'main', environment: 'node', include: ['app/**/*.test.ts', 'cloud/**/*.test.ts', 'scripts/**/*.test.ts'], exclude: ['app/ui/**'] },
+        test: {
+          name: 'main',
+          environment: 'node',
+          include: ['app/**/*.test.ts', 'cloud/**/*.test.ts', 'scripts/**/*.test.ts'],
+          exclude: ['app/ui/**'],
+        },
       },
       {
         extends: true,
