@@ -51,7 +51,7 @@ import { shellOperations } from './shell/operations.ts';
 import { openProtection } from './shell/protection.ts';
 import { registerSpeech } from './speech/index.ts';
 import { AppUpdates, createUiUpdateService, createUpdateRestart, handoffInstaller } from './updates/index.ts';
-import { createRestartAction } from './updates/restart-action.ts';
+import { createRestartAction } from './updates/restart/restart-action.ts';
 
 /** Told to whoever started us from a terminal or a test. */
 const news: Record<string, unknown> = {};

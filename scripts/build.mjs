@@ -50,6 +50,7 @@ const common = {
   define: {
     'process.env.NODE_ENV': '"production"',
     'process.env.DAVEDU_PACKAGED': JSON.stringify(process.env.DAVEDU_PACKAGED ?? ''),
+    'process.env.DAVEDU_UPDATE_KEY': JSON.stringify(process.env.DAVEDU_UPDATE_KEY ?? ''),
   },
 };
 

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { AppUpdates } from '../updates/app-updates.ts';
+import { AppUpdates } from '../updates/installer/app-updates.ts';
 import { createAuthOwner } from './account-owner.ts';
 import { createDispatcher, createNetworkFetch, type DispatcherOptions } from './dispatcher.ts';
 import { createAssetHandler } from './page-files.ts';

@@ -2,7 +2,7 @@
  * The order of the road. Every https request of the window enters at `dispatchRequest`; requests that the main process makes
  * itself enter at `networkFetch`. A layer answers, changes the request, or passes it on; on the way back some watch the reply.
  */
-import type { AppUpdates } from '../updates/app-updates.ts';
+import type { AppUpdates } from '../updates/installer/app-updates.ts';
 import { inClass, isCloudRoute, urlOf } from '../rules/cloud-paths.ts';
 import { messageOf, refuseSubmission } from '../rules/failure.ts';
 import { pageFiles } from '../rules/page-files.ts';

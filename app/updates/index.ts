@@ -2,8 +2,8 @@
 import type { Fetch } from '../road/fetch.ts';
 import { Failure } from '../rules/failure.ts';
 
-export { AppUpdates } from './app-updates.ts';
-export type { AppRelease, AppUpdateInfo, RestartOrder } from './app-updates.ts';
+export { AppUpdates } from './installer/app-updates.ts';
+export type { AppUpdateInfo, RestartOrder } from './installer/app-updates.ts';
 
 export interface UiUpdateInfo {
   enabled: boolean;

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { Failure } from '../rules/failure.ts';
-import type { Leaving } from '../shell/leaving.ts';
-import type { DesktopApp, DesktopWindow } from '../shell/types.ts';
-import type { InstallerHandoff, RestartOrder, UpdateRestart } from './index.ts';
+import { Failure } from '../../rules/failure.ts';
+import type { Leaving } from '../../shell/leaving.ts';
+import type { DesktopApp, DesktopWindow } from '../../shell/types.ts';
+import type { InstallerHandoff, RestartOrder, UpdateRestart } from '../index.ts';
 
 export interface RestartActionOptions {
   app: DesktopApp;

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { createLeaving } from '../shell/leaving.ts';
+import { createLeaving } from '../../shell/leaving.ts';
 import { createRestartAction } from './restart-action.ts';
 
 function setUp(o: { windowStands: boolean; prepare?: () => Promise<true> }) {
@@ -25,7 +25,7 @@ function setUp(o: { windowStands: boolean; prepare?: () => Promise<true> }) {
 const order = (kind: 'app' | 'pages') => ({
   kind,
   file: '',
-  release: { version: '2.0.0', updateMode: 'optional' },
+  release: { version: '2.0.0' } as never,
   discardUnsaved: false,
 });
 

@@ -2,15 +2,11 @@
  * Updates of the installed program. This build has no source for them: the service says "disabled", checks nothing and can't
  * restart into anything. What the road asks of it, the refusal of generation and the headers, already works.
  */
-import type { Fetch } from '../road/fetch.ts';
-import { stamp } from '../road/fetch.ts';
-import { HEADER_NAMES, inClass, urlOf } from '../rules/cloud-paths.ts';
-import { Failure } from '../rules/failure.ts';
-
-export interface AppRelease {
-  version: string;
-  updateMode: 'optional' | 'required' | 'urgent' | (string & {});
-}
+import type { Fetch } from '../../road/fetch.ts';
+import { stamp } from '../../road/fetch.ts';
+import { HEADER_NAMES, inClass, urlOf } from '../../rules/cloud-paths.ts';
+import { Failure } from '../../rules/failure.ts';
+import type { AppRelease } from '../../rules/releases.ts';
 
 export interface AppUpdateInfo {
   enabled: boolean;

@@ -1,0 +1,117 @@
+/** What the cloud publishes about new versions, as the main process, the pages, the simulated cloud and the release tool share it. */
+import { Failure } from './failure.ts';
+
+export type UpdateMode = 'optional' | 'required' | 'urgent';
+export const UPDATE_MODES: readonly UpdateMode[] = ['optional', 'required', 'urgent'];
+
+export interface ReleaseSignature {
+  algorithm: 'Ed25519';
+  /** The signing time; only its order matters. */
+  issuedAt: number;
+  /** 64 bytes in Base64. */
+  value: string;
+}
+
+/** How a new installer is rebuilt from that of an older version. */
+export interface AppUpdateDelta {
+  schema: 1;
+  baseVersion: string;
+  baseSha256: string;
+  baseBytes: number;
+  /** Of the plan file. */
+  sha256: string;
+  bytes: number;
+  /** What the plan fetches from the new installer. */
+  downloadBytes: number;
+  signature: ReleaseSignature;
+}
+
+export interface AppRelease {
+  version: string;
+  notes: string;
+  downloadUrl: string;
+  size: string;
+  updateMode: UpdateMode;
+  /** True for every mode but "optional". */
+  required: boolean;
+  /** Of the installer. */
+  sha256?: string;
+  bytes?: number;
+  signature?: ReleaseSignature;
+  deltas?: AppUpdateDelta[];
+}
+
+export interface PromptsRelease {
+  version: string;
+  notes: string;
+  minClientVersion: string;
+  styles: { id: string; prompt: string }[];
+  templates: Record<'character' | 'scene' | 'prop' | 'storyboard' | 'video', string>;
+}
+
+/** The answer of GET /api/client-release. Older readers look for the releases at the top level. */
+export interface ClientReleaseFeed {
+  ok: true;
+  revision: number;
+  availableReleases?: { app?: AppRelease | null; prompts?: PromptsRelease | null };
+  app?: AppRelease | null;
+  prompts?: PromptsRelease | null;
+}
+
+/** Files of the pages, signed together. `id` is the hash of all that stands before it. */
+export interface PageBundleManifest {
+  schema: 1;
+  /** Fingerprint of the main process that these pages were made for. */
+  runtime: string;
+  files: Record<string, { sha256: string; size: number }>;
+  id: string;
+  signature?: ReleaseSignature;
+}
+
+/** What each kind of signature begins with, so that none passes for another. */
+export const SIGNING_CONTEXTS = {
+  installer: 'davedu-installer-release-v1',
+  pages: 'davedu-page-bundle-v1',
+  delta: 'davedu-delta-plan-v1',
+} as const;
+
+/** Besides the cloud, these serve installers. */
+export const DOWNLOAD_SITE = 'https://download.davedu.example';
+export const DOWNLOAD_CDN = 'https://cdn.davedu.example';
+
+export const installerName = (version: string) => `DaveduAI-Setup-${version}-x64.exe`;
+export const packagePath = (release: { version: string; sha256: string }) =>
+  `/releases/${release.version}/${release.sha256}/${installerName(release.version)}`;
+
+/** Where the cloud publishes page bundles and delta plans. */
+export const UPDATE_PATHS = {
+  manifest: '/desktop-updates/manifest.json',
+  object: (sha256: string) => `/desktop-updates/objects/${sha256}.bin`,
+  deltaPlan: (sha256: string) => `/desktop-updates/deltas/${sha256}.json`,
+} as const;
+
+export const isVersion = (value: unknown): value is string => typeof value === 'string' && /^\d{1,6}(\.\d{1,6}){2}$/.test(value);
+
+export function versionParts(value: unknown): [number, number, number] {
+  if (!isVersion(value)) throw new Failure('版本号请填写 1.2.3 这样的三段数字');
+  return value.split('.').map(Number) as [number, number, number];
+}
+
+/** 1 when `a` is newer, -1 when it is older. */
+export function compareVersions(a: unknown, b: unknown): -1 | 0 | 1 {
+  const [left, right] = [versionParts(a), versionParts(b)];
+  for (const at of [0, 1, 2] as const) if (left[at] !== right[at]) return left[at] > right[at] ? 1 : -1;
+  return 0;
+}
+
+/** Reads `updateMode` and its older form `required`, which must agree where both are there. */
+export function normalizeUpdateMode(value: object): { updateMode: UpdateMode; required: boolean } {
+  const given = value as { updateMode?: unknown; required?: unknown };
+  const [hasMode, hasRequired] = [given.updateMode !== undefined, given.required !== undefined];
+  if (hasRequired && typeof given.required !== 'boolean') throw new Failure('强制更新标记无效');
+  const updateMode = (hasMode ? given.updateMode : given.required ? 'required' : 'optional') as UpdateMode;
+  if (!UPDATE_MODES.includes(updateMode)) throw new Failure('更新方式无效');
+  const required = updateMode !== 'optional';
+  if (hasMode && hasRequired && given.required !== required) throw new Failure('更新方式与强制更新标记不一致');
+  return { updateMode, required };
+}
