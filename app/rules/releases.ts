@@ -78,6 +78,8 @@ export const SIGNING_CONTEXTS = {
 /** Besides the cloud, these serve installers. */
 export const DOWNLOAD_SITE = 'https://download.davedu.example';
 export const DOWNLOAD_CDN = 'https://cdn.davedu.example';
+/** Under it lie the storage buckets to which a download may be sent on. */
+export const STORAGE_DOMAIN = 'myqcloud.com';
 
 export const installerName = (version: string) => `DaveduAI-Setup-${version}-x64.exe`;
 export const packagePath = (release: { version: string; sha256: string }) =>

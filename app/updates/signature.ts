@@ -1,0 +1,30 @@
+/** One Ed25519 key answers for pages, installers and delta plans alike. */
+import { createPublicKey, verify } from 'node:crypto';
+import type { ReleaseSignature } from '../rules/releases.ts';
+
+export const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+
+/** Signing times are compared, never read as a date. */
+export const isSigningTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
+
+/**
+ * The signature, reduced to its three fields, when the owner of the key signed exactly these bytes; else null. `bytesAt` gives the
+ * signed bytes for the signing time that the signature names.
+ */
+export function verifySigned(
+  signature: unknown,
+  publicKey: string,
+  bytesAt: (issuedAt: number) => Uint8Array,
+): ReleaseSignature | null {
+  const { algorithm, issuedAt, value } = (signature ?? {}) as Record<string, unknown>;
+  if (algorithm !== 'Ed25519' || !isSigningTime(issuedAt)) return null;
+  if (typeof value !== 'string' || !/^[A-Za-z0-9+/]{86}==$/.test(value)) return null;
+  try {
+    const key = createPublicKey(publicKey);
+    // A key of another kind would bring its own algorithm along.
+    const genuine = key.asymmetricKeyType === 'ed25519' && verify(null, bytesAt(issuedAt), key, Buffer.from(value, 'base64'));
+    return genuine ? { algorithm, issuedAt, value } : null;
+  } catch {
+    return null;
+  }
+}
