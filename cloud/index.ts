@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { Fetch } from '../app/road/fetch.ts';
 import { HEADER_NAMES, isCloudRoute, urlOf } from '../app/rules/cloud-paths.ts';
+import { DOWNLOAD_CDN, DOWNLOAD_SITE } from '../app/rules/releases.ts';
 import { type Account, type Accounts, amountOf, createAccounts } from './account/accounts.ts';
 import { adminOperationRoutes } from './admin/operations.ts';
 import { addSampleServices } from './admin/services/samples.ts';
@@ -23,6 +24,8 @@ import { paymentRoutes } from './account/payments.ts';
 import { ownImageServiceRoutes } from './image/own-service.ts';
 import { publicApiRoutes } from './public-api/public-api.ts';
 import { createRewards, type RewardService, rewardRoutes } from './account/rewards.ts';
+import { isReleaseFile, releaseFile } from './releases/files.ts';
+import { createReleases, type ReleaseService, releaseRoutes } from './releases/releases.ts';
 import { broken, sendReply, unlessAborted } from './core/broken-replies.ts';
 import { addSamples } from './sample.ts';
 import { type Armed, createScenarios, type ScenarioName, type ScenarioOptions, type Scenarios } from './core/scenarios.ts';
@@ -31,7 +34,6 @@ import { refuseStrays } from './core/desktop-paths.ts';
 import { teamRoutes } from './account/team.ts';
 import { createTasks, type Pace, type Tasks, type VideoTask } from './video/tasks.ts';
 import { createStudio, type Studio, studioRoutes } from './studio/studio.ts';
-import { updateRoutes } from './updates.ts';
 import { createUploads, type Uploads, uploadRoutes } from './library/uploads.ts';
 import { videoRoutes } from './video/videos.ts';
 
@@ -55,6 +57,8 @@ export interface CloudOptions {
   smallMedia?: boolean;
   /** Gives the accounts a past: tasks, an old project, a ledger. Usual with a folder. */
   sampleWorks?: boolean;
+  /** A folder that the release tool wrote: installers, page bundles and delta plans, laid out as they are served. */
+  releases?: string;
   /** Answers page files, for those who open the cloud in an ordinary browser. */
   pages?: Fetch;
 }
@@ -73,6 +77,7 @@ export interface Cloud {
   uploads: Uploads;
   images: Images;
   rewards: RewardService;
+  releases: ReleaseService;
   studio: Studio;
   fetch: Fetch;
   arm: Scenarios['arm'];
@@ -112,7 +117,7 @@ const families = [
   ownImageServiceRoutes,
   adminOperationRoutes,
   adminServiceRoutes,
-  updateRoutes,
+  releaseRoutes,
   demoRoutes,
 ];
 
@@ -122,7 +127,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     cloud: 'https://cloud.davedu.example',
     results: 'https://results.davedu.example',
     images: 'https://images.davedu.example',
-    downloads: 'https://downloads.davedu.example',
+    downloads: DOWNLOAD_SITE,
     gateway: 'https://pay.davedu.example',
     ...o.hosts,
   };
@@ -159,6 +164,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     catalog: createCatalog(state, accounts),
     images: createImages({ ...base, uploads }),
     rewards: createRewards(base),
+    releases: createReleases(base),
     studio: createStudio(base),
     fetch: request => fetch(request),
     arm: scenarios.arm,
@@ -212,6 +218,7 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     const account = accounts.signedIn(request);
     entry.account = account?.username ?? '';
     if (!isCloudRoute(url.pathname)) {
+      if (isReleaseFile(url.pathname)) return releaseFile(o.releases, request, url, name => take(name, entry));
       if (o.pages) return o.pages(request);
       throw new Refusal(501, `页面文件不在云端：${url.pathname}`, { code: 'answered_by_the_desktop' });
     }
@@ -244,6 +251,8 @@ export function createCloud(o: CloudOptions = {}): SimulatedCloud {
     if (url.origin === hosts.results) return signedSource(cloud, request, url);
     if (url.origin === hosts.images) return pictureHost(cloud, request, url);
     if (url.origin === hosts.gateway) return during(entry, () => gatewayHost(cloud, url));
+    if (url.origin === hosts.downloads || url.origin === DOWNLOAD_CDN)
+      return releaseFile(o.releases, request, url, name => take(name, entry));
     throw broken('ENOTFOUND');
   };
 

@@ -5,6 +5,7 @@ import { VIDEO_SCENARIOS } from './video/scenarios.ts';
 import { LIBRARY_SCENARIOS } from './library/scenarios.ts';
 import { EDITING_SCENARIOS } from './editing/scenarios.ts';
 import { IMAGE_SCENARIOS } from './image/scenarios.ts';
+import { RELEASE_SCENARIOS } from './releases/scenarios.ts';
 import { STUDIO_SCENARIOS } from './studio/scenarios.ts';
 
 /** Every misbehaviour that can be switched on, with what it does: one table for each family. The demonstration shows these texts too. */
@@ -17,4 +18,5 @@ export const SCENARIO_NAMES = {
   ...IMAGE_SCENARIOS,
   ...STUDIO_SCENARIOS,
   ...SERVICE_SCENARIOS,
+  ...RELEASE_SCENARIOS,
 } as const;

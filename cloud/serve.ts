@@ -69,7 +69,9 @@ const pageFiles =
 
 if (process.argv[1] === import.meta.filename) {
   const text = { type: 'string' } as const;
-  const { values } = parseArgs({ options: { port: text, folder: text, pace: text, pages: text, cert: text, key: text } });
+  const { values } = parseArgs({
+    options: { port: text, folder: text, pace: text, pages: text, releases: text, cert: text, key: text },
+  });
   const tls =
     values.cert && values.key ? { cert: readFileSync(values.cert, 'utf8'), key: readFileSync(values.key, 'utf8') } : undefined;
   const { origin, cloud, close } = await openCloudServer({
@@ -78,6 +80,7 @@ if (process.argv[1] === import.meta.filename) {
     pace: (values.pace ?? 'demo') as CloudOptions['pace'],
     sampleWorks: true,
     pages: values.pages,
+    releases: values.releases,
     ...(tls ? { tls } : {}),
   });
   const accounts = sampleAccounts(cloud.inside)

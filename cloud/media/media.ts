@@ -18,6 +18,9 @@ export interface MediaFile {
   modified: number;
 }
 
+/** A file that nobody has hashed. Its tag changes whenever the file does. */
+export type PlainFile = Omit<MediaFile, 'sha256'> & { tag: string };
+
 export interface ClipRequest {
   /** Same seed, same bytes. */
   seed: string;
@@ -143,10 +146,10 @@ function freeBox(seed: string, room: number): Uint8Array {
 /** Serves a file as the cloud does everywhere: with ranges, a strong tag and a streamed body. */
 export function serveFile(
   request: Request,
-  file: MediaFile,
+  file: MediaFile | PlainFile,
   o: { name?: string; attachment?: boolean; ranges?: boolean } = {},
 ): Response {
-  const tag = `"${file.sha256}"`;
+  const tag = `"${'tag' in file ? file.tag : file.sha256}"`;
   const headers = new Headers({
     'Accept-Ranges': 'bytes',
     'Content-Type': file.type,

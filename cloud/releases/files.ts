@@ -1,0 +1,31 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { DOWNLOAD_CDN } from '../../app/rules/releases.ts';
+import type { Armed, ScenarioName } from '../core/scenarios.ts';
+import { serveFile } from '../media/media.ts';
+
+/** Names in a release folder are plain ASCII, so an address that fits can't lead out of it. */
+const RELEASE_FILE = /^\/(?:desktop-updates|releases)(?:\/[A-Za-z0-9][A-Za-z0-9._-]*)+$/;
+
+export const isReleaseFile = (path: string): boolean => RELEASE_FILE.test(path);
+
+/** Serves a file of the folder that the release tool wrote: installers, page bundles and delta plans. Nobody has to be signed in. */
+export async function releaseFile(
+  folder: string | undefined,
+  request: Request,
+  url: URL,
+  take: (name: ScenarioName) => Armed | undefined,
+): Promise<Response> {
+  const redirect = url.origin === DOWNLOAD_CDN ? undefined : take('release.redirect');
+  if (redirect) {
+    const location = String(redirect.options.to ?? `${DOWNLOAD_CDN}${url.pathname}`);
+    return new Response(null, { status: 302, headers: { Location: location } });
+  }
+  const path = folder && isReleaseFile(url.pathname) ? join(folder, url.pathname) : undefined;
+  const found = path ? await stat(path).catch(() => undefined) : undefined;
+  if (!path || !found?.isFile()) return new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain' } });
+  const type = path.endsWith('.json') ? 'application/json' : 'application/octet-stream';
+  const tag = `${found.ino}-${found.mtimeMs}-${found.size}`;
+  const file = { path, type, tag, size: found.size, modified: Math.floor(found.mtimeMs / 1000) * 1000 };
+  return serveFile(request, file, { ranges: !take('release.no-ranges') });
+}
