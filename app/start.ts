@@ -170,7 +170,14 @@ export async function start(launch: Launch): Promise<void> {
       leaving,
       getWindow,
       gate,
-      handoff: ({ file, release }) => handoffInstaller({ directory: inUserData('app-updates'), file, release }),
+      handoff: ({ file, release }) =>
+        handoffInstaller({
+          directory: inUserData('app-updates'),
+          file,
+          release,
+          program: join(resources, 'install-update.cjs'),
+          system: startOptions.system,
+        }),
     }),
   });
   await appUpdates.init().catch(() => {

@@ -76,6 +76,13 @@ async function buildMain() {
     entryPoints: Object.keys(metafile.outputs).map(file => resolve(file)),
     allowOverwrite: true,
   });
+  // A hand-off copies this one beside the installer: it must need nothing of the program that it replaces.
+  await build({
+    ...node,
+    format: 'cjs',
+    define: { ...node.define, 'import.meta.filename': '__filename' },
+    entryPoints: { 'install-update': join(root, 'app/updates/restart/install-update.ts') },
+  });
   await cp(join(root, 'app/config.json'), join(out, 'config.json'));
   await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));
   const { name, productName, version, type } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));

@@ -15,6 +15,8 @@ export interface Start {
   mediaRoot: string;
   /** Gives the demo a media library. */
   localFirstDemo: boolean;
+  /** The system that installers are made for; tests take this computer for another one. */
+  system: { platform: string; arch: string };
 }
 
 const switchValue = (args: readonly string[], name: string): string =>
@@ -24,6 +26,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
   const packaged = process.env.DAVEDU_PACKAGED === '1';
   const set = (name: string) => (packaged ? '' : (env[name] ?? ''));
   const development = set('DAVEDU_DEV') === '1';
+  const [platform = '', arch = ''] = (set('DAVEDU_UPDATE_SYSTEM') || `${process.platform}-${process.arch}`).split('-');
   const flavour: Flavour = !development ? 'release' : set('DAVEDU_DEMO') === '1' ? 'demo' : 'development';
   return {
     flavour,
@@ -35,6 +38,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
     origin: set('DAVEDU_CLOUD_ORIGIN'),
     mediaRoot: set('DAVEDU_MEDIA_ROOT'),
     localFirstDemo: set('DAVEDU_LOCAL_FIRST_DEMO') === '1',
+    system: { platform, arch },
   };
 }
 

@@ -4,6 +4,8 @@ import { Failure } from '../rules/failure.ts';
 
 export { AppUpdates } from './installer/app-updates.ts';
 export type { AppUpdateInfo, RestartOrder } from './installer/app-updates.ts';
+export { handoffInstaller } from './restart/handoff.ts';
+export type { InstallerHandoff } from './restart/handoff.ts';
 
 export interface UiUpdateInfo {
   enabled: boolean;
@@ -43,17 +45,4 @@ export function createUpdateRestart(): UpdateRestart {
     },
     release: async () => {},
   };
-}
-
-export interface InstallerHandoff {
-  commit(): Promise<void>;
-  cancel(): Promise<void>;
-}
-
-export async function handoffInstaller(_options: {
-  directory: string;
-  file: string;
-  release: unknown;
-}): Promise<InstallerHandoff> {
-  throw new Failure('当前版本暂不支持自动安装更新');
 }

@@ -1,0 +1,148 @@
+/**
+ * An installer can't replace the files of a program that still runs. So a second process, made from a copy of the program's own
+ * executable, takes the verified installer, checks it while everything still works, and waits. It installs only when this program
+ * has said, as its very last act, that it may. The two speak through small files that hold a token of this one hand-off.
+ */
+import { spawn } from 'node:child_process';
+import { randomBytes, randomUUID } from 'node:crypto';
+import { copyFile, open, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { isMissing } from '../../disk/record-file.ts';
+import { Failure } from '../../rules/failure.ts';
+import type { AppRelease } from '../../rules/releases.ts';
+import { pause } from '../../rules/waits.ts';
+
+/** What the installing process is to do. */
+export interface InstallerJob {
+  schema: 1;
+  token: string;
+  parentPid: number;
+  installer: string;
+  executable: string;
+  installDirectory: string;
+  sha256: string;
+  bytes: number;
+  version: string;
+}
+
+export interface InstallerHandoff {
+  /** Allows the installation, which begins when this program has ended. */
+  commit(): Promise<void>;
+  cancel(): Promise<void>;
+}
+
+export interface HandoffOptions {
+  /** The update cache. */
+  directory: string;
+  /** The verified installer in it. */
+  file: string;
+  release: AppRelease;
+  /** The built code of the installing process. */
+  program: string;
+  system: { platform: string; arch: string };
+  executable?: string;
+  parentPid?: number;
+  spawnProcess?: typeof spawn;
+}
+
+/** A large installer on a slow disk takes its time; the program stays usable. */
+const READY = { polls: 600, everyMs: 100 };
+
+const holds = (file: string, text: string) =>
+  readFile(file, 'utf8').then(
+    found => found === text,
+    () => false,
+  );
+const exists = (file: string) =>
+  readFile(file).then(
+    () => true,
+    error => !isMissing(error),
+  );
+
+/** Resolves when the installing process has checked everything and waits for the end of this one. */
+export async function handoffInstaller(options: HandoffOptions): Promise<InstallerHandoff> {
+  const { release, system, parentPid = process.pid, spawnProcess = spawn } = options;
+  if (system.platform !== 'win32' || system.arch !== 'x64') throw new Failure('当前平台暂不支持自动安装');
+  const [directory, installer, executable] = await Promise.all([
+    realpath(options.directory),
+    realpath(options.file),
+    realpath(options.executable ?? process.execPath),
+  ]);
+  const { sha256 = '', bytes = 0, version } = release;
+  const inCache = dirname(installer) === directory && basename(installer) === `${sha256}.exe`;
+  if (!inCache || !executable.toLowerCase().endsWith('.exe')) throw new Failure('更新安装路径无效');
+  const installDirectory = dirname(executable);
+  if (/["\r\n]/.test(installDirectory)) throw new Failure('当前安装目录请使用手动更新');
+
+  const base = join(directory, `install-${randomUUID()}`);
+  const token = randomBytes(24).toString('hex');
+  const job: InstallerJob = {
+    schema: 1,
+    token,
+    parentPid,
+    installer: installer,
+    executable: executable,
+    installDirectory,
+    sha256,
+    bytes,
+    version,
+  };
+  await removeOldCopies(directory);
+  // The installer replaces the program's own executable, so nothing may run from that one. The copy runs the script of its name.
+  await copyFile(process.execPath, `${base}.exe`);
+  await copyFile(options.program, `${base}.cjs`);
+  await writeFile(`${base}.json`, JSON.stringify(job));
+
+  let ended = false;
+  const log = await open(`${base}.log`, 'a');
+  try {
+    const child = spawnProcess(`${base}.exe`, [`${base}.cjs`], {
+      // A process holds the folder that it was started in.
+      cwd: directory,
+      detached: true,
+      stdio: ['ignore', log.fd, log.fd],
+      windowsHide: true,
+    });
+    child.once('error', () => (ended = true));
+    child.once('exit', () => (ended = true));
+    child.unref();
+  } finally {
+    await log.close();
+  }
+
+  let cancelled = false;
+  const handoff: InstallerHandoff = {
+    async commit() {
+      if (cancelled) throw new Failure('更新安装已取消');
+      await writeFile(`${base}.commit`, token);
+    },
+    async cancel() {
+      cancelled = true;
+      // Either is enough: without the one nothing is installed, and neither with the other.
+      const revoked = await Promise.allSettled([rm(`${base}.commit`, { force: true }), writeFile(`${base}.cancel`, token)]);
+      if (revoked.every(({ status }) => status === 'rejected')) {
+        throw new Failure('无法撤销安装交接，请保持软件打开并检查更新缓存目录权限。');
+      }
+    },
+  };
+  try {
+    for (let poll = 0; poll < READY.polls; poll++) {
+      // Read before the files: whoever refuses the job says so first and ends then.
+      const gone = ended;
+      if (await exists(`${base}.result.json`)) throw new Failure('更新安装器校验未通过，软件尚未退出');
+      if (gone) throw new Failure('更新安装器未能启动');
+      if (await holds(`${base}.ready`, token)) return handoff;
+      await pause(READY.everyMs);
+    }
+    throw new Failure('更新安装器准备超时，软件尚未退出');
+  } catch (error) {
+    await handoff.cancel().catch(() => {});
+    throw error;
+  }
+}
+
+/** Each is as large as the program. One that still runs goes with the next hand-off. */
+async function removeOldCopies(directory: string): Promise<void> {
+  const copies = (await readdir(directory)).filter(name => /^install-[0-9a-f-]{36}\.exe$/.test(name));
+  await Promise.all(copies.map(name => rm(join(directory, name), { force: true }).catch(() => {})));
+}

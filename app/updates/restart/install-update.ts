@@ -1,0 +1,75 @@
+/**
+ * The installing process as it is started: the copied executable runs this file, which lies beside it under the same name. It is
+ * built as one piece and needs nothing of the installed program, whose files are about to be replaced.
+ */
+import { type SpawnOptions, spawn } from 'node:child_process';
+import { chmod, readFile, readlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { BRAND } from '../../rules/brand.ts';
+import { nativeDialogs } from '../../shell/dialogs.ts';
+import { type InstallSystem, runInstallation } from './installation.ts';
+import { readProductVersion } from './product-version.ts';
+
+const run = (program: string, args: string[], options: SpawnOptions) =>
+  new Promise<number | null>((resolve, reject) => {
+    spawn(program, args, options).once('error', reject).once('exit', resolve);
+  });
+
+function startProgram(executable: string, installDirectory: string): void {
+  spawn(executable, [], { cwd: installDirectory, detached: true, stdio: 'ignore' })
+    .once('error', () => {})
+    .unref();
+}
+
+const argumentsFor = (installDirectory: string) => ['/S', '--updated', `/D=${installDirectory}`];
+const warn = async (message: string) => {
+  await nativeDialogs().message({ type: 'warning', title: `${BRAND.display} 更新`, message, buttons: ['确定'] });
+};
+
+const windows: InstallSystem = {
+  // Windows tells only its own programs which file a process runs from. But it does tell who started this one, and that is the
+  // program whose executable stands in the job.
+  runs: async pid => process.ppid === pid,
+  async hasEnded(pid) {
+    try {
+      process.kill(pid, 0);
+      return false;
+    } catch {
+      // Nobody has the number, or by now somebody whom this user may not ask for.
+      return true;
+    }
+  },
+  // The installer takes the folder as it stands, up to the end of the line and without quotes.
+  install: (installer, installDirectory) =>
+    run(installer, argumentsFor(installDirectory), {
+      argv0: `"${installer}"`,
+      windowsVerbatimArguments: true,
+      stdio: 'ignore',
+    }),
+  productVersion: readProductVersion,
+  startProgram,
+  warn,
+};
+
+/** Elsewhere there are no installers yet; tests bring a stand-in. */
+const others: InstallSystem = {
+  runs: async (pid, executable) => (await programOf(pid)) === executable,
+  // An ended process may keep its number until somebody asks for its exit code, but it runs no program any more.
+  hasEnded: async pid => (await programOf(pid)) === '',
+  async install(installer, installDirectory) {
+    await chmod(installer, 0o700);
+    return run(installer, argumentsFor(installDirectory), { stdio: 'ignore' });
+  },
+  async productVersion(executable) {
+    const { version } = JSON.parse(await readFile(join(executable, '../resources/app/package.json'), 'utf8')) as {
+      version: string;
+    };
+    return version;
+  },
+  startProgram,
+  warn,
+};
+const programOf = (pid: number) => readlink(`/proc/${pid}/exe`).catch(() => '');
+
+const base = import.meta.filename.replace(/\.cjs$/, '');
+runInstallation(base, process.platform === 'win32' ? windows : others).then(code => process.exit(code));

@@ -1,0 +1,95 @@
+/**
+ * The other side of the hand-off: checks the job while the program still runs, waits for its end, installs when that was allowed,
+ * and starts the program again. It ends no process, and moves or deletes nobody's files.
+ */
+import { lstat, readFile, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, resolve } from 'node:path';
+import { recordText, writeBytes } from '../../disk/record-file.ts';
+import { hashFile } from '../../library/proved-file.ts';
+import { pause } from '../../rules/waits.ts';
+import type { InstallerJob } from './handoff.ts';
+
+/** What the installation asks of the system that it runs on. */
+export interface InstallSystem {
+  /** Whether the process with this number is there and runs this executable. */
+  runs(pid: number, executable: string): Promise<boolean>;
+  hasEnded(pid: number): Promise<boolean>;
+  /** Runs the installer to its end and gives its exit code. */
+  install(installer: string, installDirectory: string): Promise<number | null>;
+  productVersion(executable: string): Promise<string>;
+  startProgram(executable: string, installDirectory: string): void;
+  warn(message: string): Promise<void>;
+}
+
+/** Counted in looks and not in time: a computer that sleeps in between has not kept the program from ending. */
+const EXIT = { looks: 600, everyMs: 200 };
+
+const FAILED = '自动更新未完成，请重新打开软件重试，或使用官网下载的完整安装包。';
+const LOST = '自动更新未完成，软件暂时无法打开。请从官网下载完整安装包重新安装。项目和视频文件未被更新器移动或删除。';
+
+const same = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+const isHex = (value: unknown, digits: number): value is string =>
+  typeof value === 'string' && value.length === digits && /^[0-9a-f]+$/i.test(value);
+const isFile = (path: string) =>
+  stat(path).then(
+    entry => entry.isFile(),
+    () => false,
+  );
+const textOf = (path: string) => readFile(path, 'utf8').catch(() => null);
+
+/** `base` is the path that the files of this hand-off share, without their endings. Resolves with the exit code. */
+export async function runInstallation(base: string, system: InstallSystem): Promise<0 | 1> {
+  let job: InstallerJob | null = null;
+  const report = (result: object) => writeBytes(`${base}.result.json`, `\ufeff${recordText(result, 0)}`, { verify: false });
+  try {
+    job = JSON.parse(await readFile(`${base}.json`, 'utf8')) as InstallerJob;
+    const { token, parentPid, sha256, version } = job;
+    const [installer, executable, installDirectory] = [job.installer, job.executable, job.installDirectory].map(path =>
+      resolve(path),
+    ) as [string, string, string];
+    const wellFormed =
+      job.schema === 1 &&
+      isHex(token, 48) &&
+      isHex(sha256, 64) &&
+      same(dirname(installer), dirname(base)) &&
+      same(basename(installer), `${sha256}.exe`) &&
+      same(dirname(executable), installDirectory) &&
+      !/["\r\n]/.test(installDirectory) &&
+      parentPid > 0;
+    if (!wellFormed) throw new Error('Invalid update handoff');
+    const entry = await lstat(installer);
+    if (!entry.isFile() || entry.size !== job.bytes) throw new Error('Invalid installer file');
+    if (!(await system.runs(parentPid, executable))) throw new Error('Update parent mismatch');
+    const isGenuine = async () => same((await hashFile(installer)).sha256, sha256);
+    if (!(await isGenuine())) throw new Error('Installer integrity check failed');
+    await writeFile(`${base}.ready`, token);
+
+    const isCancelled = async () => (await textOf(`${base}.cancel`)) !== null;
+    for (let look = 0; !(await system.hasEnded(parentPid)); look++) {
+      if (await isCancelled()) return 0;
+      if (look === EXIT.looks) throw new Error('Client did not exit; installation cancelled');
+      await pause(EXIT.everyMs);
+    }
+    // A crash, or an end that was not ordered for this, has not made sure that everything is saved.
+    if ((await isCancelled()) || (await textOf(`${base}.commit`)) !== token) return 0;
+
+    // Node.js can't keep others from writing to an open file, so this comes as close before the start as it can. From then on
+    // the system itself protects a file that runs.
+    if (!(await isGenuine())) throw new Error('Installer changed after preparation');
+    const code = await system.install(installer, installDirectory);
+    if (code !== 0) throw new Error(`Installer failed with code ${code}`);
+    if (!(await isFile(executable))) throw new Error('Installed application not found');
+    const [, installed] = /^(\d+\.\d+\.\d+)(?:\.\d+)?(?:[-+].*)?$/.exec(await system.productVersion(executable)) ?? [];
+    if (installed !== version) throw new Error('Installed application version was not updated');
+    await report({ status: 'installed', version });
+    system.startProgram(executable, installDirectory);
+    return 0;
+  } catch {
+    await report({ status: 'failed', version: job?.version ?? null, message: FAILED }).catch(() => {});
+    if (job && (await textOf(`${base}.ready`)) !== null && (await system.hasEnded(job.parentPid))) {
+      if (await isFile(job.executable)) system.startProgram(job.executable, job.installDirectory);
+      else await system.warn(LOST).catch(() => {});
+    }
+    return 1;
+  }
+}
