@@ -50,8 +50,13 @@ import { createQuestions, installMenu } from './shell/menu.ts';
 import { shellOperations } from './shell/operations.ts';
 import { openProtection } from './shell/protection.ts';
 import { registerSpeech } from './speech/index.ts';
-import { AppUpdates, createUiUpdateService, createUpdateRestart, handoffInstaller } from './updates/index.ts';
-import { createRestartAction } from './updates/restart/restart-action.ts';
+import {
+  AppUpdates,
+  createRestartAction,
+  createUiUpdateService,
+  createUpdateRestart,
+  handoffInstaller,
+} from './updates/index.ts';
 
 /** Told to whoever started us from a terminal or a test. */
 const news: Record<string, unknown> = {};
@@ -155,7 +160,6 @@ export async function start(launch: Launch): Promise<void> {
   const pageUpdates = await createUiUpdateService({ bundledRoot: join(resources, 'ui') });
   const root = pageUpdates.root();
   let assetHandler: Fetch = async () => new Response(null, { status: 503 });
-  const gate = createUpdateRestart();
   const appUpdates = new AppUpdates({
     directory: inUserData('app-updates'),
     origin,
@@ -165,20 +169,7 @@ export async function start(launch: Launch): Promise<void> {
       const { resultTransfers, imageTransfers, assetTransfers } = library?.library ?? {};
       return [resultTransfers, imageTransfers, assetTransfers].some(transfers => transfers !== undefined && transfers.size > 0);
     },
-    restart: createRestartAction({
-      app,
-      leaving,
-      getWindow,
-      gate,
-      handoff: ({ file, release }) =>
-        handoffInstaller({
-          directory: inUserData('app-updates'),
-          file,
-          release,
-          program: join(resources, 'install-update.cjs'),
-          system: startOptions.system,
-        }),
-    }),
+    restart: order => restart(order),
   });
   await appUpdates.init().catch(() => {
     appUpdates.status = 'failed';
@@ -202,11 +193,6 @@ export async function start(launch: Launch): Promise<void> {
   assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
 
   // The window.
-  shell.session.handle(request => {
-    // The demonstration speaks with nobody outside.
-    if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
-    return gate.handle(withSampleProjects(request, origin), dispatchRequest);
-  });
   const window = shell.window;
   setWindow(window);
   const health = createRuntimeDiagnostics({ app, file: inUserData('diagnostics/runtime-health.json') });
@@ -223,7 +209,7 @@ export async function start(launch: Launch): Promise<void> {
     operations: shellOperations,
     demo,
   });
-  registerJianying({ channels, dialogs, operations: shellOperations, app, window });
+  const jianying = registerJianying({ channels, dialogs, operations: shellOperations, app, window });
   localFiles.register(channels);
   const downloads = await registerDownloadPreferences({
     app,
@@ -234,6 +220,36 @@ export async function start(launch: Launch): Promise<void> {
     origin,
     getOwner: accountOwner.getOwner,
   });
+
+  // A restart for an update waits for everything above that writes files, and stands before every request.
+  const gate = createUpdateRestart({
+    flushSession: persistence.flush,
+    getWindow,
+    localFirst: library,
+    downloads,
+    jianying,
+    getNativeBusy: localFiles.isBusy,
+  });
+  const restart = createRestartAction({
+    app,
+    leaving,
+    getWindow,
+    gate,
+    handoff: ({ file, release }) =>
+      handoffInstaller({
+        directory: inUserData('app-updates'),
+        file,
+        release,
+        program: join(resources, 'install-update.cjs'),
+        system: startOptions.system,
+      }),
+  });
+  shell.session.handle(request => {
+    // The demonstration speaks with nobody outside.
+    if (demo && !isTrusted(request.url, origin)) return Promise.reject(new Error('ERR_BLOCKED_BY_CLIENT'));
+    return gate.handle(withSampleProjects(request, origin), dispatchRequest);
+  });
+
   registerPaymentCheckout({
     channels,
     openWindow: options => window.openPrivate(launch.profile.askForPrivateWindow, options),

@@ -2,7 +2,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../rules/failure.ts';
 import type { Leaving } from '../../shell/leaving.ts';
 import type { DesktopApp, DesktopWindow } from '../../shell/types.ts';
-import type { InstallerHandoff, RestartOrder, UpdateRestart } from '../index.ts';
+import type { RestartOrder } from '../installer/app-updates.ts';
+import type { InstallerHandoff } from './handoff.ts';
+import type { UpdateRestart } from './restart-gate.ts';
 
 export interface RestartActionOptions {
   app: DesktopApp;

@@ -1,0 +1,174 @@
+/**
+ * Lets the program end for an update only when that loses nothing: the pages have saved their work, every file that was being
+ * written is whole, and nothing new has begun meanwhile. When that can't be had in time, everything goes on as before.
+ */
+import type { Fetch } from '../../road/fetch.ts';
+import type { LocalFirst } from '../../library/local-first.ts';
+import { Failure, refuse } from '../../rules/failure.ts';
+import { pause } from '../../rules/waits.ts';
+import type { DesktopWindow } from '../../shell/types.ts';
+
+/** What a part that writes files offers, so that it can be brought to rest. */
+export interface UpdatePauseHooks {
+  /** Starts nothing new from now on; what runs goes on to its end. */
+  pauseForUpdate(): void;
+  resumeAfterUpdate(): void;
+  updateBusy?(): boolean;
+}
+
+export interface UpdateRestart {
+  /** The outermost layer of the road: refuses writes while a restart is being prepared. */
+  handle(request: Request, dispatch: Fetch): Promise<Response>;
+  /** Resolves when everything is at rest and on the disk. Writes stay refused until `release` or the end. */
+  prepare(options?: { discardUnsaved?: boolean }): Promise<true>;
+  release(): Promise<void>;
+  info(): { preparing: boolean; locked: boolean; ready: boolean; pendingWrites: number };
+}
+
+export interface UpdateRestartOptions {
+  /** Writes the session to the disk. What pages have stored is written when the window closes. */
+  flushSession(): Promise<void>;
+  getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'run'> | null;
+  /** None in a demonstration without a media library. */
+  localFirst: Pick<LocalFirst, 'results' | 'library'> | null;
+  downloads: UpdatePauseHooks & { updateFailures(): number };
+  jianying: UpdatePauseHooks;
+  /** A chooser or a repair of the system's own is open. */
+  getNativeBusy?: () => boolean;
+  timeoutMs?: number;
+}
+
+const READS = ['GET', 'HEAD', 'OPTIONS'];
+const LOOK_AGAIN_MS = 50;
+/** A page that hangs is not waited for when everything is let go. */
+const PAGE_RELEASE_MS = 1000;
+
+const busy = (message: string) => new Failure(message, { code: 'update_restart_busy' });
+const SAVE_FAILED = '本次文件保存未成功，已取消重启。请检查保存结果后再更新。';
+
+/** Calls the host page's half. What a page says against the restart comes as an answer: a broken call is something else. */
+const ASK_PAGE = `async (step, options) => {
+  const gate = window.DaveduUpdateRestart;
+  try { return { answer: gate ? await gate[step](options) : false }; }
+  catch (error) { return { refusal: String(error?.message || '') }; }
+}`;
+
+export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestart {
+  const { flushSession, getWindow, localFirst, downloads, jianying, getNativeBusy = () => false } = options;
+  const { timeoutMs = 20_000 } = options;
+  const results = localFirst?.results;
+  const library = localFirst?.library;
+  const writers: UpdatePauseHooks[] = [...(results ? [results] : []), downloads, jianying];
+  const writes = new Set<Promise<Response>>();
+  let preparing: Promise<true> | null = null;
+  let locked = false;
+  let ready = false;
+  /** Raised by every release: a preparation that began before it gives up at its next step. */
+  let epoch = 0;
+
+  const failures = () => `${results?.updateSaveFailures ?? 0} ${downloads.updateFailures()}`;
+  const transfers = () =>
+    library
+      ? [library.resultTransfers, library.imageTransfers, library.assetTransfers].flatMap(map =>
+          [...map.values()].map(({ operation }) => operation),
+        )
+      : [];
+
+  async function askPage(step: 'prepare' | 'verify', otherwise: string, ...options: object[]): Promise<void> {
+    const window = getWindow();
+    const asked = window && !window.isDestroyed() ? window.run(ASK_PAGE, step, ...options) : Promise.reject();
+    const { answer, refusal } = (await asked.catch(() => {
+      throw busy('工作区尚未就绪，请稍后再试。');
+    })) as { answer?: unknown; refusal?: string };
+    if (answer !== true) throw busy(refusal || otherwise);
+  }
+
+  async function bringToRest(current: () => void, failuresBefore: string): Promise<void> {
+    for (;;) {
+      current();
+      const running = [...writes, ...transfers(), results?.running?.promise, library?.exclusive(async () => {})];
+      const ended = await Promise.allSettled(running);
+      // Replies that have passed, and are being written down.
+      await Promise.allSettled(results?.learning ?? []);
+      current();
+      if (ended.some(({ status }) => status === 'rejected') || failures() !== failuresBefore) throw busy(SAVE_FAILED);
+      const atRest = !writes.size && !results?.running && !transfers().length && !getNativeBusy();
+      if (atRest && !writers.some(writer => writer.updateBusy?.())) return;
+      await pause(LOOK_AGAIN_MS);
+    }
+  }
+
+  async function bringToDisk(discardUnsaved: boolean): Promise<true> {
+    const mine = ++epoch;
+    const current = () => {
+      if (mine !== epoch) throw busy('重启准备已取消，请重新尝试。');
+    };
+    const before = failures();
+    await askPage(
+      'prepare',
+      '工作区尚未完成重启检查，请先保存草稿并重试。',
+      ...(discardUnsaved ? [{ discardUnsaved }] : []),
+    ).finally(current);
+    locked = true;
+    for (const writer of writers) writer.pauseForUpdate();
+    await bringToRest(current, before);
+    // The reply to a save may have given the pages something new to keep.
+    await askPage('verify', '草稿保存状态发生变化，请稍后重试。').finally(current);
+    if (failures() !== before) throw busy(SAVE_FAILED);
+    await flushSession();
+    current();
+    ready = true;
+    return true;
+  }
+
+  async function release(): Promise<void> {
+    epoch++;
+    ready = locked = false;
+    for (const writer of writers) writer.resumeAfterUpdate();
+    const window = getWindow();
+    if (!window || window.isDestroyed()) return;
+    const released = window.run('() => window.DaveduUpdateRestart?.release()').catch(() => {});
+    await Promise.race([released, pause(PAGE_RELEASE_MS)]);
+  }
+
+  async function prepareOnce(discardUnsaved: boolean): Promise<true> {
+    let late: NodeJS.Timeout | undefined;
+    const tooLong = new Promise<never>((_resolve, reject) => {
+      const end = () => reject(busy('仍有任务或文件正在保存，请完成后再点“重启更新”。'));
+      late = setTimeout(end, timeoutMs);
+    });
+    try {
+      return await Promise.race([bringToDisk(discardUnsaved), tooLong]);
+    } catch (error) {
+      await release();
+      throw error;
+    } finally {
+      clearTimeout(late);
+      preparing = null;
+    }
+  }
+
+  return {
+    async handle(request, dispatch) {
+      if (READS.includes(request.method)) return dispatch(request);
+      if (locked) {
+        const nothingSent = { video_submitted: false, pre_submit_validation: true };
+        return refuse(409, '正在准备重启更新，请稍后再操作。', { code: 'desktop_update_preparing', ...nothingSent });
+      }
+      const reply = dispatch(request);
+      writes.add(reply);
+      try {
+        return await reply;
+      } finally {
+        writes.delete(reply);
+      }
+    },
+    async prepare({ discardUnsaved = false } = {}) {
+      if (ready) return true;
+      preparing ??= prepareOnce(discardUnsaved === true);
+      return preparing;
+    },
+    release,
+    info: () => ({ preparing: preparing !== null, locked, ready, pendingWrites: writes.size }),
+  };
+}
