@@ -56,6 +56,8 @@ describe('the session', () => {
     // A page can't put its own session in the place of this one.
     await fetch(new Request(`${ORIGIN}/api/user/tasks`, { headers: { Cookie: 'sid=other' } }));
     expect(asked.at(-1)?.headers.cookie).toBe('sid=secret; tab=1');
+    await fetch(new Request(`${ORIGIN}/desktop-updates/manifest.json`, { credentials: 'omit' }));
+    expect(asked.at(-1)?.headers.cookie).toBeUndefined();
 
     await session.fetch(new Request(`${ORIGIN}/auth/logout`, { method: 'POST' }), fetch);
     expect((await open()).header(new URL(ORIGIN))).toBeNull();

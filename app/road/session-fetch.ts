@@ -49,10 +49,10 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
   return async request => {
     let current = request;
     // Where another host sends a request is that host's choice, and must not happen in the user's name.
-    let foreign = false;
+    let anonymous = request.credentials === 'omit';
     for (let followed = 0; ; followed++) {
       const url = new URL(current.url);
-      const reply = foreign ? await sendAnonymously(current) : await send(current, url);
+      const reply = anonymous ? await sendAnonymously(current) : await send(current, url);
       const location = REDIRECTS.has(reply.status) ? reply.headers.get('location') : null;
       if (location === null || !URL.canParse(location, url.href)) return reply;
       const target = new URL(location, url);
@@ -67,7 +67,7 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
         headers.set('Location', target.href);
         return new Response(null, { status: reply.status, statusText: reply.statusText, headers });
       }
-      foreign ||= target.origin !== url.origin;
+      anonymous ||= target.origin !== url.origin;
       current = next;
     }
   };

@@ -43,6 +43,8 @@ export interface WindowEvents {
   'load-failed': [];
   /** The page's process ended. */
   gone: [ProcessGone];
+  /** The engine reports an error that no script of the page caught, or a script that it can't read. */
+  'script-error': [];
   unresponsive: [];
   responsive: [];
 }

@@ -247,6 +247,10 @@ export class MainWindow implements DesktopWindow {
     });
     page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => worlds.delete(executionContextId));
     page.on('Runtime.executionContextsCleared', () => worlds.clear());
+    page.on('Runtime.exceptionThrown', ({ exceptionDetails: { executionContextId = 0 } }) => {
+      // Our own script in the page's isolated world is no script of the page.
+      if (!worlds.has(executionContextId)) this.#signals.emit('script-error');
+    });
     page.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
       const world = worlds.get(executionContextId);
       const message = JSON.parse(payload) as FromPage;
