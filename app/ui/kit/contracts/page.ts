@@ -31,6 +31,17 @@ export interface RestartOptions {
 }
 export type RestartCheck = (options: RestartOptions) => Promise<boolean> | boolean;
 
+/** The host's half of a restart for an update. The main process calls all but the last. */
+export interface UpdateRestartGate {
+  /** Holds the workspace still and has every page save; rejects with what the user must finish first. */
+  prepare(options?: Partial<RestartOptions>): Promise<boolean>;
+  /** Whether everything is still as it was. */
+  verify(): Promise<boolean>;
+  release(): void;
+  /** For pages that are being left: unsaved work is to go. */
+  isDiscarding(): boolean;
+}
+
 declare global {
   interface PageGlobals {
     RozudovuNotice?: { text(value: unknown): string; error(value: unknown): string };
@@ -45,7 +56,7 @@ declare global {
     DaveduProjectAssetRoute?: (address: string) => string | null;
     DaveduDisclaimer?: { open(): void; ensureRegistration(): Promise<boolean>; resetRegistration(): void };
     RozudovuDemo?: { readonly enabled: boolean };
-    DaveduUpdateRestart?: { isDiscarding(): boolean; [member: string]: unknown };
+    DaveduUpdateRestart?: UpdateRestartGate;
     /** A page's answers to the update gates; set them through `restart.ts`. */
     DaveduUpdateRestartPage?: (options?: Partial<RestartOptions>) => Promise<boolean>;
     DaveduUpdateRestartChecks?: RestartCheck[];
