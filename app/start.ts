@@ -50,11 +50,13 @@ import { createQuestions, installMenu } from './shell/menu.ts';
 import { shellOperations } from './shell/operations.ts';
 import { openProtection } from './shell/protection.ts';
 import { registerSpeech } from './speech/index.ts';
+import { PUBLIC_KEY } from './updates/build-settings.ts';
 import {
   AppUpdates,
   createRestartAction,
   createUiUpdateService,
   createUpdateRestart,
+  createUpdateTransport,
   handoffInstaller,
 } from './updates/index.ts';
 
@@ -164,7 +166,10 @@ export async function start(launch: Launch): Promise<void> {
     directory: inUserData('app-updates'),
     origin,
     currentVersion: app.version,
-    pageUpdates,
+    enabled: startOptions.system.platform === 'win32' && startOptions.system.arch === 'x64',
+    system: startOptions.system,
+    verificationKey: startOptions.updateKey || PUBLIC_KEY,
+    fetcher: createUpdateTransport({ exchange: network.exchange }),
     isBusy: () => {
       const { resultTransfers, imageTransfers, assetTransfers } = library?.library ?? {};
       return [resultTransfers, imageTransfers, assetTransfers].some(transfers => transfers !== undefined && transfers.size > 0);

@@ -17,7 +17,14 @@ function setUp(cloud: (request: Request) => Response, more: Partial<DispatcherOp
     },
   });
   const accountOwner = createAuthOwner(ORIGIN);
-  const updates = new AppUpdates({ directory: '', origin: ORIGIN, currentVersion: '1.2.166' });
+  const updates = new AppUpdates({
+    directory: '',
+    origin: ORIGIN,
+    currentVersion: '1.2.166',
+    enabled: false,
+    fetcher: async () => new Response(),
+    restart: async () => {},
+  });
   const results = { observe: vi.fn(async () => {}), recover: vi.fn(async () => {}) };
   const { dispatchRequest, assetNetworkFetch } = createDispatcher({
     origin: ORIGIN,

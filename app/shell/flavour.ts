@@ -15,8 +15,10 @@ export interface Start {
   mediaRoot: string;
   /** Gives the demo a media library. */
   localFirstDemo: boolean;
-  /** The system that installers are made for; tests take this computer for another one. */
+  /** Whose installers may replace this program. Nobody's where it runs from its sources, unless a test names a system. */
   system: { platform: string; arch: string };
+  /** The key for updates in place of the build's own. */
+  updateKey: string;
 }
 
 const switchValue = (args: readonly string[], name: string): string =>
@@ -26,7 +28,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
   const packaged = process.env.DAVEDU_PACKAGED === '1';
   const set = (name: string) => (packaged ? '' : (env[name] ?? ''));
   const development = set('DAVEDU_DEV') === '1';
-  const [platform = '', arch = ''] = (set('DAVEDU_UPDATE_SYSTEM') || `${process.platform}-${process.arch}`).split('-');
+  const [platform = '', arch = ''] = (packaged ? `${process.platform}-${process.arch}` : set('DAVEDU_UPDATE_SYSTEM')).split('-');
   const flavour: Flavour = !development ? 'release' : set('DAVEDU_DEMO') === '1' ? 'demo' : 'development';
   return {
     flavour,
@@ -39,6 +41,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
     mediaRoot: set('DAVEDU_MEDIA_ROOT'),
     localFirstDemo: set('DAVEDU_LOCAL_FIRST_DEMO') === '1',
     system: { platform, arch },
+    updateKey: set('DAVEDU_UPDATE_KEY'),
   };
 }
 

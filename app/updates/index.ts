@@ -1,6 +1,7 @@
 /** Updates of the pages and of the program, and the restart into them. */
 export { AppUpdates } from './installer/app-updates.ts';
 export type { AppUpdateInfo, RestartOrder } from './installer/app-updates.ts';
+export { createUpdateTransport } from './installer/update-transport.ts';
 export { handoffInstaller } from './restart/handoff.ts';
 export { createRestartAction } from './restart/restart-action.ts';
 export { createUpdateRestart } from './restart/restart-gate.ts';

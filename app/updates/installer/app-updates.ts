@@ -1,27 +1,46 @@
 /**
- * Updates of the installed program. This build has no source for them: the service says "disabled", checks nothing and can't
- * restart into anything. What the road asks of it, the refusal of generation and the headers, already works.
+ * Updates of the installed program. A release counts only when it is signed and not older than what was accepted before; what was
+ * accepted is never given up because a later check fails. The installer is fetched in the background and waits, verified, until the
+ * user wants it.
  */
 import type { Fetch } from '../../road/fetch.ts';
 import { stamp } from '../../road/fetch.ts';
+import { readBounded } from '../../rules/bytes.ts';
 import { HEADER_NAMES, inClass, urlOf } from '../../rules/cloud-paths.ts';
-import { Failure } from '../../rules/failure.ts';
-import type { AppRelease } from '../../rules/releases.ts';
+import { deadline } from '../../rules/deadline.ts';
+import { Failure, messageOf } from '../../rules/failure.ts';
+import {
+  type AppRelease,
+  type ClientReleaseFeed,
+  compareVersions,
+  DOWNLOAD_CDN,
+  DOWNLOAD_SITE,
+  isVersion,
+} from '../../rules/releases.ts';
+import { PUBLIC_KEY } from '../build-settings.ts';
+import { packageUrl, type VerifiedRelease, verifyAppSignature } from './app-release.ts';
+import { MAX_INSTALLER } from './delta-plan.ts';
+import { download } from './download.ts';
+import type { TransferProgress, UpdateStatus } from './transfer.ts';
+import { UpdateCache } from './update-cache.ts';
+import { UpdateFailure, updateError } from './update-error.ts';
 
-export interface AppUpdateInfo {
+const MAX_FEED_BYTES = 128 * 1024;
+const FIRST_CHECK_MS = 15_000;
+const CHECK_EVERY_MS = 30 * 60_000;
+const MANUAL_PATH = /^\/releases\/[\d.]+\/[0-9a-f]{64}\/DaveduAI-Setup-[\d.]+-x64\.exe$/;
+
+/** What the pages are told. */
+export interface AppUpdateInfo extends TransferProgress {
   enabled: boolean;
   supportsDiscardRestart: true;
-  status: 'idle' | 'disabled' | 'checking' | 'downloading' | 'verifying' | 'ready' | 'restarting' | 'failed';
   kind: 'app';
   release: AppRelease | null;
-  downloadedBytes: number;
   totalBytes: number;
-  downloadMethod: 'full' | 'delta';
-  transferredBytes: number;
-  transferTotalBytes: number;
-  reusedBytes: number;
   error: string;
+  /** An earlier installation failed. */
   installError: string;
+  /** A newer version that can be fetched with the browser, whether or not it is accepted here. */
   manualDownloadUrl: string;
   manualVersion: string;
   development: boolean;
@@ -29,6 +48,7 @@ export interface AppUpdateInfo {
 
 export interface RestartOrder {
   kind: 'app' | 'pages';
+  /** The verified installer. */
   file: string;
   release: AppRelease;
   discardUnsaved: boolean;
@@ -38,72 +58,308 @@ export interface AppUpdatesOptions {
   directory: string;
   origin: string;
   currentVersion: string;
+  fetcher: Fetch;
+  restart(order: RestartOrder): Promise<void>;
   enabled?: boolean;
-  fetcher?: Fetch;
-  pageUpdates?: unknown;
+  verificationKey?: string;
+  /** Installers exist for Windows x64. */
+  system?: { platform: string; arch: string };
+  /** The program's own transfers go first. */
   isBusy?: () => boolean;
-  restart?: (order: RestartOrder) => Promise<void>;
+  /** Bytes in a second on average; 0 for no limit. */
+  maxRate?: number;
+  idleMs?: number;
 }
 
-export class AppUpdates {
-  status: AppUpdateInfo['status'] = 'disabled';
+export class AppUpdates implements TransferProgress {
+  status: UpdateStatus;
   error = '';
-  release: AppRelease | null = null;
+  release: VerifiedRelease | null = null;
   /** Version whose installer lies verified on this computer. */
   readyVersion = '';
+  downloadMethod: 'full' | 'delta' = 'full';
+  downloadedBytes = 0;
+  transferredBytes = 0;
+  transferTotalBytes = 0;
+  reusedBytes = 0;
 
-  constructor(private readonly options: AppUpdatesOptions) {}
+  private readonly options;
+  private readonly cache: UpdateCache;
+  private baseRelease: VerifiedRelease | null = null;
+  /** Both only ever rise, or an old release could come back. */
+  private highestSignedAt = 0;
+  private highestRevision = 0;
+  private installError = '';
+  private manualDownloadUrl = '';
+  private manualVersion = '';
+  private checking?: Promise<AppUpdateInfo>;
+  private controller?: AbortController;
+  private restarting?: Promise<AppUpdateInfo>;
+  private timers: NodeJS.Timeout[] = [];
+  private closed = false;
 
-  async init(): Promise<AppUpdateInfo> {
-    return this.info();
+  constructor(options: AppUpdatesOptions) {
+    this.options = {
+      enabled: true,
+      verificationKey: PUBLIC_KEY,
+      system: process as { platform: string; arch: string },
+      isBusy: () => false,
+      maxRate: 4 * 1024 * 1024,
+      idleMs: 45_000,
+      ...options,
+    };
+    const { origin } = options;
+    if (!origin.startsWith('https://') || URL.parse(origin)?.origin !== origin) throw new Failure('更新服务地址无效');
+    this.cache = new UpdateCache(options.directory);
+    this.status = this.options.enabled ? 'idle' : 'disabled';
   }
 
-  start(): void {}
-
-  close(): void {}
-
   info(): AppUpdateInfo {
+    const { enabled } = this.options;
     return {
-      enabled: false,
+      enabled,
       supportsDiscardRestart: true,
       status: this.status,
       kind: 'app',
       release: this.release,
-      downloadedBytes: 0,
-      totalBytes: 0,
-      downloadMethod: 'full',
-      transferredBytes: 0,
-      transferTotalBytes: 0,
-      reusedBytes: 0,
+      downloadedBytes: this.downloadedBytes,
+      totalBytes: this.release?.bytes ?? 0,
+      downloadMethod: this.downloadMethod,
+      transferredBytes: this.transferredBytes,
+      transferTotalBytes: this.transferTotalBytes,
+      reusedBytes: this.reusedBytes,
       error: this.error,
-      installError: '',
-      manualDownloadUrl: '',
-      manualVersion: '',
-      development: true,
+      installError: this.installError,
+      manualDownloadUrl: this.manualDownloadUrl,
+      manualVersion: this.manualVersion,
+      development: !enabled,
     };
   }
 
-  async check(): Promise<AppUpdateInfo> {
+  /** Takes up what the last run left. */
+  async init(): Promise<AppUpdateInfo> {
+    if (!this.options.enabled) return this.info();
+    await this.cache.ensureDirectory();
+    // Missing or damaged data authorises nothing: the next check fetches it anew.
+    await this.restore().catch(() => {});
+    if (await this.cache.lastInstallationFailed(this.options.currentVersion).catch(() => false)) {
+      this.installError = '上次自动安装未完成，已保留更新包。请重试重启更新，或从官网下载完整安装包。';
+    }
     return this.info();
   }
 
-  async restart(_options: { discardUnsaved?: boolean } = {}): Promise<AppUpdateInfo> {
-    throw new Failure('没有可安装的更新');
+  private async restore(): Promise<void> {
+    const { currentVersion } = this.options;
+    const state = await this.cache.readState();
+    const atLeastZero = (value: unknown) => (Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : 0);
+    this.highestSignedAt = atLeastZero(state.highestSignedAt);
+    this.highestRevision = atLeastZero(state.highestRevision);
+    for (const stored of [state.release, state.base]) this.baseRelease ??= await this.asBase(stored).catch(() => null);
+    if (!state.release) return;
+    const release = this.genuine(state.release);
+    if (release.bytes > MAX_INSTALLER || compareVersions(release.version, currentVersion) <= 0) return;
+    this.release = release;
+    await this.cache.verify(release);
+    this.becomeReady(release);
+  }
+
+  /** The release of the running version while its installer is there. Its bytes are hashed when a delta needs them. */
+  private async asBase(stored: unknown): Promise<VerifiedRelease | null> {
+    const release = this.genuine(stored);
+    if (release.version !== this.options.currentVersion || release.bytes > MAX_INSTALLER) return null;
+    const { size } = await this.cache.safeFile(this.cache.file(release.sha256));
+    return size === release.bytes ? release : null;
+  }
+
+  private genuine(value: unknown): VerifiedRelease {
+    const release = verifyAppSignature(value, this.options.verificationKey);
+    packageUrl(release, this.options.origin);
+    return release;
+  }
+
+  private becomeReady(release: VerifiedRelease): void {
+    this.downloadedBytes = release.bytes;
+    this.readyVersion = release.version;
+    this.status = 'ready';
+  }
+
+  private isReady(): boolean {
+    return this.readyVersion !== '' && this.readyVersion === this.release?.version;
+  }
+
+  private persist(): Promise<void> {
+    const { highestSignedAt, highestRevision, release, baseRelease: base } = this;
+    return this.cache.writeState({ highestSignedAt, highestRevision, release, base });
+  }
+
+  /** Reads what the cloud publishes. */
+  private async metadata(signal: AbortSignal): Promise<ClientReleaseFeed> {
+    const { origin, fetcher, idleMs } = this.options;
+    const limit = deadline(signal, { totalMs: idleMs });
+    try {
+      return await limit.wait(async () => {
+        const reply = await fetcher(new Request(`${origin}/api/client-release`, { signal: limit.signal }));
+        if (reply.status !== 200 || !reply.body) {
+          await reply.body?.cancel();
+          throw updateError('暂时无法检查更新，稍后会自动重试');
+        }
+        const invalid = () => updateError('更新信息格式无效');
+        const feed = JSON.parse(
+          Buffer.from(await readBounded(reply.body, MAX_FEED_BYTES, invalid)).toString(),
+        ) as ClientReleaseFeed;
+        if (feed?.ok !== true || !Number.isSafeInteger(feed.revision) || feed.revision < 0) throw invalid();
+        return feed;
+      });
+    } finally {
+      limit.close();
+    }
+  }
+
+  /** Looks for a new release and brings its installer here. Whoever asks meanwhile joins. */
+  check(): Promise<AppUpdateInfo> {
+    if (!this.options.enabled || this.closed || this.restarting) return Promise.resolve(this.info());
+    this.checking ??= this.runCheck().finally(() => {
+      this.checking = undefined;
+    });
+    return this.checking;
+  }
+
+  private async runCheck(): Promise<AppUpdateInfo> {
+    const { signal } = (this.controller = new AbortController());
+    this.error = '';
+    // A verified installer stays on offer while the cloud is asked for a newer one.
+    if (!this.isReady()) this.status = 'checking';
+    try {
+      const release = await this.accept(await this.metadata(signal), signal);
+      if (release) await this.prepare(release, signal);
+    } catch (error) {
+      // Whoever stopped the check decides what is shown now.
+      if (!signal.aborted) {
+        this.status = this.isReady() ? 'ready' : 'failed';
+        this.error =
+          error instanceof UpdateFailure ? error.updateMessage : '更新准备失败，当前版本可以继续使用；请稍后重试或从官网下载安装';
+      }
+    }
+    return this.info();
+  }
+
+  /** The published release once it is accepted; null when there is none for this program. */
+  private async accept(feed: ClientReleaseFeed, signal: AbortSignal): Promise<VerifiedRelease | null> {
+    signal.throwIfAborted();
+    const { currentVersion, system } = this.options;
+    if (feed.revision < this.highestRevision) throw updateError('更新信息早于已验证发布，已保留准备好的更新');
+    const candidate = feed.availableReleases?.app ?? feed.app ?? null;
+    if (candidate && !isVersion(candidate.version)) throw updateError('更新信息格式无效，已保留已验证版本');
+    const offered = candidate && compareVersions(candidate.version, currentVersion) > 0 ? candidate : null;
+    if (this.release && (!offered || compareVersions(offered.version, this.release.version) < 0)) {
+      throw updateError('更新信息未包含已验证版本，已保留准备好的更新');
+    }
+    this.offerManually(offered);
+    if (!offered) {
+      Object.assign(this, { readyVersion: '', status: 'idle', downloadedBytes: 0 });
+      await this.persist();
+      return null;
+    }
+
+    if (system.platform !== 'win32' || system.arch !== 'x64') throw updateError('当前系统请使用对应平台的完整安装包');
+    const release = this.genuine(offered);
+    if (release.bytes > MAX_INSTALLER) throw updateError('更新包超出支持范围，请使用完整安装包');
+    if (release.signature.issuedAt < this.highestSignedAt) throw updateError('更新信息早于已验证版本，已保留当前软件');
+    const { version, sha256, bytes } = this.release ?? {};
+    if (release.version !== version || release.sha256 !== sha256 || release.bytes !== bytes) {
+      Object.assign(this, { readyVersion: '', status: 'checking', downloadedBytes: 0 });
+    }
+    this.release = release;
+    this.highestSignedAt = release.signature.issuedAt;
+    this.highestRevision = feed.revision;
+    await this.persist();
+    signal.throwIfAborted();
+    return release;
+  }
+
+  /** Before any signature is checked: the browser fetches what the user asks for, and nothing is installed by itself. */
+  private offerManually(release: AppRelease | null): void {
+    const url = URL.parse(String(release?.downloadUrl));
+    const official =
+      url &&
+      [this.options.origin, DOWNLOAD_SITE, DOWNLOAD_CDN].includes(url.origin) &&
+      !url.username &&
+      !url.password &&
+      !url.hash &&
+      MANUAL_PATH.test(url.pathname);
+    this.manualDownloadUrl = official ? url.href : '';
+    this.manualVersion = official && release ? release.version : '';
+  }
+
+  private async prepare(release: VerifiedRelease, signal: AbortSignal): Promise<void> {
+    try {
+      await this.cache.verify(release, { reuseUnchanged: true, signal });
+    } catch {
+      signal.throwIfAborted();
+      this.readyVersion = '';
+      this.status = 'checking';
+      await download({ ...this.options, cache: this.cache, release, base: this.baseRelease, signal, progress: this });
+    }
+    signal.throwIfAborted();
+    this.becomeReady(release);
   }
 
   /** Whether a paid request must wait for an update. */
   blocksGeneration(request: Request): boolean {
     const { release } = this;
     if (!release || urlOf(request).origin !== this.options.origin || !inClass(request, 'updateBlocked')) return false;
-    return release.updateMode === 'urgent' || (release.updateMode === 'required' && this.readyVersion === release.version);
+    return release.updateMode === 'urgent' || (release.updateMode === 'required' && this.isReady());
   }
 
   /** The request with the truth about updates in its headers, whatever a page wrote there. */
   request(request: Request): Request {
     if (urlOf(request).origin !== this.options.origin) return request;
     return stamp(request, {
-      [HEADER_NAMES.updater]: this.status === 'disabled' ? null : '1',
+      [HEADER_NAMES.updater]: this.options.enabled ? '1' : null,
       [HEADER_NAMES.updateReady]: this.readyVersion || null,
     });
+  }
+
+  /** Ends the program to install what is ready. Returns only when that fails; the program is then as usable as before. */
+  restart({ discardUnsaved = false } = {}): Promise<AppUpdateInfo> {
+    this.restarting ??= this.runRestart(discardUnsaved === true).finally(() => {
+      this.restarting = undefined;
+    });
+    return this.restarting;
+  }
+
+  private async runRestart(discardUnsaved: boolean): Promise<AppUpdateInfo> {
+    if (this.closed || this.status !== 'ready' || !this.release) throw new Failure('更新尚未准备完成');
+    // This one is installed, whatever a later check accepts.
+    const release = Object.freeze(verifyAppSignature(this.release, this.options.verificationKey));
+    this.status = 'restarting';
+    this.error = '';
+    this.installError = '';
+    try {
+      this.controller?.abort(new Failure('更新下载已停止'));
+      await this.checking;
+      const file = await this.cache.verify(release);
+      await this.options.restart({ kind: 'app', file, release, discardUnsaved });
+      return this.info();
+    } catch (error) {
+      const damaged = error instanceof UpdateFailure && error.reset;
+      if (damaged) this.readyVersion = '';
+      this.status = damaged ? 'failed' : 'ready';
+      this.error = messageOf(error, '当前工作尚未保存，请稍后重启');
+      throw error;
+    }
+  }
+
+  start(): void {
+    if (!this.options.enabled || this.closed) return;
+    const look = () => void this.check();
+    this.timers = [setTimeout(look, FIRST_CHECK_MS), setInterval(look, CHECK_EVERY_MS)];
+    for (const timer of this.timers) timer.unref();
+  }
+
+  close(): void {
+    this.closed = true;
+    for (const timer of this.timers) clearTimeout(timer);
+    this.controller?.abort(new Failure('更新下载已停止'));
   }
 }

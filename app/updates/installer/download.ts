@@ -1,0 +1,108 @@
+/** Brings an accepted installer into the cache: from a delta where there is one, else whole, going on where the last try broke off. */
+import { open, rm } from 'node:fs/promises';
+import { hashFile } from '../../library/proved-file.ts';
+import { tries } from '../../rules/waits.ts';
+import { downloadDelta } from './delta-download.ts';
+import {
+  converse,
+  hasOtherLength,
+  hasRoomFor,
+  isPacked,
+  Pace,
+  packageResponse,
+  piecesOf,
+  type Transfer,
+  waitWhileBusy,
+} from './transfer.ts';
+import { UpdateFailure, updateError } from './update-error.ts';
+
+export async function download(transfer: Transfer): Promise<void> {
+  const { cache, release, base, signal, progress } = transfer;
+  await cache.ensureDirectory();
+  await cache.clean(release, base);
+  // What was begun whole is nearer to its end than any delta.
+  if (!(await cache.partialBytes(release).catch(() => 0))) {
+    try {
+      if (await downloadDelta(transfer)) return;
+    } catch {
+      // A delta only saves time: whatever is wrong with it, the whole installer is still there.
+      signal.throwIfAborted();
+    }
+  }
+  Object.assign(progress, { downloadMethod: 'full', transferredBytes: 0, transferTotalBytes: 0, reusedBytes: 0 });
+  progress.status = 'downloading';
+  await tries(
+    {
+      count: 2,
+      pauseMs: () => 1000,
+      again: error => !(error instanceof UpdateFailure && error.reset) && (error as NodeJS.ErrnoException).code !== 'ENOSPC',
+      signal,
+    },
+    () => downloadFull(transfer),
+  );
+}
+
+async function downloadFull(transfer: Transfer): Promise<void> {
+  const { cache, release, signal, progress } = transfer;
+  const { sha256, bytes } = release;
+  const part = cache.file(sha256, true);
+  const drop = () => rm(part, { force: true });
+  const isComplete = async () => {
+    progress.status = 'verifying';
+    return (await hashFile(part, { signal })).sha256 === sha256;
+  };
+
+  await waitWhileBusy(transfer);
+  let offset = await cache.partialBytes(release);
+  if (offset === bytes && (await isComplete())) {
+    progress.downloadedBytes = bytes;
+    return cache.adopt(part, release, signal);
+  }
+  if (offset >= bytes) {
+    await drop();
+    offset = 0;
+  }
+  progress.status = 'downloading';
+
+  try {
+    await converse(
+      transfer,
+      '更新下载连接超时',
+      signal => packageResponse(transfer, { offset, signal }),
+      async (reply, limit) => {
+        const { status, headers, body } = reply;
+        if ((status !== 200 && status !== 206) || !body) throw updateError('更新下载暂时不可用，稍后会重试');
+        // A server without ranges begins anew.
+        if (status === 200) offset = 0;
+        if (isPacked(reply)) throw updateError('更新文件传输格式不正确', { reset: true });
+        if (status === 206 && headers.get('content-range') !== `bytes ${offset}-${bytes - 1}/${bytes}`) {
+          throw updateError('更新续传校验失败，请重新下载', { reset: true });
+        }
+        if (hasOtherLength(reply, bytes - offset)) throw updateError('更新文件长度不一致', { reset: true });
+        if (!offset) await drop();
+        if (!(await hasRoomFor(bytes - offset, transfer))) throw updateError('磁盘空间不足，请清理空间后重试');
+        const file = await open(part, offset ? 'a' : 'wx');
+        try {
+          progress.downloadedBytes = offset;
+          const pace = new Pace(transfer);
+          for await (const piece of piecesOf(body, limit)) {
+            signal.throwIfAborted();
+            if (progress.downloadedBytes + piece.length > bytes) throw updateError('更新文件大小超出预期', { reset: true });
+            await file.writeFile(piece);
+            progress.downloadedBytes += piece.length;
+            await pace.took(piece.length, limit);
+          }
+          await file.sync();
+        } finally {
+          await file.close();
+        }
+      },
+    );
+    if (progress.downloadedBytes !== bytes) throw updateError('更新下载中断，稍后将继续下载');
+    if (!(await isComplete())) throw updateError('更新文件校验失败，已停止安装', { reset: true });
+    await cache.adopt(part, release, signal);
+  } catch (error) {
+    if (error instanceof UpdateFailure && error.reset) await drop();
+    throw error;
+  }
+}

@@ -1,0 +1,145 @@
+/** What a full download and a delta have in common: where the bytes come from, how fast, and when they give way. */
+import { statfs } from 'node:fs/promises';
+import type { Fetch } from '../../road/fetch.ts';
+import { type Deadline, deadline } from '../../rules/deadline.ts';
+import { Failure } from '../../rules/failure.ts';
+import { pause } from '../../rules/waits.ts';
+import { packageUrl, redirectUrl, type VerifiedRelease } from './app-release.ts';
+import type { UpdateCache } from './update-cache.ts';
+import { updateError } from './update-error.ts';
+
+const BUSY_POLL_MS = 1000;
+/** Shorter than any idle limit, so that a slowed transfer never counts as a silent one. */
+const LONGEST_REST_MS = 10_000;
+const DELIVERY_MS = 60_000;
+/** Left free for everybody else. */
+const SPARE_BYTES = 64 * 1024 * 1024;
+
+export type UpdateStatus = 'idle' | 'disabled' | 'checking' | 'downloading' | 'verifying' | 'ready' | 'restarting' | 'failed';
+
+export interface TransferProgress {
+  status: UpdateStatus;
+  downloadMethod: 'full' | 'delta';
+  /** Of the new installer, from whatever source. */
+  downloadedBytes: number;
+  /** What a delta takes from the network, and what it copies from the last installer. All 0 for a full download. */
+  transferredBytes: number;
+  transferTotalBytes: number;
+  reusedBytes: number;
+}
+
+export interface Transfer {
+  cache: UpdateCache;
+  origin: string;
+  fetcher: Fetch;
+  verificationKey: string;
+  release: VerifiedRelease;
+  /** The release of the running version, when its installer is still in the cache. */
+  base: VerifiedRelease | null;
+  signal: AbortSignal;
+  /** The program's own transfers go first. */
+  isBusy(): boolean;
+  /** Bytes in a second on average; 0 for no limit. */
+  maxRate: number;
+  idleMs: number;
+  progress: TransferProgress;
+}
+
+export async function waitWhileBusy({ isBusy, signal }: Pick<Transfer, 'isBusy' | 'signal'>): Promise<void> {
+  signal.throwIfAborted();
+  while (isBusy()) await pause(BUSY_POLL_MS, signal);
+}
+
+export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache'>): Promise<boolean> {
+  const { bavail, bsize } = await statfs(cache.directory);
+  return bavail * bsize >= bytes + SPARE_BYTES;
+}
+
+/** The last redirect that was allowed. Whoever hands them out counts a whole installer for each, so all ranges of a delta share one. */
+export interface Delivery {
+  target?: URL;
+  expires: number;
+}
+
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+
+/** Asks for the bytes of an installer from `offset` on, up to `last` or to the end. At most one redirect is followed. */
+export async function packageResponse(
+  { release, origin, fetcher }: Transfer,
+  o: { offset: number; last?: number; signal: AbortSignal; delivery?: Delivery },
+): Promise<Response> {
+  const address = packageUrl(release, origin);
+  const headers = new Headers({ 'Accept-Encoding': 'identity' });
+  if (o.offset > 0 || o.last !== undefined) headers.set('Range', `bytes=${o.offset}-${o.last ?? ''}`);
+  const ask = async (url: URL) => {
+    const reply = await fetcher(new Request(url, { headers, signal: o.signal }));
+    if (REDIRECTS.has(reply.status)) await reply.body?.cancel().catch(() => {});
+    return reply;
+  };
+  const { delivery } = o;
+  const known = delivery?.target && delivery.expires > Date.now() ? delivery.target : undefined;
+  let reply = await ask(known ? redirectUrl(known.href, address) : address);
+  if (REDIRECTS.has(reply.status) && !known) {
+    const target = redirectUrl(reply.headers.get('location') ?? '', address);
+    if (delivery) Object.assign(delivery, { target, expires: Date.now() + DELIVERY_MS });
+    reply = await ask(target);
+  }
+  if (REDIRECTS.has(reply.status)) throw updateError('更新下载跳转过多');
+  return reply;
+}
+
+/** Nobody may have packed the bytes on the way: their number and hash are signed. */
+export const isPacked = ({ headers }: Response) => (headers.get('content-encoding') ?? 'identity') !== 'identity';
+/** Whether the reply announces another length than this. */
+export const hasOtherLength = ({ headers }: Response, bytes: number) =>
+  headers.has('content-length') && headers.get('content-length') !== String(bytes);
+
+/** Holds a transfer to its average rate. */
+export class Pace {
+  private readonly began = performance.now();
+  private received = 0;
+
+  constructor(private readonly transfer: Pick<Transfer, 'maxRate' | 'signal'>) {}
+
+  async took(bytes: number, limit: Deadline): Promise<void> {
+    const { maxRate, signal } = this.transfer;
+    this.received += bytes;
+    if (maxRate <= 0) return;
+    const ahead = (this.received / maxRate) * 1000 - (performance.now() - this.began);
+    if (ahead <= 0) return;
+    limit.rest();
+    await pause(Math.min(ahead, LONGEST_REST_MS), signal);
+  }
+}
+
+/** One request, and what is made of its reply. Both are given up as soon as nothing comes for too long. */
+export async function converse<T>(
+  { idleMs, signal }: Pick<Transfer, 'idleMs' | 'signal'>,
+  silence: string,
+  ask: (signal: AbortSignal) => Promise<Response>,
+  use: (reply: Response, limit: Deadline) => Promise<T>,
+): Promise<T> {
+  const limit = deadline(signal, { idleMs, idle: () => new Failure(silence) });
+  let reply: Response | undefined;
+  try {
+    reply = await limit.wait(() => ask(limit.signal));
+    return await use(reply, limit);
+  } finally {
+    limit.close();
+    reply?.body?.cancel().catch(() => {});
+  }
+}
+
+export async function* piecesOf(body: ReadableStream<Uint8Array>, limit: Deadline): AsyncGenerator<Uint8Array> {
+  const reader = body.getReader();
+  try {
+    for (;;) {
+      const { done, value } = await limit.wait(() => reader.read());
+      if (done) return;
+      yield value;
+    }
+  } finally {
+    reader.cancel().catch(() => {});
+    reader.releaseLock();
+  }
+}
