@@ -132,14 +132,20 @@ describe('the wire', () => {
     expect(closed).toEqual(['/silent', '/body', '/body']);
   });
 
-  it('unpacks what came packed, but never a range', async () => {
+  it('unpacks what came packed, but asks for neither a range nor a plain file that way', async () => {
     const address = await serve((request, reply) => {
-      const packed = request.headers['accept-encoding']?.includes('gzip');
+      const packed = request.headers['accept-encoding']?.includes('gzip') || request.url === '/always';
       reply.writeHead(200, packed ? { 'Content-Encoding': 'gzip' } : {}).end(packed ? gzipSync('文字') : 'plain');
     });
     const reply = await network.exchange(new Request(address));
     expect([await reply.text(), reply.headers.get('content-encoding')]).toEqual(['文字', null]);
-    expect(await (await network.exchange(new Request(address, { headers: { Range: 'bytes=0-4' } }))).text()).toBe('plain');
+    const plain = { 'Accept-Encoding': 'identity' };
+    for (const headers of [{ Range: 'bytes=0-4' }, plain]) {
+      expect(await (await network.exchange(new Request(address, { headers }))).text()).toBe('plain');
+    }
+    const stubborn = await network.exchange(new Request(`${address}/always`, { headers: plain }));
+    expect(stubborn.headers.get('content-encoding')).toBe('gzip');
+    await stubborn.body?.cancel();
   });
 
   it('sends small bodies with their length and large ones as they come', async () => {

@@ -23,11 +23,14 @@ const OWN_HEADERS = new Set(
   ),
 );
 
+/** Who asks for the bytes as they are, to compare them with a hash or go on in the middle, gets no others. */
+const wantsPlain = ({ headers }: Request) => headers.get('accept-encoding') === 'identity';
+
 function requestHeaders(request: Request): string[] {
   const list: string[] = [];
   for (const [name, value] of request.headers) if (!OWN_HEADERS.has(name)) list.push(name, value);
   // A range counts bytes of the file, so the file must come as it is.
-  list.push('accept-encoding', request.headers.has('range') ? 'identity' : 'gzip, deflate, br');
+  list.push('accept-encoding', request.headers.has('range') || wantsPlain(request) ? 'identity' : 'gzip, deflate, br');
   return list;
 }
 
@@ -166,7 +169,8 @@ export function createWire(routeTo: (url: URL) => Promise<Route>): Fetch {
             if (status < 200 || over) return;
             if (status > 599) throw new Failure('网络响应状态无效');
             const headers = replyHeaders(controller.rawHeaders);
-            const decoder = DECODERS.get(headers.get('content-encoding')?.trim().toLowerCase() ?? '');
+            const packing = wantsPlain(request) ? '' : headers.get('content-encoding');
+            const decoder = DECODERS.get(packing?.trim().toLowerCase() ?? '');
             progress = headers.has('content-length') ? 'sized-body' : 'chunked-body';
             const head = { status, statusText: /^[\t\x20-\x7e]*$/.test(statusText ?? '') ? statusText : '', headers };
             if (bodiless(method, status)) {
