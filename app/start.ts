@@ -159,8 +159,15 @@ export async function start(launch: Launch): Promise<void> {
   await library?.init();
 
   // The pages, and the road of their requests.
-  const pageUpdates = await createUiUpdateService({ bundledRoot: join(resources, 'ui') });
-  const root = pageUpdates.root();
+  const pageUpdates = await createUiUpdateService({
+    app,
+    bundledRoot: join(resources, 'ui'),
+    origin,
+    fetcher: networkFetch,
+    enabled: app.packaged || (development && process.env['DAVEDU_UI_UPDATE_PREVIEW'] === '1'),
+    getWindow,
+    onRoot: root => servePages(root),
+  });
   let assetHandler: Fetch = async () => new Response(null, { status: 503 });
   const appUpdates = new AppUpdates({
     directory: inUserData('app-updates'),
@@ -195,7 +202,10 @@ export async function start(launch: Launch): Promise<void> {
     updates: appUpdates,
     getAssetHandler: () => assetHandler,
   });
-  assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
+  const servePages = (root: string) => {
+    assetHandler = createAssetHandler({ root, origin, networkFetch: assetNetworkFetch, live: development });
+  };
+  servePages(pageUpdates.root());
 
   // The window.
   const window = shell.window;
@@ -273,11 +283,11 @@ export async function start(launch: Launch): Promise<void> {
     appUpdates,
     invitations,
     protectedTexts: protection,
-    getRoot: () => root,
+    getRoot: () => pageUpdates.root(),
     openExternal,
   });
   if (development) {
-    watchPages(root, window, channels);
+    watchPages(pageUpdates.root(), window, channels);
     channels.listen('desktop:refresh-preview', confirmRefresh);
     if (!demo) channels.listen('desktop:demo', startDemo);
   }

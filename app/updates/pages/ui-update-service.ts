@@ -1,0 +1,207 @@
+/**
+ * New pages take effect at a start and are watched there: they have to run well for a while, or the pages before them come back by
+ * themselves. Until then nothing else touches the bundles.
+ */
+import { join } from 'node:path';
+import type { Fetch } from '../../road/fetch.ts';
+import { isNavigationCancelled } from '../../road/workspace-loader.ts';
+import { messageOf } from '../../rules/failure.ts';
+import type { DesktopApp, DesktopWindow } from '../../shell/types.ts';
+import { runtimeFingerprint } from './ui-update-core.ts';
+import { type UiUpdateStatus, UiUpdates } from './ui-updates.ts';
+
+export interface UiUpdateServiceOptions {
+  app: Pick<DesktopApp, 'packaged' | 'folder'>;
+  /** Folder of the installed pages. */
+  bundledRoot: string;
+  origin: string;
+  fetcher: Fetch;
+  enabled: boolean;
+  getWindow(): DesktopWindow | null;
+  /** Other pages are in use from now on. */
+  onRoot(root: string): void;
+  verificationKey?: string;
+}
+
+export interface UiUpdateInfo {
+  enabled: boolean;
+  status: UiUpdateStatus | 'development';
+  /** Identifiers of the bundle in use and of the one that waits for the next start. */
+  active: string | null;
+  pending: string | null;
+  error: string;
+}
+
+export interface UiUpdateService {
+  readonly updater: UiUpdates;
+  /** The folder of page files in use. */
+  root(): string;
+  info(): UiUpdateInfo;
+  check(): Promise<UiUpdateInfo>;
+  /** Puts waiting pages in use while the workspace is open, if nobody is at work in it. For development only. */
+  apply(): Promise<UiUpdateInfo>;
+  start(): void;
+  close(): void;
+}
+
+interface Watch {
+  timer: NodeJS.Timeout;
+  /** Seconds are counted, not measured: a computer that slept was not waiting. */
+  seconds: number;
+  healthySince: number | null;
+  asking: boolean;
+  scriptFailed: boolean;
+}
+
+const HEALTHY_SECONDS = 10;
+const PATIENCE_SECONDS = 60;
+const TEXTS = {
+  script: '新版页面脚本异常，已恢复旧版',
+  late: '页面更新未能正常启动，已恢复旧版',
+  process: '页面进程异常，已恢复旧版',
+};
+
+const askGate = (window: DesktopWindow, operation: 'healthy' | 'prepare' | 'release') =>
+  window.run('operation => globalThis.DaveduUiUpdateGate?.[operation]()', operation).then(
+    answer => answer === true,
+    () => false,
+  );
+
+export async function createUiUpdateService(options: UiUpdateServiceOptions): Promise<UiUpdateService> {
+  const { app, bundledRoot, onRoot } = options;
+  const store = new UiUpdates({
+    directory: join(app.folder('userData'), 'page-updates'),
+    bundledRoot,
+    origin: options.origin,
+    // The shell's own code is among the program's files; with it comes the Node.js on which it runs.
+    runtime: await runtimeFingerprint(app.folder('resources'), process.version),
+    fetcher: options.fetcher,
+    requireBundledManifest: app.packaged,
+    ...(options.verificationKey !== undefined && { verificationKey: options.verificationKey }),
+  });
+  let { enabled } = options;
+  let applying = false;
+  let watch: Watch | null = null;
+  if (enabled) {
+    try {
+      await store.init();
+    } catch (error) {
+      enabled = false;
+      store.root = bundledRoot;
+      store.status = 'failed';
+      store.error = messageOf(error, String(error));
+    }
+  }
+
+  const standing = () => {
+    const window = options.getWindow();
+    return window?.isDestroyed() === false ? window : null;
+  };
+
+  const info = (): UiUpdateInfo => {
+    const known = store.info();
+    return { ...known, status: enabled || known.status === 'failed' ? known.status : 'development', enabled };
+  };
+
+  /** Whoever ends the watch decides about the bundle; nobody else does any more. */
+  const endWatch = (): boolean => {
+    clearInterval(watch?.timer);
+    const ended = watch !== null;
+    watch = null;
+    return ended;
+  };
+
+  const beginWatch = () => {
+    endWatch();
+    if (!store.state.attempt) return;
+    const timer = setInterval(look, 1000);
+    timer.unref();
+    watch = { timer, seconds: 0, healthySince: null, asking: false, scriptFailed: false };
+  };
+
+  const recover = async (message: string) => {
+    if (!endWatch()) return;
+    await store.rollback(message).catch(error => console.warn('page_rollback_not_saved', messageOf(error)));
+    onRoot(store.root);
+    await standing()?.reload();
+  };
+
+  const confirm = async () => {
+    endWatch();
+    try {
+      await store.confirm();
+    } catch {
+      // A full disk is no fault of the pages.
+      beginWatch();
+    }
+  };
+
+  async function look(): Promise<void> {
+    const mine = watch;
+    const window = standing();
+    if (!mine || !window) return;
+    const late = ++mine.seconds > PATIENCE_SECONDS;
+    if (mine.scriptFailed) return recover(TEXTS.script);
+    // A page that hangs never answers.
+    if (mine.asking) return late ? recover(TEXTS.late) : undefined;
+    mine.asking = true;
+    const healthy = await askGate(window, 'healthy');
+    mine.asking = false;
+    if (mine !== watch || mine.scriptFailed) return;
+    mine.healthySince = healthy ? (mine.healthySince ?? mine.seconds) : null;
+    if (mine.healthySince !== null && mine.seconds - mine.healthySince >= HEALTHY_SECONDS) return confirm();
+    if (late) return recover(TEXTS.late);
+  }
+
+  return {
+    updater: store,
+    root: () => store.root,
+    info,
+    async check() {
+      if (enabled && !applying && !store.state.attempt) await store.check();
+      return info();
+    },
+
+    async apply() {
+      const window = standing();
+      if (!enabled || applying || store.checking || store.state.attempt || !store.state.pending || !window) return info();
+      applying = true;
+      try {
+        if ((await askGate(window, 'prepare')) && (await store.activate())) {
+          onRoot(store.root);
+          beginWatch();
+          await window.reload();
+        }
+      } catch (error) {
+        const message = messageOf(error, String(error));
+        // Whatever took the load's place shows the new pages as well.
+        if (isNavigationCancelled(error)) return info();
+        if (store.state.attempt) await recover(message);
+        else {
+          store.status = 'failed';
+          store.error = message;
+          await store.save({ ...store.state, pending: null });
+        }
+      } finally {
+        applying = false;
+        await askGate(window, 'release');
+      }
+      return info();
+    },
+
+    start() {
+      const window = standing();
+      if (!enabled || !window) return;
+      window.on('script-error', () => {
+        if (watch) watch.scriptFailed = true;
+      });
+      // What the document before it did says nothing about this one.
+      window.on('navigated', () => {
+        if (watch) Object.assign(watch, { scriptFailed: false, healthySince: null });
+      });
+      window.on('gone', () => void recover(TEXTS.process).catch(() => {}));
+      beginWatch();
+    },
+    close: () => void endWatch(),
+  };
+}

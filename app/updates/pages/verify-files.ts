@@ -1,0 +1,35 @@
+import { hash as hashOf } from 'node:crypto';
+import { lstatSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, join, sep } from 'node:path';
+import { setImmediate as others } from 'node:timers/promises';
+import { Failure } from '../../rules/failure.ts';
+import type { PageBundleManifest } from '../../rules/releases.ts';
+
+/** The window comes up meanwhile, and its browser is answered by this process. */
+const HOLD_MS = 5;
+
+/**
+ * Fails unless every listed file lies in the folder itself, byte for byte. Hundreds of small files are read here at each start, and
+ * handing every one to another thread takes longer than reading it.
+ */
+export async function verifyFiles(root: string, { files }: Pick<PageBundleManifest, 'files'>): Promise<void> {
+  const elsewhere = () => new Failure('页面缓存路径无效');
+  if (lstatSync(root).isSymbolicLink()) throw elsewhere();
+  const realRoot = realpathSync.native(root);
+  const checked = new Set<string>();
+  let began = performance.now();
+  for (const [name, { sha256, size }] of Object.entries(files)) {
+    const file = join(root, name);
+    const folder = dirname(file);
+    if (!checked.has(folder)) {
+      if (!(realpathSync.native(folder) + sep).startsWith(realRoot + sep)) throw elsewhere();
+      checked.add(folder);
+    }
+    if (lstatSync(file).isSymbolicLink()) throw elsewhere();
+    const content = readFileSync(file);
+    if (content.length !== size || hashOf('sha256', content) !== sha256) throw new Failure('本地页面文件校验失败');
+    if (performance.now() - began < HOLD_MS) continue;
+    await others();
+    began = performance.now();
+  }
+}
