@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import type { BatchRecord } from '../app/ui/video/batch/records/batch.ts';
-import type { VideoPageState } from '../app/ui/video/state.ts';
+import type { VideoPageState } from '../app/ui/video/published.ts';
 import type { App } from './harness.ts';
 import { filesBelow } from './kills/index.ts';
 

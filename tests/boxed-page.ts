@@ -23,7 +23,10 @@ import type { ReferenceImageItem } from '../app/ui/video/tasks/record.ts';
 
 const folder = join(import.meta.dirname, '../app/ui/video');
 const MODULES = {
-  state: 'state.ts',
+  storage: 'storage.ts',
+  account: 'account/state.ts',
+  list: 'tasks/list.ts',
+  tables: 'models/state.ts',
   drawing: 'drawing.ts',
   models: 'models/catalog.ts',
   queue: 'submit/queue.ts',
@@ -39,7 +42,10 @@ const MODULES = {
 } as const;
 
 export interface PageModules {
-  state: typeof import('../app/ui/video/state.ts');
+  storage: typeof import('../app/ui/video/storage.ts');
+  account: typeof import('../app/ui/video/account/state.ts');
+  list: typeof import('../app/ui/video/tasks/list.ts');
+  tables: typeof import('../app/ui/video/models/state.ts');
   drawing: typeof import('../app/ui/video/drawing.ts');
   models: typeof import('../app/ui/video/models/catalog.ts');
   queue: typeof import('../app/ui/video/submit/queue.ts');
@@ -316,7 +322,7 @@ export async function createWorld(
     page.drawing.drawWith({ renderTasks: () => void page.drawn++ });
 
     const { body } = await person.get('/auth/me');
-    Object.assign(page.state.authState, { authenticated: body.authenticated, user: body.user ?? null });
+    page.account.authState.set({ authenticated: body.authenticated, user: body.user ?? null });
     void page.restore.switchTaskStateForAuth();
     void page.models.loadDerodoModels({ silent: true });
     const sync = () => {
@@ -343,12 +349,12 @@ export function generate(
   page: Page,
   options: { model?: string; prompt?: string; resolution?: string; count?: number; images?: ReferenceImageItem[] } = {},
 ) {
-  const { state, record, queue, models } = page;
-  const model = options.model ?? Object.keys(state.state.modelCapabilities)[0] ?? '';
-  const [seconds = 5] = state.state.modelDurations[model] ?? [];
+  const { list, tables, record, queue, models } = page;
+  const model = options.model ?? Object.keys(tables.videoModels.modelCapabilities)[0] ?? '';
+  const [seconds = 5] = tables.videoModels.modelDurations[model] ?? [];
   const tasks = Array.from({ length: options.count ?? 1 }, (_, index) =>
     record.makeGenerationTask({
-      taskNo: (state.state.nextTaskNo += 1),
+      taskNo: list.taskList.takeTaskNo(),
       prompt: options.prompt ?? '雨夜，一盏灯慢慢亮起。',
       fixedPrompt: '',
       requestPrompt: options.prompt ?? '雨夜，一盏灯慢慢亮起。',
@@ -357,7 +363,7 @@ export function generate(
       requestIndex: index + 1,
       options: {
         model,
-        resolution: options.resolution ?? state.state.modelVariants[model]?.[0]?.resolution,
+        resolution: options.resolution ?? tables.videoModels.modelVariants[model]?.[0]?.resolution,
         video_aspect_ratio: '16:9',
         duration_ms: seconds * 1000,
         modelName: models.modelDisplayName(model),

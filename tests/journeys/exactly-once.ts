@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
-import type { VideoPageState } from '../../app/ui/video/state.ts';
+import type { VideoPageState } from '../../app/ui/video/published.ts';
 import type { Armed, ScenarioName, ScenarioOptions } from '../../cloud/core/scenarios.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';

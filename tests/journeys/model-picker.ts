@@ -7,7 +7,7 @@ import { showPage } from '../shown-page.ts';
 const CODE = `
   import { bindVideoChannel } from './app/ui/video/models/controls.ts';
   import { renderDerodoModels } from './app/ui/video/models/catalog.ts';
-  import { authState } from './app/ui/video/state.ts';
+  import { authState } from './app/ui/video/account/state.ts';
   const model = (id, name, price, more) => ({ id, name, durations: [5, 10], resolutions: [{ resolution: '720p', price }, { resolution: '1080p', price: 2 * price }], ...more });
   bindVideoChannel();
   Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user', credits: 9 } });

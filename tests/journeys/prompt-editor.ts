@@ -7,10 +7,10 @@ import { showPage } from '../shown-page.ts';
 
 const CODE = `
   import { bindEditor, exportPrompt, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
-  import { state } from './app/ui/video/state.ts';
+  import { composer } from './app/ui/video/composer/content.ts';
   const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
-  state.images = [picture('a', '斗笠客'), picture('b', '红灯笼')];
-  state.referenceMedia = [{ id: 'c', type: 'audio', name: '雨夜琵琶', status: 'ok' }];
+  composer.set({ images: [picture('a', '斗笠客'), picture('b', '红灯笼')] });
+  composer.set({ referenceMedia: [{ id: 'c', type: 'audio', name: '雨夜琵琶', status: 'ok' }] });
   bindEditor();
   Object.assign(window, { exportPrompt, forgetEdits, restorePromptHtml });
 `;

@@ -4,14 +4,15 @@ import { inView } from '../kit/page/visible.ts';
 import { updateAuthUi } from './account/dialog.tsx';
 import { syncGenerateButtonState, refreshCredits } from './credits.ts';
 import { loadDerodoModels } from './models/catalog.ts';
-import { authState, state } from './state.ts';
+import { authState } from './account/state.ts';
+import { submissionQueue } from './submit/state.ts';
 
 const GAP_MS = 15_000;
 const EVERY_MS = 30_000;
 let adminSyncAt = 0;
 
 export async function syncAdminChanges(): Promise<void> {
-  if (!authState.authenticated || !inView() || state.isGenerating || Date.now() - adminSyncAt < GAP_MS) return;
+  if (!authState.authenticated || !inView() || submissionQueue.isGenerating || Date.now() - adminSyncAt < GAP_MS) return;
   adminSyncAt = Date.now();
   await Promise.allSettled([refreshCredits(), loadDerodoModels({ silent: true, checkOnly: true })]);
   updateAuthUi();

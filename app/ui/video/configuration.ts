@@ -1,5 +1,7 @@
 // Which server the page talks to, as its configuration says.
 import { objectOf, stringOf } from '../../rules/records.ts';
+import { storedKeys } from '../../rules/stored-keys.ts';
+import { storageGet } from './storage.ts';
 
 export const normalizeBackendBase = (value: unknown): string =>
   String(value ?? '')
@@ -48,3 +50,34 @@ export const openedFromFile = () => location.protocol === 'file:';
 
 /** The page's own origin: where every choice of server ends when nothing else is configured. */
 export const FIXED_BACKEND_BASE = openedFromFile() ? LOCAL_SERVER : location.origin;
+
+// ---- Servers and addresses
+
+const isAbsolute = (path: string) => /^https?:\/\//i.test(path);
+
+export function selectedServerName(): string {
+  const servers = configuredServerList();
+  const stored = storageGet(storedKeys.selectedServer);
+  return (servers.find(server => server.name === stored) ?? servers[0])?.name ?? '';
+}
+
+export function selectedServer(): { name: string; url: string } {
+  const servers = configuredServerList();
+  const name = selectedServerName();
+  return (
+    servers.find(server => server.name === name) ??
+    servers[0] ?? { name: 'default', url: normalizeBackendBase(FIXED_BACKEND_BASE) }
+  );
+}
+
+export const backendBase = (): string => selectedServer().url;
+export const configuredDefaultBackendBase = backendBase;
+
+/** An address on the chosen server. */
+export const apiUrl = (path: string): string => (isAbsolute(path) ? path : backendBase() + path);
+
+/** An address on the page's own origin, whatever server is chosen. */
+export function localServerUrl(path: string): string {
+  if (isAbsolute(path) || !openedFromFile()) return path;
+  return LOCAL_SERVER + (path.startsWith('/') ? path : `/${path}`);
+}

@@ -3,9 +3,10 @@ import { money, moneyText } from '../../rules/prices.ts';
 import { authRequest } from './account/request.ts';
 import { updateAuthUserInfo } from './drawing.ts';
 import { syncGenerateButtonState } from './models/controls.ts';
-import { $, authState, state, page } from './state.ts';
-import { hasUnlimitedCredits } from './balance.ts';
+import { $ } from './elements.ts';
+import { authState, hasUnlimitedCredits } from './account/state.ts';
 import type { TaskOptions } from './tasks/record.ts';
+import { taskList } from './tasks/list.ts';
 
 export { bindVideoChannel, renderDurations, renderRatios, syncGenerateButtonState } from './models/controls.ts';
 
@@ -86,7 +87,7 @@ const SLOTS = 2;
 
 /** Two tasks at most prepare their references. A batch shot that only waits for the cloud's receipt gives its place back. */
 export function availableProcessingSlots(): number {
-  const held = state.tasks.filter(
+  const held = taskList.tasks.filter(
     task =>
       task.status === 'submitting' &&
       !(task.automationReferences?.batchId?.startsWith('hang-') && task.referencePreparationComplete),
@@ -94,10 +95,12 @@ export function availableProcessingSlots(): number {
   return Math.max(0, SLOTS - held.length);
 }
 
+let creditsRequest: Promise<number | undefined> | null = null;
+
 /** One read at a time; whoever asks meanwhile gets its answer. */
 export function refreshCredits(): Promise<number | undefined> {
-  page.creditsRequest ??= refreshCreditsOnce().finally(() => {
-    page.creditsRequest = null;
+  creditsRequest ??= refreshCreditsOnce().finally(() => {
+    creditsRequest = null;
   });
-  return page.creditsRequest;
+  return creditsRequest;
 }

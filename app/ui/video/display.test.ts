@@ -7,7 +7,8 @@ import {
   displayImageSources,
   referenceLibraryPreviewUrl,
 } from './display.ts';
-import { authState, state } from './state.ts';
+import { authState } from './account/state.ts';
+import { assetLibrary } from './assets/state.ts';
 
 const HERE = 'https://cloud.test';
 const relayed = (address: string) => `${HERE}/api/derodo-download?url=${encodeURIComponent(address)}&media=image&inline=1`;
@@ -34,7 +35,7 @@ beforeEach(() => {
   Object.assign(authState, { authenticated: true, user: { username: 'lin', role: 'user' } });
 });
 afterEach(() => {
-  state.assets = [];
+  assetLibrary.set({ assets: [] });
 });
 
 test.each([
@@ -52,7 +53,9 @@ test.each([
   ['a file that is gone', { mediaMissing: true }, {}, ''],
 ])('a reference is previewed from the library: %s', (_case, asset, item, address) => {
   const dataUrl = '/api/library/assets/a/content?version=1';
-  state.assets = [{ id: 'a', name: '斗笠客', version: 1, localSaved: true, sourceImageOwner: 'lin', dataUrl, ...asset }];
+  assetLibrary.set({
+    assets: [{ id: 'a', name: '斗笠客', version: 1, localSaved: true, sourceImageOwner: 'lin', dataUrl, ...asset }],
+  });
   const found = referenceLibraryPreviewUrl({ assetId: 'a', ...item });
   expect(found.endsWith(address) && Boolean(found) === Boolean(address)).toBe(true);
 });

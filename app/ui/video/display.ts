@@ -6,9 +6,10 @@ import { messageOf } from '../../rules/failure.ts';
 import { isObject } from '../../rules/records.ts';
 import { copyText } from '../kit/copy.ts';
 import { assetMediaType } from './assets/helpers.ts';
-import { authState, isPlainObject, state } from './state.ts';
+import { authState } from './account/state.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { toast } from './status-line.ts';
+import { assetLibrary } from './assets/state.ts';
 
 const words = (text: string) => text.split(/\s+/);
 export const DISPLAY_IMAGE_KEYS = words(`url src preview previewUrl preview_url localPreview local_preview dataUrl data_url
@@ -69,7 +70,7 @@ export function displayImageSources(value: unknown): string[] {
 export const safeImageUrl = (value: unknown): string => displayImageSources(value)[0] ?? '';
 
 export function coverImageValues(value: unknown): unknown {
-  if (!isPlainObject(value)) return value;
+  if (!isObject(value)) return value;
   const keys = COVER_IMAGE_KEYS.filter(key => Object.hasOwn(value, key));
   return keys.length ? keys.map(key => value[key]) : value;
 }
@@ -83,7 +84,7 @@ export const safeCoverImageUrl = (value: unknown): string => safeImageUrl(coverI
 export function referenceLibraryPreviewUrl(item: unknown, type: 'image' | 'audio' | 'video' = 'image'): string {
   const user = authState.authenticated ? authState.user?.username : '';
   if (!isObject(item) || !item.assetId || !user || item.originalFile) return '';
-  const asset = state.assets.find(({ id }) => id === item.assetId);
+  const asset = assetLibrary.assets.find(({ id }) => id === item.assetId);
   if (!asset || !(asset.localSaved || asset.cloudSaved) || asset.mediaMissing || asset.pendingUpload) return '';
   if (asset.sourceImageOwner !== user || (item.sourceImageOwner && item.sourceImageOwner !== user)) return '';
   if (projectWorkspaceEnabled() && asset.projectId !== currentGenerationProjectId()) return '';

@@ -3,7 +3,7 @@
 // their operations when they load.
 import { describe } from '../../rules/task-presentation.ts';
 import type { TaskPresentation } from '../kit/contracts/video.ts';
-import type { PageAsset } from './state.ts';
+import type { PageAsset } from './assets/state.ts';
 import type { VideoTaskRecord } from './tasks/record.ts';
 
 export interface Drawing {

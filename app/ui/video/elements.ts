@@ -152,3 +152,8 @@ export type PageElement<Id extends ElementId> = InstanceType<(typeof elementType
 /** An element of this page; null on a page, or in a test, that has only a part of the markup. */
 export const element = <Id extends ElementId>(id: Id): PageElement<Id> | null =>
   document.getElementById(id) as PageElement<Id> | null;
+
+export const $ = <T extends Element = HTMLElement>(selector: string): T | null => document.querySelector<T>(selector);
+export const editor = () => element('editor');
+export const imageList = () => element('imageList');
+export const mentionPopup = () => element('mentionPopup');

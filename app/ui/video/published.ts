@@ -7,12 +7,42 @@ import { renderTasks } from './drawing.ts';
 import { removeSingleProjectTask } from './list/deletion.ts';
 import { DaveduVideoModelChoices } from '../../rules/video-model-choices.ts';
 import { DaveduVideoModelPicker } from './models/picker.tsx';
-import { authState, state } from './state.ts';
+import { authState } from './account/state.ts';
+import { assetLibrary } from './assets/state.ts';
+import { composer } from './composer/content.ts';
+import { videoModels } from './models/state.ts';
+import { editedTask } from './player/edited-task.ts';
+import type { Store } from './store.ts';
+import { submissionQueue } from './submit/state.ts';
+import { taskSelection } from './tasks/selection.ts';
 import { persistTaskList } from './tasks/entries.ts';
 import { currentProjectTasks } from './tasks/project-scope.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from './tasks/record.ts';
 import { DaveduTaskRecordStore } from './tasks/record-store.ts';
 import { regenerateTask } from './tasks/recovery.ts';
+import { taskList } from './tasks/list.ts';
+
+const STORES = { taskList, taskSelection, submissionQueue, composer, videoModels, assetLibrary, editedTask };
+type Stores = typeof STORES;
+
+/** What the page knows, as one object to read. */
+export type VideoPageState = Omit<
+  Stores['taskList'] &
+    Stores['taskSelection'] &
+    Stores['submissionQueue'] &
+    Stores['composer'] &
+    Stores['videoModels'] &
+    Stores['assetLibrary'] &
+    Stores['editedTask'],
+  keyof Store
+>;
+
+function pageState(): VideoPageState {
+  const fields = Object.values(STORES).flatMap(store =>
+    Object.keys(store).map(name => [name, { enumerable: true, get: () => store[name as keyof typeof store] }] as const),
+  );
+  return Object.defineProperties({}, Object.fromEntries(fields)) as VideoPageState;
+}
 
 /** The versions of one video within a project, and where each is saved. */
 export interface TaskVersions {
@@ -27,7 +57,7 @@ export interface TaskVersions {
 
 declare global {
   interface PageGlobals {
-    state?: typeof state;
+    state?: VideoPageState;
     authState?: typeof authState;
     DaveduTaskRecordStore?: typeof DaveduTaskRecordStore;
     DaveduTaskVersions?: Partial<TaskVersions>;
@@ -41,7 +71,7 @@ declare global {
 }
 
 const projectTasks: DaveduProjectTasks<VideoTaskRecord> = {
-  all: () => state.tasks,
+  all: () => [...taskList.tasks],
   scope: currentProjectTasks,
   render: renderTasks,
   save: persistTaskList,
@@ -51,7 +81,7 @@ const projectTasks: DaveduProjectTasks<VideoTaskRecord> = {
 
 /** Before anything of the page starts: other scripts look these up at once. */
 export function publishVideoPage(): void {
-  publish('state', state);
+  publish('state', pageState());
   publish('authState', authState);
   publish('DaveduTaskRecordStore', DaveduTaskRecordStore);
   publish('DaveduProjectTasks', projectTasks);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { api, derodoRequest, requestJson } from './request.ts';
 import { configuredServerList, pageConfiguration } from './configuration.ts';
-import { authState } from './state.ts';
+import { authState } from './account/state.ts';
 import { isDerodoSubmissionTimeout } from './submit/submission.ts';
 
 // The conversion itself needs a real browser.
@@ -11,7 +11,7 @@ vi.mock('./submit/reference-audio.ts', () => ({
 
 beforeEach(() => {
   vi.useFakeTimers();
-  authState.authenticated = true;
+  authState.set({ authenticated: true });
 });
 afterEach(() => {
   vi.useRealTimers();

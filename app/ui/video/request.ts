@@ -9,9 +9,23 @@ import { retryAfterMs } from '../../rules/waits.ts';
 import { RequestFailure, request } from '../kit/request.ts';
 import { VideoFailure } from './failure.ts';
 import { selectedDerodoModel } from './models/catalog.ts';
-import { apiUrl, authState, clientId, isPlainObject, localServerUrl } from './state.ts';
-import { FIXED_BACKEND_BASE, pageConfiguration } from './configuration.ts';
+import { apiUrl, localServerUrl, FIXED_BACKEND_BASE, pageConfiguration } from './configuration.ts';
+import { authState } from './account/state.ts';
+import { clientId } from './ids.ts';
 import { checkUploadedReferenceMedia, uploadedAddress } from './submit/reference-read.ts';
+
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return (
+    typeof value === 'object' &&
+    value !== null &&
+    !Array.isArray(value) &&
+    !(value instanceof ArrayBuffer) &&
+    !ArrayBuffer.isView(value) &&
+    !(value instanceof Blob) &&
+    !(value instanceof FormData) &&
+    !(value instanceof URLSearchParams)
+  );
+}
 
 /** Names the provider behind a directly configured video service, for the page's own error texts. */
 const PROVIDERS: readonly [host: RegExp, label: string][] = [
@@ -202,4 +216,23 @@ function refusalFields(reply: Response, data: Record<string, unknown>) {
     elapsedMs: (data.elapsed_ms ?? null) as number | null,
     retryAfterMs: retryAfterMs(reply, { dates: true, maxMs: 2_147_483_647, busyMs: 60_000 }),
   };
+}
+
+// ---- Texts of failed requests
+
+export function formatResponseError(reply: {
+  label?: string;
+  res?: { status: number } | null;
+  text?: string;
+  data?: unknown;
+}): string {
+  return (
+    customerErrorMessage(reply.data ?? reply.text ?? '') || `${reply.label || '请求'}失败（HTTP ${reply.res?.status ?? '未知'}）`
+  );
+}
+
+export function formatNetworkError(error: unknown, _targetUrl?: string, _timeoutMs?: number, _label?: string): string {
+  const name = error instanceof Error || error instanceof DOMException ? error.name : '';
+  if (name === 'AbortError' || name === 'TimeoutError') return '请求超时，请稍后重试';
+  return customerErrorMessage(error instanceof Error ? error.message : '') || '网络连接失败，请稍后重试';
 }

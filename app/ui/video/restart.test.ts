@@ -1,14 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import { answerRestarts } from './restart.ts';
 import { answerPageUpdates } from './services/page-hooks.ts';
-import { authState, state } from './state.ts';
+import { authState } from './account/state.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
+import { taskList } from './tasks/list.ts';
+import { composer } from './composer/content.ts';
 
 const task = (status: VideoTaskRecord['status']) => ({ status }) as VideoTaskRecord;
-const CALM = { tasks: [], images: [], projectEditorScope: null, taskClearInFlight: false, projectEditorRestoring: false };
 
 beforeEach(() => {
-  Object.assign(state, CALM);
+  taskList.set({ tasks: [], taskClearInFlight: false });
+  composer.set({ images: [], projectEditorScope: null, projectEditorRestoring: false });
   Object.assign(authState, { authenticated: false, user: null });
   document.body.innerHTML = '<div id="editor"> \n</div>';
   document.body.dataset.studioView = 'generate';
@@ -22,14 +24,14 @@ const restart = (discardUnsaved = false) =>
 test.each([
   [
     'a task is being submitted',
-    () => void (state.tasks = [task('submitting')]),
+    () => taskList.set({ tasks: [task('submitting')] }),
     '视频任务仍在准备或提交，请等待提交完成后再更新。',
   ],
-  ['records are being cleared', () => void (state.taskClearInFlight = true), '视频任务记录正在清理或同步，请完成后再更新。'],
-  ['a draft is being read', () => void (state.projectEditorRestoring = true), '项目草稿正在读取，请读取完成后再更新。'],
+  ['records are being cleared', () => taskList.set({ taskClearInFlight: true }), '视频任务记录正在清理或同步，请完成后再更新。'],
+  ['a draft is being read', () => composer.set({ projectEditorRestoring: true }), '项目草稿正在读取，请读取完成后再更新。'],
   [
     'a reference is on its way',
-    () => void (state.images = [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem]),
+    () => composer.set({ images: [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem] }),
     '参考素材仍在上传，请上传完成后再更新。',
   ],
 ])('no restart while %s, not even a careless one', async (_case, change, text) => {
@@ -54,8 +56,8 @@ test('the page is reloaded quietly only from its home, with nothing begun and no
   const idle = () => window.DaveduUiUpdatePage?.();
   expect(idle()).toBe(false);
   document.body.dataset.studioView = 'home';
-  state.tasks = [task('succeed'), task('submit_failed')];
+  taskList.set({ tasks: [task('succeed'), task('submit_failed')] });
   expect(idle()).toBe(true);
-  state.tasks = [task('reconciliation_required')];
+  taskList.set({ tasks: [task('reconciliation_required')] });
   expect(idle()).toBe(false);
 });

@@ -3,8 +3,13 @@ import { Failure } from '../../rules/failure.ts';
 import type { RestartOptions } from '../kit/contracts/page.ts';
 import { onRestart } from '../kit/page/restart.ts';
 import { saveProjectEditorDraft } from './drawing.ts';
-import { authState, editor, state } from './state.ts';
+import { authState } from './account/state.ts';
+import { editor } from './elements.ts';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
+import { taskList } from './tasks/list.ts';
+import { submissionQueue } from './submit/state.ts';
+import { composer } from './composer/content.ts';
+import { assetLibrary } from './assets/state.ts';
 
 const QUIET_VIEWS = new Set(['home', 'generate', 'projects']);
 
@@ -12,13 +17,13 @@ function refuseWhileBusy(): void {
   const refuse = (text: string): never => {
     throw new Failure(text);
   };
-  if (state.isGenerating || state.tasks.some(task => task.status === 'submitting'))
+  if (submissionQueue.isGenerating || taskList.tasks.some(task => task.status === 'submitting'))
     refuse('视频任务仍在准备或提交，请等待提交完成后再更新。');
-  if (state.taskClearInFlight) refuse('视频任务记录正在清理或同步，请完成后再更新。');
-  if (state.projectEditorRestoring) refuse('项目草稿正在读取，请读取完成后再更新。');
-  if ([...state.images, ...state.referenceMedia].some(item => item.status === 'uploading'))
+  if (taskList.taskClearInFlight) refuse('视频任务记录正在清理或同步，请完成后再更新。');
+  if (composer.projectEditorRestoring) refuse('项目草稿正在读取，请读取完成后再更新。');
+  if ([...composer.images, ...composer.referenceMedia].some(item => item.status === 'uploading'))
     refuse('参考素材仍在上传，请上传完成后再更新。');
-  if (state.assetMutationBusy) refuse('正在处理素材，请稍候');
+  if (assetLibrary.assetMutationBusy) refuse('正在处理素材，请稍候');
 }
 
 async function saveTasks(failure: string): Promise<void> {
@@ -28,13 +33,13 @@ async function saveTasks(failure: string): Promise<void> {
 }
 
 async function saveDraft(): Promise<void> {
-  const scope = state.projectEditorScope;
+  const scope = composer.projectEditorScope;
   if (scope?.owner && scope.projectId) {
-    clearTimeout(state.projectEditorSaveTimer ?? undefined);
-    state.projectEditorSaveTimer = null;
+    clearTimeout(composer.projectEditorSaveTimer ?? undefined);
+    composer.set({ projectEditorSaveTimer: null });
     saveProjectEditorDraft();
-    await state.projectDraftWrites;
-  } else if (editor()?.textContent?.trim() || state.images.length || state.referenceMedia.length)
+    await composer.projectDraftWrites;
+  } else if (editor()?.textContent?.trim() || composer.images.length || composer.referenceMedia.length)
     throw new Failure('视频草稿尚未保存到项目，请先保存内容再更新。');
 }
 
@@ -42,7 +47,7 @@ async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
   refuseWhileBusy();
   if (discardUnsaved) {
     await saveTasks('任务记录未能保存，请稍后重试。');
-    await Promise.resolve(state.projectDraftWrites).catch(() => undefined);
+    await Promise.resolve(composer.projectDraftWrites).catch(() => undefined);
     return true;
   }
   if (!QUIET_VIEWS.has(document.body.dataset.studioView ?? ''))

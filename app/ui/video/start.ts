@@ -18,11 +18,14 @@ import { bindTaskListUi } from './list/list.tsx';
 import { selectedDerodoModel } from './models/catalog.ts';
 import { bindEditPromptUi } from './player/regenerate.tsx';
 import { loadAnnouncement } from './services/announcement.tsx';
-import { authState, state, storageSet } from './state.ts';
+import { authState } from './account/state.ts';
+import { storageSet } from './storage.ts';
 import { handleGenerateClick } from './submit/queue.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
 import { projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { bindTaskRestoreScroll, ensureStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
+import { taskList } from './tasks/list.ts';
+import { composer } from './composer/content.ts';
 
 const STORE_MISSING = 'task_storage_module_unavailable';
 
@@ -31,7 +34,7 @@ function requireTaskStore(): void {
   const store = window.DaveduTaskRecordStore;
   const operations = ['ready', 'get', 'set', 'remove', 'flush'] as const;
   if (store && operations.every(name => typeof store[name] === 'function')) return;
-  state.taskStorageModuleUnavailable = true;
+  taskList.set({ taskStorageModuleUnavailable: true });
   throw new Failure('本机任务记录无法加载，请完整关闭并重开软件；如仍失败，请重新更新客户端。原记录保留。', {
     code: STORE_MISSING,
   });
@@ -54,7 +57,7 @@ async function enterProject(): Promise<void> {
   if (!projectWorkspaceEnabled() || !projects) return;
   // A list that can't be read is no reason to lock the page: the project hub says so and offers to read it again.
   await projects.ready().catch(() => undefined);
-  state.projectEditorInitialized = true;
+  composer.set({ projectEditorInitialized: true });
   await switchProjectEditor();
 }
 
@@ -99,8 +102,7 @@ export function startFailed(error: unknown): void {
   console.error('Page initialization failed', error);
   const storeMissing = error instanceof Failure && error.code === STORE_MISSING;
   try {
-    authState.authenticated = false;
-    authState.user = null;
+    authState.set({ authenticated: false, user: null });
     document.documentElement.classList.remove('auth-checking');
     setAuthGateLocked(true);
     clearStartupWatchdog();

@@ -1,7 +1,7 @@
 // The line under the composer that says what just happened.
 import { escapeHtml as escaped } from '../../rules/text.ts';
 import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
-import { $ } from './state.ts';
+import { $ } from './elements.ts';
 
 function show(text: string, colour: string): void {
   const line = $('#statusLine');

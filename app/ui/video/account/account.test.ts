@@ -22,7 +22,7 @@ async function open() {
     ...(await import('./email-code.ts')),
     ...(await import('./invitation.ts')),
     ...(await import('./sign-in.ts')),
-    ...(await import('../state.ts')),
+    ...(await import('./state.ts')),
     store: (await import('../tasks/record-store.ts')).DaveduTaskRecordStore,
   };
 }

@@ -3,11 +3,12 @@
 import { Failure } from '../../../rules/failure.ts';
 import { syncGenerateButtonState, refreshCredits } from '../credits.ts';
 import { element } from '../elements.ts';
-import { AUTH_BOOTSTRAP_TIMEOUT_MS, authState, type SignedInUser } from '../state.ts';
-import { hasUnlimitedCredits } from '../balance.ts';
+import { authState, type SignedInUser, hasUnlimitedCredits } from './state.ts';
 import { updateAuthUi } from './dialog.tsx';
 import { authRequest } from './request.ts';
 import { setAuthGateLocked } from './sign-in.ts';
+
+export const AUTH_BOOTSTRAP_TIMEOUT_MS = 15_000;
 
 const RETRY_MS = 5_000;
 
@@ -52,8 +53,7 @@ async function ask(): Promise<void> {
     timeoutMs: AUTH_BOOTSTRAP_TIMEOUT_MS,
   });
   if (typeof authenticated !== 'boolean' || (authenticated && !user?.username)) throw new Failure('登录状态暂时无法确认');
-  authState.authenticated = authenticated;
-  authState.user = user ?? null;
+  authState.set({ authenticated: authenticated, user: user ?? null });
   if (authenticated && !hasUnlimitedCredits() && !Number.isFinite(user?.credits)) await refreshCredits();
 }
 
@@ -66,8 +66,7 @@ export async function initAuth(): Promise<typeof authState> {
     } catch (error) {
       const { status } = error as { status?: number };
       if (status === 401 || status === 403) {
-        authState.authenticated = false;
-        authState.user = null;
+        authState.set({ authenticated: false, user: null });
         break;
       }
       await waitForRetry();

@@ -11,8 +11,7 @@ import { drawWith } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { syncAnnouncementAccount } from '../services/announcement.tsx';
 import { closeModal, openModal } from '../services/page-hooks.ts';
-import { authState } from '../state.ts';
-import { hasUnlimitedCredits } from '../balance.ts';
+import { authState, hasUnlimitedCredits } from './state.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
 import { type AuthMode, currentMode, empty, form, typed, write } from './form.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
@@ -278,8 +277,7 @@ export function updateAuthUi(): void {
   const { authenticated: signed, user } = authState;
   const asked = currentMode();
   const mode = signed && asked !== 'reset' ? 'login' : asked;
-  authState.authMode = mode;
-  authState.registerMode = mode === 'register';
+  authState.set({ authMode: mode, registerMode: mode === 'register' });
 
   const recharge = element('rechargeEntryBtn');
   if (recharge) {
@@ -302,8 +300,7 @@ export function openConfigModal(): void {
   if (user) write('authUsernameInput', user.loginName || user.username);
   empty('authPasswordInput', 'authCurrentPasswordInput', 'authPasswordConfirmInput', 'authEmailInput');
   if (signed) {
-    authState.authMode = 'login';
-    authState.registerMode = false;
+    authState.set({ authMode: 'login', registerMode: false });
   }
   updateAuthUi();
   showConfigMsg('');
@@ -327,8 +324,7 @@ export async function setAuthMode(wanted: string): Promise<void> {
     form.revision += 1;
     empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
   }
-  authState.authMode = mode;
-  authState.registerMode = mode === 'register';
+  authState.set({ authMode: mode, registerMode: mode === 'register' });
   updateAuthUi();
   showConfigMsg('');
   if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();

@@ -2,10 +2,10 @@
 // counts it, and a second press would only be refused.
 import { messageOf } from '../../../rules/failure.ts';
 import { element } from '../elements.ts';
-import { AUTH_MUTATION_TIMEOUT_MS, authState } from '../state.ts';
+import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
+import { authState } from './state.ts';
 import { drawSignIn, showConfigMsg } from './dialog.tsx';
 import { currentMode, emailTyped, form, isEmail, typed } from './form.ts';
-import { authRequest } from './request.ts';
 
 const WAIT_SECONDS = 60;
 let ticker: ReturnType<typeof setInterval> | undefined;

@@ -1,6 +1,6 @@
 // What the sign-in dialog knows beyond the account itself, and how its inputs are read.
 import { element } from '../elements.ts';
-import { authState } from '../state.ts';
+import { authState } from './state.ts';
 
 export type AuthMode = (typeof authState)['authMode'];
 

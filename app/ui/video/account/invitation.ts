@@ -3,7 +3,7 @@ import { isInvitationCode } from '../../../rules/invitation.ts';
 import { publish } from '../../kit/publish.ts';
 import type { DaveduInvitation } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
-import { authState } from '../state.ts';
+import { authState } from './state.ts';
 import { openConfigModal, setAuthMode } from './dialog.tsx';
 import { form, write } from './form.ts';
 

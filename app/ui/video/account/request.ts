@@ -3,7 +3,9 @@
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { RequestFailure, request } from '../../kit/request.ts';
-import { AUTH_REQUEST_TIMEOUT_MS } from '../state.ts';
+
+export const AUTH_REQUEST_TIMEOUT_MS = 30_000;
+export const AUTH_MUTATION_TIMEOUT_MS = 60_000;
 
 export interface AuthRequestOptions {
   method?: string;

@@ -12,14 +12,16 @@ import { element } from '../elements.ts';
 import { loadDerodoModels } from '../models/catalog.ts';
 import { maybeShowAnnouncement } from '../services/announcement.tsx';
 import { closeModal } from '../services/page-hooks.ts';
-import { AUTH_MUTATION_TIMEOUT_MS, authState, type SignedInUser, state } from '../state.ts';
+import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
+import { authState, type SignedInUser } from './state.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { taskStorageKey } from '../tasks/keys.ts';
 import { switchTaskStateForAuth } from '../tasks/restore.ts';
 import { disclaimerRead, drawSignIn, openConfigModal, showConfigMsg, updateAuthUi } from './dialog.tsx';
 import { type AuthMode, currentMode, emailTyped, empty, form, isEmail, typed, write } from './form.ts';
 import { forgetInvitation } from './invitation.ts';
-import { authRequest } from './request.ts';
+import { taskList } from '../tasks/list.ts';
+import { assetLibrary } from '../assets/state.ts';
 
 const CLOSES_AFTER_MS = 700;
 
@@ -31,8 +33,7 @@ export function setAuthGateLocked(locked: boolean): void {
 }
 
 function setMode(mode: AuthMode): void {
-  authState.authMode = mode;
-  authState.registerMode = mode === 'register';
+  authState.set({ authMode: mode, registerMode: mode === 'register' });
 }
 
 interface SignInReply {
@@ -173,21 +174,19 @@ async function signedOutByNewPassword(): Promise<void> {
 }
 
 function lockOut(): void {
-  authState.authenticated = false;
-  authState.user = null;
+  authState.set({ authenticated: false, user: null });
   setMode('login');
   setAuthGateLocked(true);
   syncGenerateButtonState();
 }
 
 async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
-  authState.authenticated = true;
-  authState.user = user;
+  authState.set({ authenticated: true, user: user });
   if (form.invitation) forgetInvitation();
   window.DaveduDisclaimer?.resetRegistration();
   window.rozudovuLibrary?.setOwner(user.username);
-  state.assets = [];
-  state.selectedAssetIds.clear();
+  assetLibrary.set({ assets: [] });
+  assetLibrary.selectedAssetIds.clear();
   loadAssets().catch(() => undefined);
   await switchTaskStateForAuth();
   setAuthGateLocked(false);
@@ -209,7 +208,7 @@ async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
 /** Everything that was paid for is on disk before the account goes. A list that couldn't be written is written anew. */
 async function keepTasks(): Promise<void> {
   const key = taskStorageKey();
-  if (!key || state.taskStorageReadyKey !== key) return;
+  if (!key || taskList.taskStorageReadyKey !== key) return;
   const stored = persistTaskList() && (await flushTaskPersistence(key).catch(() => false));
   if (!stored) throw new Failure('任务记录未能保存，请稍后重试。');
 }
@@ -217,8 +216,7 @@ async function keepTasks(): Promise<void> {
 async function signOut(): Promise<void> {
   await keepTasks();
   await post('/auth/logout');
-  authState.authenticated = false;
-  authState.user = null;
+  authState.set({ authenticated: false, user: null });
 }
 
 async function showSignedOut(): Promise<void> {
@@ -237,8 +235,8 @@ export async function logoutAuth(): Promise<void> {
     // The host ends the work of every page and starts anew.
     if (window.RozudovuWorkspace) return window.RozudovuWorkspace.resetSession();
     window.rozudovuLibrary?.setOwner('');
-    state.assets = [];
-    state.selectedAssetIds.clear();
+    assetLibrary.set({ assets: [] });
+    assetLibrary.selectedAssetIds.clear();
     renderAssetLibrary();
     await showSignedOut();
   } catch (error) {

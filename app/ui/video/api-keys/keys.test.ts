@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
 import { client } from '../../../../cloud/test-client.ts';
-import { authState } from '../state.ts';
+import { authState } from '../account/state.ts';
 import { ApiKeys, parseQuota, userApiKeyOwner } from './keys.ts';
 
 let cloud: SimulatedCloud;

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { drawWith } from '../drawing.ts';
-import { state } from '../state.ts';
 import { attachSavedPromptAssets, autoUploadAssetsFromPrompt, uploadAssetsToMediaList } from './as-references.ts';
 import { assetToFile, extensionFromMimeType } from './asset-file.ts';
 import { asset, project, testLibrary } from './test-library.ts';
+import { composer } from '../composer/content.ts';
+import { assetLibrary } from './state.ts';
 
 const sent = vi.hoisted(() => vi.fn());
 vi.mock('../request.ts', async original => ({ ...(await original<object>()), api: sent }));
@@ -18,12 +19,14 @@ beforeEach(() => {
 
 test('who names an asset gets it as a reference, once', async () => {
   prompt = '一只小猫咪在雨里';
-  state.assets = [asset('cat', { name: '猫' }), asset('dog', { name: '狗' }), asset('rain', { name: '雨', mediaType: 'audio' })];
+  assetLibrary.set({
+    assets: [asset('cat', { name: '猫' }), asset('dog', { name: '狗' }), asset('rain', { name: '雨', mediaType: 'audio' })],
+  });
   for (let scan = 0; scan < 3; scan++) await autoUploadAssetsFromPrompt();
   const url = 'https://cloud.test/api/library/assets/cat/content?version=1';
   const bound = { status: 'ok', libraryReference: true, sourceImageOwner: 'lin' };
-  expect(state.images).toMatchObject([{ ...bound, assetId: 'cat', name: '猫', url, librarySourceUrl: url }]);
-  expect(state.referenceMedia).toMatchObject([{ ...bound, assetId: 'rain', type: 'audio', mimeType: 'audio/mpeg' }]);
+  expect(composer.images).toMatchObject([{ ...bound, assetId: 'cat', name: '猫', url, librarySourceUrl: url }]);
+  expect(composer.referenceMedia).toMatchObject([{ ...bound, assetId: 'rain', type: 'audio', mimeType: 'audio/mpeg' }]);
   expect(document.querySelector('#statusLine')?.textContent).toBe('已从资产库关联 2 个参考素材');
   expect(sent).not.toHaveBeenCalled();
 });
@@ -38,7 +41,7 @@ test.each([
   ['with a login in its address', { dataUrl: 'https://a:b@cloud.test/api/library/assets/cat/content' }],
 ])('an asset %s is not bound by its address', (_case, more) => {
   attachSavedPromptAssets([asset('cat', more)]);
-  expect(state.images).toEqual([]);
+  expect(composer.images).toEqual([]);
 });
 
 test('a sound that only this page has is uploaded, and arrives although its user types on', async () => {
@@ -52,17 +55,17 @@ test('a sound that only this page has is uploaded, and arrives although its user
   expect(await uploadAssetsToMediaList([rain], { isCurrent: () => isCurrent })).toEqual({ total: 1, success: 1, failed: 0 });
   const form = sent.mock.calls[0]?.[1].body as FormData;
   expect([(form.get('file') as File).name, form.get('mediaType')]).toEqual(['雨.ogg', 'audio']);
-  expect(state.referenceMedia).toMatchObject([{ assetId: 'rain', name: '雨', status: 'ok', url: '/api/uploaded-media/1' }]);
-  expect(state.referenceMedia[0]?.id).not.toBe('cloud');
+  expect(composer.referenceMedia).toMatchObject([{ assetId: 'rain', name: '雨', status: 'ok', url: '/api/uploaded-media/1' }]);
+  expect(composer.referenceMedia[0]?.id).not.toBe('cloud');
 
   // The answer for a project that was left belongs to nobody.
   sent.mockImplementationOnce(async () => {
     project.current = { id: 'p2' };
     return { media: { url: '/api/uploaded-media/2' } };
   });
-  state.referenceMedia = [];
+  composer.set({ referenceMedia: [] });
   await uploadAssetsToMediaList([rain]);
-  expect(state.referenceMedia).toMatchObject([{ status: 'uploading', url: '' }]);
+  expect(composer.referenceMedia).toMatchObject([{ status: 'uploading', url: '' }]);
 });
 
 test('within a batch only the asset itself counts as present', () => {

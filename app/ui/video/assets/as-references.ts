@@ -7,13 +7,15 @@ import { capture } from '../../kit/scope.ts';
 import { type ImageUploadOptions, uploadFiles, uploadFilesToImageList } from '../composer/images.tsx';
 import { exportPrompt, renderImages, renderReferenceMedia } from '../drawing.ts';
 import { api } from '../request.ts';
-import { type PageAsset, state, uid } from '../state.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
+import { uid } from '../ids.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileStem, isReferenceLibraryAsset } from './helpers.ts';
 import { assetDbGetAll, assetProjectId, isSaved, signedInUser } from './store.ts';
+import { composer } from '../composer/content.ts';
 
 export interface ReferenceOptions {
   /** Turns false when nobody wants the references any more. */
@@ -38,7 +40,7 @@ const inProject = (asset: PageAsset) => !projectWorkspaceEnabled() || asset.proj
 
 function isPresent(asset: PageAsset, options: ReferenceOptions): boolean {
   const type = clipTypeOf(asset);
-  const { targetImages = state.images, targetMedia = state.referenceMedia, automationContextId } = options;
+  const { targetImages = composer.images, targetMedia = composer.referenceMedia, automationContextId } = options;
   const list: readonly (ReferenceImageItem | ReferenceMediaItem)[] = type
     ? targetMedia.filter(item => item.type === type)
     : targetImages;
@@ -58,7 +60,7 @@ function libraryAddress(asset: PageAsset): string {
 
 /** Binds what the library has saved, without a download or an upload. */
 export function attachSavedPromptAssets(assets: readonly PageAsset[], options: ReferenceOptions = {}): void {
-  const { targetImages = state.images, targetMedia = state.referenceMedia, automationContextId = '', renderFn } = options;
+  const { targetImages = composer.images, targetMedia = composer.referenceMedia, automationContextId = '', renderFn } = options;
   const added = { images: false, media: false };
   for (const asset of assets) {
     if (!isReferenceLibraryAsset(asset) || !inProject(asset) || !isSaved(asset) || asset.pendingUpload || asset.mediaMissing)
@@ -130,7 +132,7 @@ export async function uploadAssetsToMediaList(
   options: ReferenceOptions = {},
 ): Promise<{ total: number; success: number; failed: number }> {
   const { isCurrent = always, targetMedia, automationContextId = '', renderFn, signal } = options;
-  const list = () => targetMedia ?? state.referenceMedia;
+  const list = () => targetMedia ?? composer.referenceMedia;
   const project = capture(signedInUser, assetProjectId);
   // What stands in the composer ends its upload there, however often the user types on.
   const isWanted = () => (targetMedia ? isCurrent() : project.current());
@@ -191,32 +193,39 @@ export async function uploadAssetsToMediaList(
 
 const SCAN_AFTER_MS = 150;
 
+/** Raised by whatever makes the scan before worthless. */
+let scan = 0;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export function cancelPromptAssetScan(): number {
+  clearTimeout(timer);
+  return ++scan;
+}
+
 /** Looks for names of assets in the prompt when the user pauses. A newer call takes the place of the one before. */
 export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
   // A batch shows its shots in the composer, with the references that they were reviewed with.
-  if (state.batchComposerDraft) return;
-  clearTimeout(state.promptAssetTimer ?? undefined);
-  state.promptAssetScanGeneration += 1;
-  const generation = state.promptAssetScanGeneration;
-  state.promptAssetTimer = setTimeout(() => {
-    if (state.promptAssetScanGeneration === generation) autoUploadAssetsFromPrompt(generation).catch(() => undefined);
+  if (composer.batchComposerDraft) return;
+  const mine = cancelPromptAssetScan();
+  timer = setTimeout(() => {
+    if (scan === mine) autoUploadAssetsFromPrompt(mine).catch(() => undefined);
   }, delay);
 }
 
 const nameOf = (asset: PageAsset) => asset.name || fileStem(asset.originalName ?? '') || '资产';
 
-export async function autoUploadAssetsFromPrompt(generation = state.promptAssetScanGeneration): Promise<PageAsset[]> {
+export async function autoUploadAssetsFromPrompt(generation = scan): Promise<PageAsset[]> {
   const scope = capture(signedInUser, assetProjectId);
-  const isCurrent = () => !state.batchComposerDraft && state.promptAssetScanGeneration === generation && scope.current();
+  const isCurrent = () => !composer.batchComposerDraft && scan === generation && scope.current();
   if (!isCurrent()) return [];
-  if (!state.assets.length) {
+  if (!assetLibrary.assets.length) {
     const read = await assetDbGetAll().catch(() => []);
     if (!isCurrent()) return [];
-    state.assets = read;
+    assetLibrary.set({ assets: read });
   }
-  const prompt = state.assets.length ? exportPrompt() : '';
+  const prompt = assetLibrary.assets.length ? exportPrompt() : '';
   if (!prompt) return [];
-  const named = state.assets.filter(
+  const named = assetLibrary.assets.filter(
     asset => isReferenceLibraryAsset(asset) && inProject(asset) && asset.name && prompt.includes(asset.name),
   );
   attachSavedPromptAssets(named);

@@ -3,7 +3,7 @@ import { fromBase64 } from '../../../rules/bytes.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { drawWith } from '../drawing.ts';
-import type { PageAsset } from '../state.ts';
+import type { PageAsset } from './state.ts';
 import { assetMediaType } from './helpers.ts';
 import { isSaved } from './store.ts';
 

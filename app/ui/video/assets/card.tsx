@@ -6,7 +6,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { VideoThumbnails } from '../../kit/media/video-posters.ts';
 import { bindImageFallback } from '../display.ts';
-import type { PageAsset } from '../state.ts';
+import type { PageAsset } from './state.ts';
 import { assetMediaType } from './helpers.ts';
 import { signedInUser } from './store.ts';
 import { assetThumbnailCache, thumbnailSource } from './thumbnails.ts';

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { isImageFile, isReferenceMediaFile, isTextFile, referenceAudioTime } from '../composer/helpers.ts';
-import { state } from '../state.ts';
 import {
   assetMediaType,
   extractChineseAssetName,
@@ -9,6 +8,7 @@ import {
   makeUniqueName,
 } from './helpers.ts';
 import { assetNameInitial } from './initials.ts';
+import { assetLibrary } from './state.ts';
 
 test.each([
   ['角色-小明.png', '角色'],
@@ -34,7 +34,7 @@ test.each([
 test('names are unique within their media type', () => {
   expect(makeUniqueName('猫', new Set(['猫', '猫_2']))).toBe('猫_3');
   expect(makeUniqueName(' ', new Set())).toBe('image');
-  state.assets = [{ id: 'a', name: '雨夜', mediaType: 'audio' }];
+  assetLibrary.set({ assets: [{ id: 'a', name: '雨夜', mediaType: 'audio' }] });
   expect([
     makeUniqueAssetName('雨夜'),
     makeUniqueAssetName('雨夜', '', 'audio'),

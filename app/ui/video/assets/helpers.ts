@@ -7,7 +7,8 @@ import { onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { stored } from '../../kit/stored.ts';
 import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
-import { $, type PageAsset, page, state } from '../state.ts';
+import { $ } from '../elements.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
 
 // ---- Names
 
@@ -35,7 +36,9 @@ export function makeUniqueName(base: string, used: Set<string>): string {
 export const makeUniqueAssetName = (base: string, ignoreId = '', mediaType: AssetMediaType = 'image'): string =>
   makeUniqueName(
     base,
-    new Set(state.assets.filter(asset => asset.id !== ignoreId && assetMediaType(asset) === mediaType).map(({ name }) => name)),
+    new Set(
+      assetLibrary.assets.filter(asset => asset.id !== ignoreId && assetMediaType(asset) === mediaType).map(({ name }) => name),
+    ),
   );
 
 // ---- Kinds
@@ -83,15 +86,17 @@ export function normalizeAssetForStorage(asset: PageAsset): PageAsset {
 }
 
 /** What was last read or written serves while the store can't be read. */
+let remembered: PageAsset[] = [];
+
 export function fallbackAssetList(): PageAsset[] {
   try {
     const text = localStorage.getItem(storedKeys.assetLibraryFallback);
     if (text) {
       const list: unknown = JSON.parse(text);
-      page.assetMemoryFallback = Array.isArray(list) ? (list as PageAsset[]) : [];
+      remembered = Array.isArray(list) ? (list as PageAsset[]) : [];
     }
   } catch {}
-  return page.assetMemoryFallback;
+  return remembered;
 }
 
 /** False when the store refuses: the list then stays as it was, and the warning says so. */
@@ -99,17 +104,17 @@ export function writeFallbackAssets(assets: readonly PageAsset[]): boolean {
   const list = assets.map(normalizeAssetForStorage);
   try {
     localStorage.setItem(storedKeys.assetLibraryFallback, JSON.stringify(list));
-    page.assetMemoryFallback = list;
-    if (page.assetStorageMode === 'fallback') page.assetStorageWarning = DATABASE_WARNING;
+    remembered = list;
+    if (assetLibrary.assetStorageMode === 'fallback') assetLibrary.set({ assetStorageWarning: DATABASE_WARNING });
     return true;
   } catch {
-    page.assetStorageWarning = '本地持久存储空间不足，资产未能保存，请下载图片后重试';
+    assetLibrary.set({ assetStorageWarning: '本地持久存储空间不足，资产未能保存，请下载图片后重试' });
     return false;
   }
 }
 
 async function replaceFallbackAssets(assets: readonly PageAsset[]): Promise<void> {
-  if (!writeFallbackAssets(assets)) throw new Failure(page.assetStorageWarning);
+  if (!writeFallbackAssets(assets)) throw new Failure(assetLibrary.assetStorageWarning);
 }
 
 export const fallbackAssetGetAll = async (): Promise<PageAsset[]> => fallbackAssetList();
@@ -150,7 +155,7 @@ let reload: ReturnType<typeof setTimeout> | undefined;
 
 /** A burst of changes reloads the list once; while this page changes assets itself, it will reload them anyway. */
 function reloadSoon(): void {
-  if (state.assetMutationBusy) return;
+  if (assetLibrary.assetMutationBusy) return;
   clearTimeout(reload);
   reload = setTimeout(() => void loadAssets().catch(() => undefined), RELOAD_AFTER_MS);
 }

@@ -1,15 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { state } from '../state.ts';
 import { addAssetsFromFiles } from './import.ts';
 import { deleteSelectedAssets } from './removal.ts';
 import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
+import { assetLibrary } from './state.ts';
 
 const asked = vi.hoisted(() => vi.fn(async () => true));
 vi.mock('../../kit/site-dialogs.tsx', () => ({ siteConfirm: asked }));
 
 const file = (name: string, type = '') => new File(['~'], name, { type });
 const message = () => document.querySelector('#assetMessage') as HTMLElement;
-const byName = () => Object.fromEntries(state.assets.map(one => [one.originalName, one.name]));
+const byName = () => Object.fromEntries(assetLibrary.assets.map(one => [one.originalName, one.name]));
 let library: TestLibrary;
 
 beforeEach(() => {
@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 
 test('files are named before the first is saved, in the order of their names', async () => {
-  state.assets = [asset('猫咪', { originalName: 'old' })];
+  assetLibrary.set({ assets: [asset('猫咪', { originalName: 'old' })] });
   await addAssetsFromFiles(['猫咪.png', 'cat.png', 'IMG_01 猫咪 2.jpg', '.png', '猫咪.mp3'].map(name => file(name)));
   expect(byName()).toEqual({
     old: '猫咪',
@@ -40,7 +40,7 @@ test('failures stay visible, the rest is saved, and the report says both', async
   const bad = ['坏甲', '坏乙', '坏丙', '坏丁'].map(name => file(`${name}.png`));
   const summary = await addAssetsFromFiles([file('好.png'), large, file('notes.txt'), ...bad]);
   expect(summary).toMatchObject({ total: 6, success: 1, failed: 5, verified: 1, verification: 'verified' });
-  expect(state.assets.filter(({ pendingUpload }) => pendingUpload)).toHaveLength(4);
+  expect(assetLibrary.assets.filter(({ pendingUpload }) => pendingUpload)).toHaveLength(4);
   expect(message().textContent).toMatch(/^资产上传完成：成功 1 个，失败 5 个；已忽略 1 个不支持的文件；已校验 1 个；失败原因：/);
   expect(message().title).toMatch(/长.mp4：单个视频资产不能超过 48 MB.*；另有 1 个失败$/s);
 
@@ -59,8 +59,8 @@ test('a change of project ends the batch: nothing more is saved, and nothing in 
 });
 
 const fill = (...ids: string[]) => {
-  state.assets = ids.map(id => asset(id));
-  for (const one of state.assets) library.stored.set(one.id, one as never);
+  assetLibrary.set({ assets: ids.map(id => asset(id)) });
+  for (const one of assetLibrary.assets) library.stored.set(one.id, one as never);
 };
 
 test('removing asks first, and nothing happens when the answer is no', async () => {
@@ -68,7 +68,7 @@ test('removing asks first, and nothing happens when the answer is no', async () 
   asked.mockResolvedValueOnce(false);
   await deleteSelectedAssets();
   expect(asked).toHaveBeenCalledWith(expect.objectContaining({ title: '移出全部图片？', description: '共 2 份。' }));
-  expect([state.assets.length, library.stored.size]).toEqual([2, 2]);
+  expect([assetLibrary.assets.length, library.stored.size]).toEqual([2, 2]);
 
   asked.mockImplementationOnce(async () => {
     project.current = { id: 'p2' };
@@ -87,13 +87,13 @@ test('"all" never means more than what is seen', async () => {
 
 test('a removal that breaks off takes out what was confirmed and keeps the rest selected', async () => {
   fill('a', 'b', 'c');
-  state.assets.push(asset('draft', { localSaved: false, pendingUpload: true }));
-  state.selectedAssetIds = new Set(['a', 'b', 'draft']);
+  const draft = asset('draft', { localSaved: false, pendingUpload: true });
+  assetLibrary.set({ assets: [...assetLibrary.assets, draft], selectedAssetIds: new Set(['a', 'b', 'draft']) });
   library.removeMany = async () => {
     throw Object.assign(new Error('素材仍被“雪山”使用'), { deleted: ['a'] });
   };
   await deleteSelectedAssets();
-  expect(state.assets.map(({ id }) => id)).toEqual(['b', 'c', 'draft']);
-  expect([...state.selectedAssetIds]).toEqual(['b', 'draft']);
+  expect(assetLibrary.assets.map(({ id }) => id)).toEqual(['b', 'c', 'draft']);
+  expect([...assetLibrary.selectedAssetIds]).toEqual(['b', 'draft']);
   expect(message().textContent).toMatch(/^已从资产库移除 1 份素材；.*；素材仍被“雪山”使用$/);
 });

@@ -5,7 +5,8 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pathOf, sortFilesByPath } from '../composer/dropped-files.ts';
 import { mediaTypeForFile } from '../composer/helpers.ts';
 import { renderAssetLibrary } from '../drawing.ts';
-import { type AssetBatchItem, type AssetBatchReport, type PageAsset, page, state, uid } from '../state.ts';
+import { type AssetBatchItem, type AssetBatchReport, type PageAsset, assetLibrary } from './state.ts';
+import { uid } from '../ids.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { mimeTypeFromDataUrl, usualTypeOf } from './asset-file.ts';
@@ -47,7 +48,7 @@ interface Queued {
 /** Names are free or taken within their media type: prompts tell a picture from a sound. */
 function allotNames(files: readonly File[]): Queued[] {
   const used = { image: new Set<string>(), audio: new Set<string>(), video: new Set<string>() };
-  for (const asset of state.assets) used[assetMediaType(asset)].add(asset.name);
+  for (const asset of assetLibrary.assets) used[assetMediaType(asset)].add(asset.name);
   return sortFilesByPath(files).map(file => {
     const type = typeOf(file);
     const fileName = (file.name || pathOf(file) || '未命名图片').trim();
@@ -58,7 +59,7 @@ function allotNames(files: readonly File[]): Queued[] {
 
 /** A background read may have brought the record in already. */
 function putFirst(asset: PageAsset): void {
-  state.assets = [asset, ...state.assets.filter(({ id }) => id !== asset.id)];
+  assetLibrary.set({ assets: [asset, ...assetLibrary.assets.filter(({ id }) => id !== asset.id)] });
 }
 
 async function read({ file, fileName, name, type }: Queued, projectId: string): Promise<PageAsset> {
@@ -149,7 +150,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
   await verify(report);
   guard();
   report.completedAt = Date.now();
-  state.lastAssetBatch = report;
+  assetLibrary.set({ lastAssetBatch: report });
   renderAssetLibrary();
   tell(report, label, Boolean(mediaType));
   schedulePromptAssetScan();
@@ -167,7 +168,7 @@ async function verify(report: AssetBatchReport): Promise<void> {
       Object.assign(item, { status: 'failed', error: '写入后校验未找到资产' } satisfies Partial<AssetBatchItem>);
       report.success -= 1;
       report.failed += 1;
-      state.assets = state.assets.filter(({ id }) => id !== item.assetId);
+      assetLibrary.set({ assets: assetLibrary.assets.filter(({ id }) => id !== item.assetId) });
     }
     report.verified = report.success;
     report.verification = 'verified';
@@ -185,7 +186,7 @@ function tell(report: AssetBatchReport, label: string, isOneType: boolean): void
     `资产上传完成：成功 ${success} 个，失败 ${failed} 个`,
     ignored && `已忽略 ${ignored} 个${isOneType ? `非${label}文件，请切换分类上传` : '不支持的文件'}`,
     unverified ? '存储校验未完成，请重试' : `已校验 ${verified} 个`,
-    page.assetStorageWarning,
+    assetLibrary.assetStorageWarning,
     failed && `失败原因：${failures[0]?.error || '保存未完成，请重试'}`,
   ];
   const named = failures.slice(0, FILES_IN_TOOLTIP).map(({ name, error }) => `${name}：${error || '失败'}`);

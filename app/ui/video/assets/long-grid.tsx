@@ -1,7 +1,7 @@
 // A grid of thousands of cards holds only the rows around the view, and in place of the others boxes of their height. So opening a
 // library costs the same whatever its size. Rows that something is going on in stay: the keyboard's card, and sounds that play.
 import { Component, type VNode } from 'preact';
-import type { PageAsset } from '../state.ts';
+import type { PageAsset } from './state.ts';
 
 /** Drawn before the size of a card is known; more than any window shows. */
 const FIRST_CARDS = 120;

@@ -11,7 +11,7 @@ import { collectDataTransferFiles } from '../composer/dropped-files.ts';
 import { markDragOver } from '../composer/editor.ts';
 import { element } from '../elements.ts';
 import { closeModal } from '../services/page-hooks.ts';
-import { type PageAsset, state } from '../state.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
 import { AssetCard, assetPreviewSrc, type CardActions } from './card.tsx';
 import {
   type AssetMediaType,
@@ -28,6 +28,7 @@ import { isFiltered, removalWords } from './removal.ts';
 import {
   beginRenameAsset,
   bindAssetRectangleSelection,
+  clickEndsBand,
   duplicateImageAsset,
   endRenameAsset,
   isDuplicating,
@@ -94,7 +95,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
       if (!tabs || tab === assetLibraryType()) return;
       clearFilters();
       tabs.dataset.type = tab;
-      state.selectedAssetIds.clear();
+      assetLibrary.selectedAssetIds.clear();
       assetMsg('');
       renderAssetLibrary();
       toTop();
@@ -167,13 +168,13 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
 
   function cards(shown: readonly PageAsset[]): VNode {
     if (!shown.some(({ id }) => id === active)) active = shown[0]?.id ?? '';
-    const busy = state.assetMutationBusy === true;
+    const busy = assetLibrary.assetMutationBusy === true;
     const duplicating = isDuplicating();
     const card = (asset: PageAsset) => (
       <AssetCard
         key={asset.id}
         asset={asset}
-        selected={state.selectedAssetIds.has(asset.id)}
+        selected={assetLibrary.selectedAssetIds.has(asset.id)}
         reachable={asset.id === active}
         renaming={isRenaming(asset.id)}
         busy={busy}
@@ -227,8 +228,8 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     const { initial, query } = assetLibraryFilter();
     const shown = isMediaTab(tab) ? filteredLibraryAssets() : [];
     const ids = new Set(shown.map(({ id }) => id));
-    for (const id of state.selectedAssetIds) if (!ids.has(id)) state.selectedAssetIds.delete(id);
-    const selected = state.selectedAssetIds.size;
+    for (const id of assetLibrary.selectedAssetIds) if (!ids.has(id)) assetLibrary.selectedAssetIds.delete(id);
+    const selected = assetLibrary.selectedAssetIds.size;
     const counts = libraryTypeCounts();
     render(
       <LibraryView
@@ -239,7 +240,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
         initial={initial}
         isFiltered={isFiltered()}
         isSearching={Boolean(query || element('assetSearchInput')?.value)}
-        busy={state.assetMutationBusy === true}
+        busy={assetLibrary.assetMutationBusy === true}
         duplicating={isDuplicating()}
         isLocal={window.rozudovuLibrary?.isLocal() === true}
         removal={removalWords(selected > 0)}
@@ -257,7 +258,7 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
 
   const assetOf = (target: EventTarget | null): PageAsset | undefined => {
     const card = target instanceof Element ? target.closest<HTMLElement>('[data-asset]') : null;
-    return state.assets.find(({ id }) => id === card?.dataset.asset);
+    return assetLibrary.assets.find(({ id }) => id === card?.dataset.asset);
   };
   const isControl = (target: EventTarget | null) => target instanceof Element && target.closest('button, input, a, audio, video');
 
@@ -284,10 +285,10 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     const asset = assetOf(event.target);
     const { key } = event;
     if (!asset || isControl(event.target)) return;
-    if (key === ' ') setAssetSelected(asset.id, !state.selectedAssetIds.has(asset.id), true);
+    if (key === ' ') setAssetSelected(asset.id, !assetLibrary.selectedAssetIds.has(asset.id), true);
     else if (key === 'Enter') look(event.target);
     else if (key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey)) {
-      for (const { id } of filteredLibraryAssets()) state.selectedAssetIds.add(id);
+      for (const { id } of filteredLibraryAssets()) assetLibrary.selectedAssetIds.add(id);
       renderAssetLibrary();
     } else {
       const all = filteredLibraryAssets();
@@ -306,15 +307,11 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
     if (!view || !cards) return;
     bindAssetRectangleSelection(cards);
     cards.addEventListener('click', event => {
-      if (state.assetSuppressClick) {
-        state.assetSuppressClick = false;
-        return;
-      }
-      if (isControl(event.target)) return;
+      if (clickEndsBand() || isControl(event.target)) return;
       const asset = assetOf(event.target);
       const additive = event.ctrlKey || event.metaKey;
-      if (asset) setAssetSelected(asset.id, !additive || !state.selectedAssetIds.has(asset.id), additive);
-      else if (!libraryTypeAssets().length && !state.assetMutationBusy && assetListState() === 'read') pick();
+      if (asset) setAssetSelected(asset.id, !additive || !assetLibrary.selectedAssetIds.has(asset.id), additive);
+      else if (!libraryTypeAssets().length && !assetLibrary.assetMutationBusy && assetListState() === 'read') pick();
     });
     cards.addEventListener('dblclick', event => {
       if (!isControl(event.target)) look(event.target);

@@ -3,7 +3,7 @@
 import { type Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { renderAssetLibrary } from '../drawing.ts';
-import { type PageAsset, state } from '../state.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
 import { fallbackAssetList, assetLibraryFilter, writeFallbackAssets } from './helpers.ts';
 import { MEDIA_TYPE_LABELS } from './import.ts';
 import {
@@ -35,8 +35,8 @@ export function isFiltered(): boolean {
 function forget(assets: readonly PageAsset[]): void {
   const ids = new Set(assets.map(({ id }) => id));
   for (const asset of assets) releaseFile(asset);
-  state.assets = state.assets.filter(({ id }) => !ids.has(id));
-  for (const id of ids) state.selectedAssetIds.delete(id);
+  assetLibrary.set({ assets: assetLibrary.assets.filter(({ id }) => !ids.has(id)) });
+  for (const id of ids) assetLibrary.selectedAssetIds.delete(id);
 }
 
 export async function deleteAssetBatch(guard: Guard, selection: ReadonlySet<string>): Promise<void> {
@@ -100,6 +100,6 @@ async function removeFromPage(guard: Guard, assets: readonly PageAsset[], select
 }
 
 export function deleteSelectedAssets(): Promise<void> {
-  const selection = new Set(state.selectedAssetIds);
+  const selection = new Set(assetLibrary.selectedAssetIds);
   return runAssetMutation(guard => deleteAssetBatch(guard, selection));
 }

@@ -6,7 +6,8 @@ import { bindImageFallback } from '../display.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { openModal } from '../services/page-hooks.ts';
-import { type PageAsset, state, uid } from '../state.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
+import { uid } from '../ids.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { assetToFile } from './asset-file.ts';
@@ -16,9 +17,9 @@ import { assetDbPut, assetMsg, assetProjectId, signedInUser } from './store.ts';
 // ---- Choosing
 
 export function setAssetSelected(id: string, selected: boolean, additive = false): void {
-  if (!additive) state.selectedAssetIds.clear();
-  if (selected) state.selectedAssetIds.add(id);
-  else state.selectedAssetIds.delete(id);
+  if (!additive) assetLibrary.selectedAssetIds.clear();
+  if (selected) assetLibrary.selectedAssetIds.add(id);
+  else assetLibrary.selectedAssetIds.delete(id);
   renderAssetLibrary();
 }
 
@@ -27,6 +28,9 @@ const BAND_BEGINS_PX = 4;
 const CONTROLS = 'button, input, a, audio, video';
 
 const bound = new WeakSet<HTMLElement>();
+let endsBand = false;
+/** Whether the click that is being handled only ends a press that drew a band. */
+export const clickEndsBand = (): boolean => endsBand;
 
 /** Draws a band over the cards from an empty place or from a card; every card that it touches is chosen. */
 export function bindAssetRectangleSelection(grid: HTMLElement): void {
@@ -34,7 +38,7 @@ export function bindAssetRectangleSelection(grid: HTMLElement): void {
   bound.add(grid);
   grid.addEventListener('pointerdown', press => {
     const pressed = press.target instanceof Element ? press.target : null;
-    if (press.button !== 0 || !state.assets.length || pressed?.closest(CONTROLS)) return;
+    if (press.button !== 0 || !assetLibrary.assets.length || pressed?.closest(CONTROLS)) return;
     const view = grid.getBoundingClientRect();
     // The bar at the side scrolls.
     if (press.clientX > view.left + grid.clientLeft + grid.clientWidth) return;
@@ -79,15 +83,13 @@ function showBand(grid: HTMLElement, band: DOMRect | null): void {
 
 function choose(grid: HTMLElement, band: DOMRect, additive: boolean): void {
   // The click that ends the press is none.
-  state.assetSuppressClick = true;
-  setTimeout(() => {
-    state.assetSuppressClick = false;
-  });
-  if (!additive) state.selectedAssetIds.clear();
+  endsBand = true;
+  setTimeout(() => (endsBand = false));
+  if (!additive) assetLibrary.selectedAssetIds.clear();
   for (const card of grid.querySelectorAll<HTMLElement>('[data-asset]')) {
     const { left, right, top, bottom } = card.getBoundingClientRect();
     const touches = left <= band.right && right >= band.left && top <= band.bottom && bottom >= band.top;
-    if (touches) state.selectedAssetIds.add(card.dataset.asset ?? '');
+    if (touches) assetLibrary.selectedAssetIds.add(card.dataset.asset ?? '');
   }
   renderAssetLibrary();
 }
@@ -108,7 +110,7 @@ let duplicating = false;
 export const isDuplicating = (): boolean => duplicating;
 
 const LONGEST_COPIED_NAME = 100;
-const listed = (id: string) => state.assets.find(asset => asset.id === id);
+const listed = (id: string) => assetLibrary.assets.find(asset => asset.id === id);
 
 /** Makes an independent asset of the same picture. Resolves with the copy, or with nothing when its world has gone. */
 export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset | undefined> {
@@ -184,7 +186,7 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
       const current = Object.assign(listed(id) ?? asset, { name, updatedAt: Date.now() });
       await assetDbPut(current);
       // The list may have been read anew meanwhile, with what was there before.
-      state.assets = state.assets.map(one => (one.id === id ? current : one));
+      assetLibrary.set({ assets: assetLibrary.assets.map(one => (one.id === id ? current : one)) });
     });
     schedulePromptAssetScan();
   } catch (error) {

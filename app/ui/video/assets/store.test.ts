@@ -2,7 +2,8 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { databases } from '../../../rules/databases.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../../kit/database.ts';
-import { type PageAsset, page, state } from '../state.ts';
+import { writeFallbackAssets } from './helpers.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
 import { assetDbDelete, assetDbGetAll, assetDbPut, libraryTypeAssets, loadAssets, runAssetMutation } from './store.ts';
 import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
 
@@ -12,9 +13,9 @@ let library: TestLibrary;
 
 beforeEach(async () => {
   library = testLibrary();
+  writeFallbackAssets([]);
   localStorage.clear();
-  page.assetMemoryFallback = [];
-  page.assetStorageWarning = '';
+  assetLibrary.set({ assetStorageWarning: '' });
   await rows.run(['assets'], 'readwrite', tx => tx.clear('assets'));
 });
 
@@ -29,9 +30,9 @@ describe('with the library', () => {
     expect(await loadAssets()).toMatchObject([{ id: 'lamp', pendingUpload: true }]);
 
     library.beforeSave = () => library.pending.clear();
-    await assetDbPut(state.assets[0] as PageAsset);
+    await assetDbPut(assetLibrary.assets[0] as PageAsset);
     expect(await loadAssets()).toMatchObject([{ id: 'lamp', localSaved: true }]);
-    expect(state.assets[0]?.pendingUpload).toBeFalsy();
+    expect(assetLibrary.assets[0]?.pendingUpload).toBeFalsy();
   });
 
   test('only the open project is shown, the newest first, whatever form its times have', async () => {
@@ -49,12 +50,12 @@ describe('with the library', () => {
     const overtaken = loadAssets();
     await runAssetMutation(async () => undefined);
     await overtaken;
-    expect(state.assets).toEqual([]);
+    expect(assetLibrary.assets).toEqual([]);
 
     const moved = loadAssets();
     project.current = { id: 'p2' };
     await moved;
-    expect(state.assets).toEqual([]);
+    expect(assetLibrary.assets).toEqual([]);
   });
 
   test('one change at a time; it ends where the project changes, and the new one gets its list', async () => {
@@ -67,7 +68,7 @@ describe('with the library', () => {
     });
     await expect(change).rejects.toThrow('账号或项目已切换，请重新打开资产库');
     expect(second).not.toHaveBeenCalled();
-    await vi.waitFor(() => expect(names(state.assets)).toEqual(['boat']));
+    await vi.waitFor(() => expect(names(assetLibrary.assets)).toEqual(['boat']));
   });
 });
 
@@ -94,7 +95,7 @@ describe('without a library', () => {
       throw new Error('gesperrt');
     });
     await assetDbPut(asset('lamp'));
-    expect([names(fallback()), page.assetStorageWarning]).toEqual([['lamp'], 'IndexedDB 不可用，已使用兼容存储模式']);
+    expect([names(fallback()), assetLibrary.assetStorageWarning]).toEqual([['lamp'], 'IndexedDB 不可用，已使用兼容存储模式']);
 
     const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new DOMException('full', 'QuotaExceededError');

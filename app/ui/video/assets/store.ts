@@ -14,7 +14,8 @@ import { drawWith, renderAssetLibrary, renderImages, renderReferenceMedia } from
 import { element } from '../elements.ts';
 import { renderEditImages, renderEditReferenceMedia } from '../player/regenerate.tsx';
 import { isModalOpen } from '../services/page-hooks.ts';
-import { authState, type PageAsset, page, state } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import {
   type AssetMediaType,
@@ -28,6 +29,8 @@ import {
   normalizeAssetForStorage,
   writeFallbackAssets,
 } from './helpers.ts';
+import { composer } from '../composer/content.ts';
+import { editedTask } from '../player/edited-task.ts';
 
 const KINDS = new Set(['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video']);
 const isLoaded = ({ kind }: PageAsset) => KINDS.has(String(kind));
@@ -46,7 +49,7 @@ function inProject(): (asset: PageAsset) => boolean {
 const libraryAssets = (): PageAsset[] =>
   projectWorkspaceEnabled() && !assetProjectId()
     ? []
-    : state.assets.filter(inProject()).filter(asset => isReferenceLibraryAsset(asset));
+    : assetLibrary.assets.filter(inProject()).filter(asset => isReferenceLibraryAsset(asset));
 
 /** The loaded assets of one kind that may be references in the open project. */
 export const libraryTypeAssets = (type: string = assetLibraryType()): PageAsset[] =>
@@ -96,16 +99,16 @@ export const forgetCopies = (ids: readonly string[]): Promise<unknown> =>
   }).catch(() => undefined);
 
 function useFallback(error: unknown): void {
-  page.assetStorageMode = 'fallback';
-  if (state.assets.length && !fallbackAssetList().length) writeFallbackAssets(state.assets);
-  const { assetStorageWarning: warning } = page;
+  assetLibrary.set({ assetStorageMode: 'fallback' });
+  if (assetLibrary.assets.length && !fallbackAssetList().length) writeFallbackAssets(assetLibrary.assets);
+  const { assetStorageWarning: warning } = assetLibrary;
   // A full store is the worse news and stays.
-  if (!warning || warning.startsWith(DATABASE_WARNING)) page.assetStorageWarning = `${DATABASE_WARNING}：${messageOf(error)}`;
+  if (!warning || warning.startsWith(DATABASE_WARNING))
+    assetLibrary.set({ assetStorageWarning: `${DATABASE_WARNING}：${messageOf(error)}` });
 }
 
 function storedIn(mode: 'database' | 'local' | 'cloud'): void {
-  page.assetStorageMode = mode;
-  page.assetStorageWarning = '';
+  assetLibrary.set({ assetStorageMode: mode, assetStorageWarning: '' });
 }
 
 /** True when the database did it; otherwise the list in the key-value store takes over until the database works again. */
@@ -203,7 +206,8 @@ export async function assetDbPut(asset: PageAsset): Promise<void> {
   if (isStored) {
     // An older copy there must not win a later read.
     if (at >= 0) writeFallbackAssets(list.toSpliced(at, 1));
-  } else if (!writeFallbackAssets(at >= 0 ? list.with(at, asset) : [asset, ...list])) throw new Failure(page.assetStorageWarning);
+  } else if (!writeFallbackAssets(at >= 0 ? list.with(at, asset) : [asset, ...list]))
+    throw new Failure(assetLibrary.assetStorageWarning);
   notifyAssetLibraryChanged();
 }
 
@@ -213,7 +217,7 @@ export async function assetDbDelete(id: string): Promise<void> {
   const library = window.rozudovuLibrary;
   if (library) {
     library.setOwner(signedInUser());
-    const loaded = state.assets.find(asset => asset.id === id);
+    const loaded = assetLibrary.assets.find(asset => asset.id === id);
     if (loaded && isSaved(loaded)) await library.remove(id);
     await library.discardPending(id);
     await forgetCopies([id]);
@@ -224,7 +228,7 @@ export async function assetDbDelete(id: string): Promise<void> {
 
 export async function assetDbClear(): Promise<void> {
   if (window.rozudovuLibrary) {
-    for (const { id } of [...state.assets]) await assetDbDelete(id);
+    for (const { id } of [...assetLibrary.assets]) await assetDbDelete(id);
     return;
   }
   await tryDatabase(() => writeRecords(tx => tx.clear('assets')));
@@ -245,8 +249,8 @@ export const assetListState = (): 'reading' | 'read' | 'failed' =>
 const time = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : Date.parse(String(value)) || 0);
 
 function previewsOfReferences(): string {
-  const clips = [...state.referenceMedia, ...state.editMedia].map(item => referenceLibraryPreviewUrl(item, item.type));
-  const images = [...state.images, ...state.editImages].map(item => referenceLibraryPreviewUrl(item));
+  const clips = [...composer.referenceMedia, ...editedTask.editMedia].map(item => referenceLibraryPreviewUrl(item, item.type));
+  const images = [...composer.images, ...editedTask.editImages].map(item => referenceLibraryPreviewUrl(item));
   return [...images, ...clips].join('\n');
 }
 
@@ -258,7 +262,7 @@ function redrawReferences(): void {
     renderEditImages();
     renderEditReferenceMedia();
   }
-  const images = new Map([...state.editImages, ...state.images].map(image => [image.id, image]));
+  const images = new Map([...editedTask.editImages, ...composer.images].map(image => [image.id, image]));
   for (const icon of document.querySelectorAll<HTMLImageElement>('.ref-tag[data-type="image"] > img')) {
     const image = images.get(icon.parentElement?.dataset.id ?? '');
     if (!image) continue;
@@ -270,59 +274,67 @@ function redrawReferences(): void {
 function showList(delivered: readonly PageAsset[]): void {
   const before = previewsOfReferences();
   const user = signedInUser();
-  const unconfirmed = state.assets.filter(asset => asset.pendingUpload && asset.sourceImageOwner === user);
+  const unconfirmed = assetLibrary.assets.filter(asset => asset.pendingUpload && asset.sourceImageOwner === user);
   const list = new Map([...unconfirmed, ...delivered].map(asset => [asset.id, asset]));
   for (const asset of unconfirmed) if (list.get(asset.id) !== asset) releaseFile(asset);
   const loaded = [...list.values()].filter(isLoaded).filter(inProject());
   const times = new Map(loaded.map(asset => [asset, time(asset.createdAt)]));
-  state.assets = loaded.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0));
+  assetLibrary.set({ assets: loaded.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0)) });
   renderAssetLibrary();
   if (previewsOfReferences() !== before) redrawReferences();
 }
 
+/** Raised by whatever makes the reading before worthless. */
+let sequence = 0;
+
+/** Another account or project is here: its assets are read next. */
+export function forgetAssets(): void {
+  sequence += 1;
+  assetLibrary.set({ assets: [], selectedAssetIds: new Set() });
+}
+
 /** The list that is on its way, and the one that will be read after it. */
-let reading: { isCurrent(): boolean; done: Promise<PageAsset[]>; next?: Promise<PageAsset[]> } | null = null;
+let reading: { isCurrent(): boolean; done: Promise<readonly PageAsset[]>; next?: Promise<readonly PageAsset[]> } | null = null;
 
 /** Reads the list anew. Never fails its caller: what went wrong stands on the message line. */
-export function loadAssets(): Promise<PageAsset[]> {
-  if (state.assetMutationBusy) return Promise.resolve(state.assets);
+export function loadAssets(): Promise<readonly PageAsset[]> {
+  if (assetLibrary.assetMutationBusy) return Promise.resolve(assetLibrary.assets);
   // A page that opens asks from several sides at once. What is on its way is shown; then one more reading tells all of them
   // what has come since.
   if (reading?.isCurrent()) {
     reading.next ??= reading.done.then(loadAssets);
     return reading.next;
   }
-  const sequence = (state.assetLoadSequence ?? 0) + 1;
-  state.assetLoadSequence = sequence;
+  const mine = ++sequence;
   const scope = captureScope();
-  const isCurrent = () => !state.assetMutationBusy && state.assetLoadSequence === sequence && scope.current();
-  const mine: NonNullable<typeof reading> = { isCurrent, done: readList(scope, isCurrent) };
-  reading = mine;
-  void mine.done.then(() => {
-    if (reading === mine) reading = null;
+  const isCurrent = () => !assetLibrary.assetMutationBusy && sequence === mine && scope.current();
+  const read: NonNullable<typeof reading> = { isCurrent, done: readList(scope, isCurrent) };
+  reading = read;
+  void read.done.then(() => {
+    if (reading === read) reading = null;
   });
-  return mine.done;
+  return read.done;
 }
 
-async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () => boolean): Promise<PageAsset[]> {
+async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () => boolean): Promise<readonly PageAsset[]> {
   try {
     const onUpdate = (assets: PageAsset[]) => isCurrent() && showList(assets);
     // Before the whole of a long list has come, its newest stand already.
-    const onFirst = (assets: PageAsset[]) => isCurrent() && !state.assets.length && showList(assets);
+    const onFirst = (assets: PageAsset[]) => isCurrent() && !assetLibrary.assets.length && showList(assets);
     const read = await assetDbGetAll({ progressive: true, onFirst, onUpdate });
-    if (!isCurrent()) return state.assets;
+    if (!isCurrent()) return assetLibrary.assets;
     lastRead = { scope, failure: '' };
     // The local list comes first; cloud records stay in view until the complete one is here.
-    const kept = window.rozudovuLibrary?.isLocal() ? state.assets.filter(asset => asset.cloudSaved) : [];
+    const kept = window.rozudovuLibrary?.isLocal() ? assetLibrary.assets.filter(asset => asset.cloudSaved) : [];
     showList([...kept, ...read]);
-    if (page.assetStorageWarning) assetMsg(page.assetStorageWarning);
+    if (assetLibrary.assetStorageWarning) assetMsg(assetLibrary.assetStorageWarning);
   } catch (error) {
-    if (!isCurrent()) return state.assets;
+    if (!isCurrent()) return assetLibrary.assets;
     lastRead = { scope, failure: messageOf(error, '资产库读取失败') };
     assetMsg(lastRead.failure, true);
     renderAssetLibrary();
   }
-  return state.assets;
+  return assetLibrary.assets;
 }
 drawWith({ loadAssets });
 
@@ -332,20 +344,20 @@ export type Guard = () => void;
 
 /** Runs `action` as the only change. Its `guard` ends it when the account or the project is no longer the one it began for. */
 export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>): Promise<T | undefined> {
-  if (state.assetMutationBusy) {
+  if (assetLibrary.assetMutationBusy) {
     assetMsg('正在处理素材，请稍候');
     return undefined;
   }
   const scope = captureScope();
   const guard = () => scope.guard('账号或项目已切换，请重新打开资产库');
-  state.assetMutationBusy = true;
-  state.assetLoadSequence = (state.assetLoadSequence ?? 0) + 1;
+  assetLibrary.set({ assetMutationBusy: true });
+  sequence += 1;
   renderAssetLibrary();
   try {
     const library = window.rozudovuLibrary;
     return await (library ? library.batch(() => action(guard)) : action(guard));
   } finally {
-    state.assetMutationBusy = false;
+    assetLibrary.set({ assetMutationBusy: false });
     renderAssetLibrary();
     // Whoever came in meanwhile asked for their list in vain.
     if (!scope.current()) void loadAssets();

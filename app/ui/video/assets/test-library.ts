@@ -1,7 +1,9 @@
 // A library client that tests hold in their hands: what it stores, and where it fails.
 import { vi } from 'vitest';
 import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts/projects.ts';
-import { authState, type PageAsset, state } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { type PageAsset, assetLibrary } from './state.ts';
+import { composer } from '../composer/content.ts';
 
 export interface TestLibrary {
   stored: Map<string, LibraryAsset>;
@@ -65,14 +67,8 @@ export function testLibrary(): TestLibrary {
   Object.assign(window, { rozudovuLibrary: client, DaveduProjects: projects });
   project.current = { id: 'p1' };
   Object.assign(authState, { authenticated: true, user: { username: 'lin', role: 'user' } });
-  Object.assign(state, {
-    assets: [],
-    images: [],
-    referenceMedia: [],
-    selectedAssetIds: new Set(),
-    assetMutationBusy: false,
-    batchComposerDraft: null,
-  });
+  assetLibrary.set({ assets: [], selectedAssetIds: new Set(), assetMutationBusy: false });
+  composer.set({ images: [], referenceMedia: [], batchComposerDraft: null });
   vi.stubGlobal('URL', Object.assign(URL, { createObjectURL: () => 'blob:test', revokeObjectURL: () => undefined }));
   return library;
 }

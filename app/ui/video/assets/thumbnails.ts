@@ -9,7 +9,7 @@ import { pool, shared } from '../../../rules/queue.ts';
 import { isId } from '../../../rules/records.ts';
 import { database } from '../../kit/database.ts';
 import { shrink } from '../../kit/media/picture.ts';
-import type { PageAsset } from '../state.ts';
+import type { PageAsset } from './state.ts';
 import { signedInUser } from './store.ts';
 
 /** Room for all pictures of a large project, in memory as on the disk. */

@@ -4,7 +4,7 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
 import { assetListState, loadAssets, signedInUser } from '../assets/store.ts';
-import { type PageAsset, state } from '../state.ts';
+import { type PageAsset, assetLibrary } from '../assets/state.ts';
 import { currentGenerationProjectId } from '../tasks/project-scope.ts';
 import { ensureStoredTaskIndex, restoreUnsentTasks } from '../tasks/restore.ts';
 import { PlanCache } from './planning/plan-cache.ts';
@@ -12,6 +12,7 @@ import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
 import { attemptsOf } from './records/page-tasks.ts';
 import { readControl, StoredBatch } from './records/store.ts';
+import { composer } from '../composer/content.ts';
 
 export interface BatchNotice {
   text: string;
@@ -195,7 +196,7 @@ export class BatchSession {
   /** A list that can't be read is no empty library: shots would be paid for without their references. */
   async reloadAssets(isWanted: () => boolean): Promise<void> {
     // A page that is still starting empties its list once more when it enters the project.
-    while (isWanted() && !state.projectEditorInitialized) await pause(PAGE_LOOK_MS);
+    while (isWanted() && !composer.projectEditorInitialized) await pause(PAGE_LOOK_MS);
     await loadAssets();
     if (!isWanted()) return;
     if (assetListState() === 'failed') throw new Failure('资产库读取失败');
@@ -204,7 +205,7 @@ export class BatchSession {
 
   updateLibrary(): void {
     const { batch } = this;
-    const library = state.assets.filter(asset => asset.projectId === batch?.projectId);
+    const library = assetLibrary.assets.filter(asset => asset.projectId === batch?.projectId);
     if (this.plans.use(library, batch?.voiceRoles ?? {})) void this.warmPlans();
   }
 

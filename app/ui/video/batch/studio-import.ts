@@ -10,7 +10,7 @@ import { capture } from '../../kit/scope.ts';
 import { siteAlert, siteConfirm } from '../../kit/site-dialogs.tsx';
 import { stored } from '../../kit/stored.ts';
 import { signedInUser } from '../assets/store.ts';
-import type { PageAsset } from '../state.ts';
+import type { PageAsset } from '../assets/state.ts';
 import { currentGenerationProjectId } from '../tasks/project-scope.ts';
 import { framesAreShown } from './on-screen.ts';
 import type { VoiceRoles } from './planning/binding-plan.ts';

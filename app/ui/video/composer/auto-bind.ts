@@ -1,9 +1,11 @@
 // A prompt may name its subjects in a line such as "主体：小明=@，灯笼=@". Each "@" there becomes the reference of that name, as if it
 // had been chosen from the list. Words anywhere else are left alone, whatever they are called.
 import { automationAssetKey, isAudioAsset } from '../assets/helpers.ts';
-import { editor, state } from '../state.ts';
+import { editor } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { createRefTag, isTag, type Referable } from './tags.ts';
+import { composer } from './content.ts';
+import { assetLibrary } from '../assets/state.ts';
 
 interface Options {
   root?: HTMLElement | null;
@@ -24,7 +26,7 @@ const BINDING = /([^=，,、；;|]+?)\s*=\s*@/g;
 
 function candidatesByName(assets: readonly Referable[]): Map<string, Referable> {
   const found = new Map<string, Referable>();
-  const all: readonly (Referable & { status?: unknown })[] = [...assets, ...state.assets, ...state.images];
+  const all: readonly (Referable & { status?: unknown })[] = [...assets, ...assetLibrary.assets, ...composer.images];
   for (const item of all) {
     const { id, name, status = 'ok' } = item;
     if (!id || !name || status !== 'ok') continue;

@@ -1,6 +1,5 @@
 // Ties the composer's controls to what they do.
-import { element } from '../elements.ts';
-import { imageList } from '../state.ts';
+import { element, imageList } from '../elements.ts';
 import { bindEditor, clearPromptAndImages, markDragOver } from './editor.ts';
 import { handleImageUploadDrop, handlePromptFiles } from './intake.ts';
 import { uploadReferenceMedia } from './media.tsx';

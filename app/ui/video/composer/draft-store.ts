@@ -6,7 +6,7 @@ import { databases, recordKeys } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { database } from '../../kit/database.ts';
-import type { ProjectEditorDraft } from '../state.ts';
+import type { ProjectEditorDraft } from './content.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 
 type Item = ReferenceImageItem | ReferenceMediaItem;

@@ -2,7 +2,9 @@
 // request of a project ends with.
 import { Failure } from '../../../rules/failure.ts';
 import { saveProjectEditorDraft } from '../drawing.ts';
-import { $, authState, type ProjectScope, state } from '../state.ts';
+import { $ } from '../elements.ts';
+import { authState } from '../account/state.ts';
+import { type ProjectScope, composer } from './content.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 
 /** The account and project of the composer; none while projects are off or nobody is signed in. */
@@ -32,20 +34,21 @@ const SAVE_DELAY_MS = 200;
 
 /** A burst of edits is saved once, when it is over. */
 export function scheduleProjectEditorSave(): void {
-  if (!projectWorkspaceEnabled() || state.projectEditorRestoring) return;
-  clearTimeout(state.projectEditorSaveTimer ?? undefined);
-  state.projectEditorSaveTimer = setTimeout(() => {
-    state.projectEditorSaveTimer = null;
+  if (!projectWorkspaceEnabled() || composer.projectEditorRestoring) return;
+  clearTimeout(composer.projectEditorSaveTimer ?? undefined);
+  const projectEditorSaveTimer = setTimeout(() => {
+    composer.set({ projectEditorSaveTimer: null });
     saveProjectEditorDraft();
   }, SAVE_DELAY_MS);
+  composer.set({ projectEditorSaveTimer });
 }
 
 export const fixedPromptInput = () => $<HTMLTextAreaElement>('#fixedPromptInput');
 
 export function currentFixedPrompt(): string {
   const field = fixedPromptInput();
-  if (field) state.fixedPrompt = field.value;
-  return state.fixedPrompt || '';
+  if (field) composer.set({ fixedPrompt: field.value });
+  return composer.fixedPrompt || '';
 }
 
 /** What a task sends: the prompt, and the fixed prompt on a line of its own. */

@@ -2,9 +2,9 @@
 // same parts, which are exported here.
 import { syncGenerateButtonState } from '../credits.ts';
 import { drawWith, renderImages, renderReferenceMedia } from '../drawing.ts';
-import { element } from '../elements.ts';
+import { element, editor } from '../elements.ts';
+import { dragged } from './drag.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
-import { editor, state } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { caretRangeFromPoint, characterBeforeCaret, endOf, focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
 import { projectEditorScope, projectEditorScopeMatches, scheduleProjectEditorSave } from './drafts.ts';
@@ -14,6 +14,7 @@ import { collectDataTransferFiles, handlePromptFiles, handlePromptPasteEvent, ke
 import { followMentions, hideMention } from './mention.tsx';
 import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
 import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
+import { composer } from './content.ts';
 
 export { getTextBeforeCaret, insertNodeAtCaretIn, placeCaretAtEnd, setSelectionRange } from './caret.ts';
 export { captureEditorRange } from './helpers.ts';
@@ -69,7 +70,7 @@ export const exportPrompt = (): string => {
 
 export function restorePromptHtml(prompt: string): void {
   const root = editor();
-  if (root) restorePromptHtmlInto(root, prompt, state.images, state.referenceMedia);
+  if (root) restorePromptHtmlInto(root, prompt, composer.images, composer.referenceMedia);
 }
 
 let history: EditHistory | undefined;
@@ -83,7 +84,7 @@ export const editorIsCalm = (): Promise<void> => history?.calm() ?? Promise.reso
 const gone = new Set<string>();
 const markGone = (root: HTMLElement) => {
   // A task that is taken up again brings its references back.
-  const here = new Set([...state.images, ...state.referenceMedia].map(({ id }) => id));
+  const here = new Set([...composer.images, ...composer.referenceMedia].map(({ id }) => id));
   for (const tag of tagsIn(root)) {
     const { id = '' } = tag.dataset;
     tag.classList.toggle('gone', gone.has(id) && !here.has(id));
@@ -96,10 +97,9 @@ export function forgetReferences(items: readonly { id: string }[]): void {
 }
 
 export function clearPromptAndImages(): void {
-  forgetReferences([...state.images, ...state.referenceMedia]);
+  forgetReferences([...composer.images, ...composer.referenceMedia]);
   editor()?.replaceChildren();
-  state.images = [];
-  state.referenceMedia = [];
+  composer.set({ images: [], referenceMedia: [] });
   const picker = element('fileInput');
   if (picker) picker.value = '';
   renderImages();
@@ -120,28 +120,28 @@ function dropRangeInEditor(event: Pick<DragEvent, 'clientX' | 'clientY'>): Range
 async function dropInEditor(event: DragEvent): Promise<void> {
   const range = dropRangeInEditor(event);
   const scope = projectEditorScope();
-  const { dragRefEl: tag, dragRefName: name, dragImageId } = state;
+  const { refEl: tag, refName: name, imageId } = dragged;
   const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
   if (!projectEditorScopeMatches(scope)) return;
   if (files.length && (await handlePromptFiles(files, range))) return;
   if (tag) {
     const type = typeOfTag(tag);
     const list: readonly (ReferenceImageItem | ReferenceMediaItem)[] =
-      type === 'image' ? state.images : state.referenceMedia.filter(item => item.type === type);
+      type === 'image' ? composer.images : composer.referenceMedia.filter(item => item.type === type);
     const item = list.find(({ id }) => id === tag.dataset.id) ?? list.find(item => item.name === name);
     if (item) insertImageRef(item, range, tag);
-    Object.assign(state, { dragRefName: null, dragRefEl: null });
-  } else if (dragImageId) {
-    const image = state.images.find(({ id }) => id === dragImageId);
+    Object.assign(dragged, { refName: null, refEl: null });
+  } else if (imageId) {
+    const image = composer.images.find(({ id }) => id === imageId);
     if (image) insertImageRef(image, range);
-    state.dragImageId = null;
+    dragged.imageId = null;
   }
 }
 
 /** Lets the tags of any other editor be dragged to another place in it. */
 export function moveTagsByDrag(root: HTMLElement): void {
   root.addEventListener('drop', event => {
-    const { dragRefEl: tag } = state;
+    const { refEl: tag } = dragged;
     event.preventDefault();
     const range = caretRangeFromPoint(event.clientX, event.clientY);
     if (!tag || !root.contains(tag) || !isInside(root, range) || isOn(tag, range)) return;
@@ -186,7 +186,7 @@ export function bindEditor(): void {
   root.addEventListener('paste', event => handlePromptPasteEvent(event, root, 'main'));
   markDragOver(root, event => {
     if (!event.dataTransfer) return;
-    const moves = state.dragRefEl && !event.dataTransfer.types.includes('Files');
+    const moves = dragged.refEl && !event.dataTransfer.types.includes('Files');
     event.dataTransfer.dropEffect = moves ? 'move' : 'copy';
   });
   root.addEventListener('drop', event => {

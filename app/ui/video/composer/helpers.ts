@@ -1,8 +1,9 @@
 // Small operations that the composer, the edit dialog and the batch runner share.
 import { fromBase64 } from '../../../rules/bytes.ts';
 import { type FileKind, kindOf } from '../../../rules/media-types.ts';
-import { $, editor, state } from '../state.ts';
+import { $, editor } from '../elements.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
+import { composer } from './content.ts';
 
 // ---- Files
 
@@ -55,8 +56,8 @@ export function referenceAudioTime(seconds: unknown): string {
 
 export function findReferenceByName(
   name: string,
-  images: readonly ReferenceImageItem[] = state.images,
-  media: readonly ReferenceMediaItem[] = state.referenceMedia,
+  images: readonly ReferenceImageItem[] = composer.images,
+  media: readonly ReferenceMediaItem[] = composer.referenceMedia,
 ): ReferenceImageItem | ReferenceMediaItem | undefined {
   const wanted = name.trim();
   return [...images, ...media].find(item => item.name === wanted);

@@ -7,9 +7,11 @@ import { fileStem, makeUniqueName } from '../assets/helpers.ts';
 import { optimizeImageForUpload } from '../assets/upload-image.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { drawWith } from '../drawing.ts';
-import { element } from '../elements.ts';
+import { element, editor, imageList } from '../elements.ts';
+import { dragged } from './drag.ts';
 import { api } from '../request.ts';
-import { authState, editor, imageList, state, uid } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { uid } from '../ids.ts';
 import { IMAGE_FORM } from '../submit/references.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
@@ -19,6 +21,8 @@ import { isImageFile } from './helpers.ts';
 import { preview } from './image-preview.tsx';
 import { dataUrlToUploadFile, type IntakeCounts, NOTHING } from './intake.ts';
 import { removeTags, showThumbnail } from './tags.ts';
+import { composer } from './content.ts';
+import { editedTask } from '../player/edited-task.ts';
 
 type Images = ReferenceImageItem[];
 
@@ -55,7 +59,7 @@ export function Picture({ image, insert, retry, remove, draggable = false }: Pic
   const badge = badgeOf(image);
   const startDrag = (event: DragEvent) => {
     if (!ok) return event.preventDefault();
-    Object.assign(state, { dragImageId: id, dragRefName: null, dragRefEl: null });
+    Object.assign(dragged, { imageId: id, refName: null, refEl: null });
     if (!event.dataTransfer) return;
     event.dataTransfer.effectAllowed = 'copy';
     event.dataTransfer.setData('text/plain', `[${name}]`);
@@ -67,7 +71,7 @@ export function Picture({ image, insert, retry, remove, draggable = false }: Pic
       draggable={ok && draggable}
       onDragStart={startDrag}
       onDragEnd={() => {
-        state.dragImageId = null;
+        dragged.imageId = null;
       }}
     >
       <div class="picture" title={error || badge}>
@@ -115,11 +119,11 @@ export function Picture({ image, insert, retry, remove, draggable = false }: Pic
 export function renderImages(): void {
   scheduleProjectEditorSave();
   const count = element('imageCount');
-  if (count) count.textContent = `${state.images.length} 张`;
+  if (count) count.textContent = `${composer.images.length} 张`;
   const list = imageList();
   if (list) {
-    list.classList.toggle('empty', !state.images.length);
-    const pictures = state.images.map(image => (
+    list.classList.toggle('empty', !composer.images.length);
+    const pictures = composer.images.map(image => (
       <Picture
         key={pictureKey(image)}
         image={image}
@@ -136,11 +140,11 @@ export function renderImages(): void {
 drawWith({ renderImages });
 
 export function removeImage(id: string): void {
-  const image = state.images.find(item => item.id === id);
+  const image = composer.images.find(item => item.id === id);
   if (!image) return;
   forgetReferences([image]);
   // In the same list: others that are just being prepared will be put there.
-  state.images.splice(state.images.indexOf(image), 1);
+  composer.images.splice(composer.images.indexOf(image), 1);
   removeTags(editor(), tag => tag.type === 'image' && tag.name === image.name);
   renderImages();
   hideMention();
@@ -193,12 +197,12 @@ function sendImage(file: File, name: string, originalName: string, signal?: Abor
  */
 function capture(images: Images) {
   const scope = projectEditorScope();
-  const [main, edit] = [images === state.images, images === state.editImages];
-  const task = edit ? state.activeEditTask : null;
-  const list = () => (main ? state.images : edit ? state.editImages : images);
+  const [main, edit] = [images === composer.images, images === editedTask.editImages];
+  const task = edit ? editedTask.activeEditTask : null;
+  const list = () => (main ? composer.images : edit ? editedTask.editImages : images);
   const find = (image: ReferenceImageItem) => list().find(({ id }) => id === image.id);
   return {
-    isCurrent: () => projectEditorScopeMatches(scope) && (!edit || state.activeEditTask === task),
+    isCurrent: () => projectEditorScopeMatches(scope) && (!edit || editedTask.activeEditTask === task),
     find: (image: ReferenceImageItem) => find(image) ?? image,
     remove(image: ReferenceImageItem) {
       const found = find(image);
@@ -322,7 +326,7 @@ export async function uploadFiles(files: readonly File[], options: ImageUploadOp
     setStatus(messageOf(error), true);
     return { ...NOTHING, cancelled: true };
   }
-  return uploadFilesToImageList(files, state.images, renderImages, options);
+  return uploadFilesToImageList(files, composer.images, renderImages, options);
 }
 
 // ---- Trying again
@@ -388,4 +392,4 @@ export async function reuploadImageInList(id: string, images: Images, renderFn: 
   redraw();
 }
 
-export const reuploadImage = (id: string): Promise<void> => reuploadImageInList(id, state.images, renderImages);
+export const reuploadImage = (id: string): Promise<void> => reuploadImageInList(id, composer.images, renderImages);

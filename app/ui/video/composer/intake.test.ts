@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { state } from '../state.ts';
 import { placeCaretAtEnd } from './caret.ts';
 import { exportPromptFromEditor } from './prompt-text.ts';
 import { allocateImageNamesForList } from './images.tsx';
 import { collectDataTransferFiles, handlePromptPasteEvent } from './intake.ts';
 import { uploadReferenceMedia } from './media.tsx';
+import { composer } from './content.ts';
 
 document.body.innerHTML = '<div id="editor" contenteditable></div><select id="derodoModel"></select><p id="statusLine"></p>';
 const editor = document.querySelector<HTMLElement>('#editor') as HTMLElement;
@@ -72,7 +72,7 @@ test('pictures are named after their files, and each name stands once', () => {
 test('a clip that the model doesn’t take is refused before anything is added', async () => {
   const sound = new File(['x'], 'take.mp3', { type: 'audio/mpeg' });
   expect(await uploadReferenceMedia([sound, png('a.png')])).toMatchObject({ total: 1, success: 0, failed: 1 });
-  expect([state.referenceMedia, document.querySelector('#statusLine')?.textContent]).toEqual([
+  expect([composer.referenceMedia, document.querySelector('#statusLine')?.textContent]).toEqual([
     [],
     '当前模型最多选择 0 个参考音频',
   ]);

@@ -5,7 +5,7 @@ import { isObject, stringOf } from '../../../rules/records.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import { renderEditImages } from '../player/regenerate.tsx';
-import { editor, state } from '../state.ts';
+import { editor } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
@@ -16,6 +16,9 @@ import { uploadFiles, uploadFilesToImageList } from './images.tsx';
 import { uploadReferenceMedia } from './media.tsx';
 import { isBlock, textOf } from './prompt-text.ts';
 import { createRefTag, isTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
+import { composer } from './content.ts';
+import { editedTask } from '../player/edited-task.ts';
+import { assetLibrary } from '../assets/state.ts';
 
 export {
   collectClipboardImageFiles,
@@ -182,8 +185,8 @@ export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement 
   const clipboard = event.clipboardData;
   if (!clipboard) return false;
   const scope = projectEditorScope();
-  const task = target === 'edit' ? state.activeEditTask : null;
-  const isCurrent = () => projectEditorScopeMatches(scope) && (target === 'main' || state.activeEditTask === task);
+  const task = target === 'edit' ? editedTask.activeEditTask : null;
+  const isCurrent = () => projectEditorScopeMatches(scope) && (target === 'main' || editedTask.activeEditTask === task);
   const range = captureEditorRange(root);
   const take = () => {
     taken.add(event);
@@ -198,8 +201,8 @@ export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement 
   const text = clipboard.getData('text/plain');
   if (pieces.length || text) {
     take();
-    const lists = target === 'main' ? [state.images, state.referenceMedia] : [state.editImages, state.editMedia];
-    if (pieces.length) insertPieces(root, pieces, [...lists.flat(), ...state.assets], range);
+    const lists = target === 'main' ? [composer.images, composer.referenceMedia] : [editedTask.editImages, editedTask.editMedia];
+    if (pieces.length) insertPieces(root, pieces, [...lists.flat(), ...assetLibrary.assets], range);
     else insertPlainTextAtRangeInto(root, text, range);
     changed();
     return true;
@@ -217,7 +220,7 @@ export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement 
   if (!files.length || !isCurrent()) return true;
   if (target === 'main') void uploadFiles(files);
   else {
-    const images = state.editImages;
+    const images = editedTask.editImages;
     void uploadFilesToImageList(files, images, renderEditImages).then(() => {
       if (isCurrent()) autoBindSubjectReferences({ root, assets: images, silent: true });
     });

@@ -6,11 +6,11 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { syncGenerateButtonState } from '../credits.ts';
 import { referenceLibraryPreviewUrl } from '../display.ts';
 import { drawWith } from '../drawing.ts';
-import { element } from '../elements.ts';
+import { element, editor } from '../elements.ts';
 import { primeVideoThumbnail } from '../list/thumbnails.ts';
 import { modelCapabilitiesFor, selectedDerodoModel } from '../models/catalog.ts';
 import { api } from '../request.ts';
-import { editor, state, uid } from '../state.ts';
+import { uid } from '../ids.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, updateReferenceAudioCard } from './audio-card.tsx';
@@ -20,6 +20,7 @@ import { mediaTypeForFile } from './helpers.ts';
 import { type IntakeCounts, NOTHING } from './intake.ts';
 import { isMentionShown, showMention } from './mention.tsx';
 import { removeTags, UNNAMED } from './tags.ts';
+import { composer } from './content.ts';
 
 export { createReferenceAudioCard, disposeReferenceAudioCard, updateReferenceAudioCard } from './audio-card.tsx';
 
@@ -35,7 +36,7 @@ function overLimit(added: readonly ReferenceMediaItem['type'][]): string {
   const model = modelCapabilitiesFor(selectedDerodoModel());
   for (const { type, limit, label } of LIMITS) {
     const most = model[type] ? model[limit] : 0;
-    const kept = state.referenceMedia.filter(item => item.type === type && item.status !== 'failed').length;
+    const kept = composer.referenceMedia.filter(item => item.type === type && item.status !== 'failed').length;
     if (typeof most === 'number' && kept + added.filter(other => other === type).length > most)
       return `当前模型最多选择 ${most} 个参考${label}`;
   }
@@ -88,11 +89,11 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
     preview: '',
     localPreview: type === 'video' ? URL.createObjectURL(file) : '',
   }));
-  state.referenceMedia.push(...added);
+  composer.referenceMedia.push(...added);
   renderReferenceMedia();
 
   // A draft that was left and entered again has made its clips anew.
-  const find = (item: ReferenceMediaItem) => state.referenceMedia.find(({ id }) => id === item.id) ?? item;
+  const find = (item: ReferenceMediaItem) => composer.referenceMedia.find(({ id }) => id === item.id) ?? item;
   const counts = { total, success: 0, failed: 0 };
   await Promise.all(
     added.map(async item => {
@@ -178,7 +179,7 @@ export function renderReferenceMedia(): void {
   const list = element('referenceMediaList');
   if (!list) return;
   scheduleProjectEditorSave();
-  const listed = new Set(state.referenceMedia.map(({ id }) => id));
+  const listed = new Set(composer.referenceMedia.map(({ id }) => id));
   for (const [id, card] of referenceAudioCards) {
     if (listed.has(id)) continue;
     disposeReferenceAudioCard(card);
@@ -191,7 +192,7 @@ export function renderReferenceMedia(): void {
     videoChips.delete(id);
   }
   // An element that stays where it is keeps playing.
-  for (const [index, item] of state.referenceMedia.entries()) {
+  for (const [index, item] of composer.referenceMedia.entries()) {
     const shown = item.type === 'audio' ? audioElement(item) : videoElement(item);
     if (list.children[index] !== shown) list.insertBefore(shown, list.children[index] ?? null);
   }
@@ -201,7 +202,7 @@ drawWith({ renderReferenceMedia });
 
 export function removeReferenceMedia(item: ReferenceMediaItem): void {
   forgetReferences([item]);
-  state.referenceMedia = state.referenceMedia.filter(({ id }) => id !== item.id);
+  composer.set({ referenceMedia: composer.referenceMedia.filter(({ id }) => id !== item.id) });
   removeTags(editor(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
   if (/^blob:/i.test(item.localPreview ?? '')) URL.revokeObjectURL(item.localPreview ?? '');
   renderReferenceMedia();

@@ -5,16 +5,17 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { assetMediaType } from '../assets/helpers.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { renderReferenceMedia } from '../drawing.ts';
-import { element } from '../elements.ts';
+import { element, editor, mentionPopup } from '../elements.ts';
 import { attachSavedPromptAssets, uploadAssetsToMediaList } from '../assets/as-references.ts';
 import { libraryTypeAssets } from '../assets/store.ts';
-import { editor, mentionPopup, type PageAsset, state } from '../state.ts';
+import type { PageAsset } from '../assets/state.ts';
 import { setStatus } from '../status-line.ts';
 import { getCaretRect, getTextBeforeCaret, isInside, setSelectionRange } from './caret.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { insertImageRef } from './editor.ts';
 import { captureEditorRange } from './helpers.ts';
 import { mediaIcon, type Referable, showThumbnail } from './tags.ts';
+import { composer } from './content.ts';
 
 interface Candidate {
   item: Referable;
@@ -23,16 +24,16 @@ interface Candidate {
 }
 
 const isReady = (item: { status?: string }) => item.status === 'ok';
-const videos = () => state.referenceMedia.filter(item => item.type === 'video');
+const videos = () => composer.referenceMedia.filter(item => item.type === 'video');
 
 function candidates(): Candidate[] {
   const taken = (asset: PageAsset) =>
-    state.referenceMedia.some(item => isReady(item) && item.assetId === asset.id) ||
+    composer.referenceMedia.some(item => isReady(item) && item.assetId === asset.id) ||
     videos().some(item => item.name === asset.name);
   const clips = libraryTypeAssets('video').filter(asset => !asset.pendingUpload && !asset.mediaMissing && !taken(asset));
   return [
-    ...state.images.filter(isReady).map(item => ({ item })),
-    ...state.referenceMedia.filter(isReady).map(item => ({ item })),
+    ...composer.images.filter(isReady).map(item => ({ item })),
+    ...composer.referenceMedia.filter(isReady).map(item => ({ item })),
     ...clips.map(asset => ({ item: asset, asset })),
   ];
 }
@@ -42,7 +43,7 @@ function candidates(): Candidate[] {
 async function bindClip(asset: PageAsset): Promise<Referable | undefined> {
   const scope = projectEditorScope();
   const isCurrent = () => projectEditorScopeMatches(scope);
-  const bound = () => state.referenceMedia.find(item => item.assetId === asset.id && isReady(item));
+  const bound = () => composer.referenceMedia.find(item => item.assetId === asset.id && isReady(item));
   attachSavedPromptAssets([asset], { isCurrent });
   if (!bound()) await uploadAssetsToMediaList([asset], { isCurrent, renderFn: renderReferenceMedia });
   if (!isCurrent()) return undefined;

@@ -1,12 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { pageEvent } from '../../../rules/events.ts';
 import type { DaveduProjects } from '../../kit/contracts/projects.ts';
-import { authState, type ProjectEditorDraft, state } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { type ProjectEditorDraft, composer } from './content.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
 import { bindEditor, exportPrompt, forgetEdits } from './editor.ts';
 import { appendPlainTextWithBreaks } from './helpers.ts';
 import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
+import { videoModels } from '../models/state.ts';
 
 let project = '';
 window.DaveduProjects = {
@@ -59,7 +61,7 @@ function breakDatabase(): () => void {
 
 beforeEach(async () => {
   await enter('');
-  state.projectEditorDrafts?.clear();
+  composer.projectEditorDrafts.clear();
 });
 
 test('what can’t be read is never written over, and what was entered meanwhile comes after it', async () => {
@@ -67,7 +69,7 @@ test('what can’t be read is never written over, and what was entered meanwhile
   const mend = breakDatabase();
   await enter('a');
   expect([exportPrompt(), status()]).toEqual(['', '项目草稿读取失败']);
-  state.images.push(image('猫', { url: '/new.png' }));
+  composer.images.push(image('猫', { url: '/new.png' }));
   write('新稿 @猫');
   await vi.waitFor(() => expect(status()).toBe('项目草稿暂时无法保存，请保留当前窗口后重试'));
   mend();
@@ -75,11 +77,11 @@ test('what can’t be read is never written over, and what was entered meanwhile
 
   write('。');
   await vi.waitFor(() => expect(exportPrompt()).toBe('旧稿 @猫\n新稿 @猫_2。'));
-  expect(state.images.map(({ name, url }) => [name, url])).toEqual([
+  expect(composer.images.map(({ name, url }) => [name, url])).toEqual([
     ['猫', '/old.png'],
     ['猫_2', '/new.png'],
   ]);
-  expect(state.selectedRatio).toBe('9:16');
+  expect(videoModels.selectedRatio).toBe('9:16');
   await vi.waitFor(async () => expect(await stored('a')).toBe('旧稿 @猫\n新稿 @猫_2。'));
 });
 
@@ -101,31 +103,31 @@ test('of two changes in a row only the second one fills the composer', async () 
   await writeDraft(draft('d', '第一'));
   await writeDraft(draft('e', '第二'));
   await Promise.all([enter('d'), enter('e')]);
-  expect([exportPrompt(), state.projectEditorRestoring]).toEqual(['第二', false]);
+  expect([exportPrompt(), composer.projectEditorRestoring]).toEqual(['第二', false]);
 });
 
 test('an upload that was cut off comes back as failed, with its file', async () => {
   const file = new File(['x'], 'cat.png', { type: 'image/png' });
   await enter('f');
-  state.images.push(image('cat', { url: 'blob:gone', preview: 'blob:gone', originalFile: file, status: 'uploading' }));
+  composer.images.push(image('cat', { url: 'blob:gone', preview: 'blob:gone', originalFile: file, status: 'uploading' }));
   await enter('g');
-  expect(state.images).toEqual([]);
+  expect(composer.images).toEqual([]);
   await enter('f');
-  const [back] = state.images;
+  const [back] = composer.images;
   expect([back?.status, back?.url, back?.originalFile]).toEqual(['failed', '', file]);
   expect(back?.preview).toMatch(/^blob:(?!gone)/);
 });
 
 test('another account leaves nothing behind, and the same one finds its draft again', async () => {
   followProjectChanges();
-  state.projectEditorInitialized = true;
+  composer.set({ projectEditorInitialized: true });
   await enter('h');
   write('雨夜');
   await vi.waitFor(async () => expect(await stored('h')).toBe('雨夜'));
-  authState.authenticated = false;
+  authState.set({ authenticated: false });
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
   expect([exportPrompt(), captureProjectEditorDraft()]).toEqual(['', null]);
-  authState.authenticated = true;
+  authState.set({ authenticated: true });
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
   await vi.waitFor(() => expect(exportPrompt()).toBe('雨夜'));
   forgetEdits();

@@ -18,12 +18,14 @@ import {
   renderReferenceMedia,
   renderTasks,
 } from '../drawing.ts';
-import { element } from '../elements.ts';
+import { element, editor } from '../elements.ts';
 import { selectedDerodoModel } from '../models/catalog.ts';
 import { applyModelResolution, modelResolutionFor } from '../models/checks.ts';
 import { closeVideoPreview } from '../player/player.tsx';
 import { closeModal } from '../services/page-hooks.ts';
-import { authState, editor, type ProjectEditorDraft, type ProjectScope, state, storageGet, storageSet } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { type ProjectEditorDraft, type ProjectScope, composer } from './content.ts';
+import { storageGet, storageSet } from '../storage.ts';
 import { taskReferenceTokens } from '../submit/references.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
@@ -32,13 +34,17 @@ import { readDraft, writeDraft } from './draft-store.ts';
 import { currentFixedPrompt, fixedPromptInput, projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { editorIsCalm, exportPrompt, forgetEdits, hideMention } from './editor.ts';
 import { restorePromptHtmlInto } from './prompt-text.ts';
+import { videoModels } from '../models/state.ts';
+import { taskSelection } from '../tasks/selection.ts';
+import { editedTask } from '../player/edited-task.ts';
+import { forgetAssets } from '../assets/store.ts';
+import { cancelPromptAssetScan } from '../assets/as-references.ts';
 
 const keyOf = ({ owner, projectId }: ProjectScope) => recordKeys.projectEditor(owner, projectId);
 const isSame = (a: ProjectScope | null | undefined, b: ProjectScope | null | undefined) =>
   a?.owner === b?.owner && a?.projectId === b?.projectId;
 
-/** Drafts that are complete: as they were read, or as they have been written since. */
-const drafts = (): Map<string, ProjectEditorDraft> => (state.projectEditorDrafts ??= new Map());
+const drafts = () => composer.projectEditorDrafts;
 /** What was entered in projects whose stored draft couldn't be read, while they are out of view. */
 const entered = new Map<string, ProjectEditorDraft>();
 
@@ -53,7 +59,7 @@ export function controls(): Controls {
   if (wanted) return wanted;
   const model = selectedDerodoModel();
   return {
-    ratio: state.selectedRatio,
+    ratio: videoModels.selectedRatio,
     model,
     resolution: modelResolutionFor(model),
     duration: element('duration')?.value ?? '',
@@ -71,8 +77,8 @@ const readComposer = (scope: ProjectScope): ProjectEditorDraft => ({
   projectId: scope.projectId,
   prompt: exportPrompt(),
   fixedPrompt: currentFixedPrompt(),
-  images: copies(state.images),
-  media: copies(state.referenceMedia),
+  images: copies(composer.images),
+  media: copies(composer.referenceMedia),
   ...controls(),
   updatedAt: Date.now(),
 });
@@ -81,9 +87,9 @@ const isEmpty = ({ prompt, fixedPrompt, images, media }: ProjectEditorDraft) =>
   !prompt && !fixedPrompt.trim() && !images.length && !media.length;
 
 /** While a batch shows its shots in the composer, the draft is what the user had in it before. */
-export function captureProjectEditorDraft(scope = state.projectEditorScope): ProjectEditorDraft | null {
-  if (!scope?.owner || !scope.projectId || state.projectEditorRestoring) return null;
-  const held = state.batchComposerDraft;
+export function captureProjectEditorDraft(scope = composer.projectEditorScope): ProjectEditorDraft | null {
+  if (!scope?.owner || !scope.projectId || composer.projectEditorRestoring) return null;
+  const held = composer.batchComposerDraft;
   return held?.draft && isSame(held.scope, scope) ? held.draft : readComposer(scope);
 }
 
@@ -144,18 +150,19 @@ export function choose(choices: Controls): void {
     storageSet(storedKeys.videoModel, choices.model);
   }
   const model = selectedDerodoModel();
-  if (own(state.modelVariants, choices.model)?.some(({ resolution }) => resolution === choices.resolution))
+  if (own(videoModels.modelVariants, choices.model)?.some(({ resolution }) => resolution === choices.resolution))
     storageSet(storedKeys.videoResolution(choices.model), choices.resolution);
   applyModelResolution(model);
   // Only now: drawing checks the ratio against the chosen model, which until here was that of the project before.
-  state.selectedRatio = choices.ratio || '16:9';
+  videoModels.set({ selectedRatio: choices.ratio || '16:9' });
   renderDurations(model);
   for (const id of ['duration', 'count'] as const) {
     const field = element(id);
     if (field && [...field.options].some(({ value }) => value === choices[id])) field.value = choices[id];
   }
   setAdvancedOptions(choices.options);
-  const isComing = !state.modelCatalogEntries?.length || own(state.modelCapabilities, choices.model)?.catalogStatus === 'loading';
+  const isComing =
+    !videoModels.modelCatalogEntries?.length || own(videoModels.modelCapabilities, choices.model)?.catalogStatus === 'loading';
   const { ratio, model: id, resolution, duration, count, options } = choices;
   wanted = isComing ? { ratio, model: id, resolution, duration, count, options } : null;
 }
@@ -164,15 +171,13 @@ function showText(prompt: string): void {
   const root = editor();
   if (!root) return;
   const focused = document.activeElement;
-  restorePromptHtmlInto(root, prompt, state.images, state.referenceMedia);
+  restorePromptHtmlInto(root, prompt, composer.images, composer.referenceMedia);
   if (focused instanceof HTMLElement && focused !== document.body) focused.focus({ preventScroll: true });
   forgetEdits();
 }
 
 function show(draft: ProjectEditorDraft): void {
-  state.images = draft.images;
-  state.referenceMedia = draft.media;
-  state.fixedPrompt = draft.fixedPrompt;
+  composer.set({ images: draft.images, referenceMedia: draft.media, fixedPrompt: draft.fixedPrompt });
   const field = fixedPromptInput();
   if (field) field.value = draft.fixedPrompt;
   showText(draft.prompt);
@@ -184,8 +189,8 @@ function show(draft: ProjectEditorDraft): void {
 
 /** A write of which the update gate and the status line learn how it ended. */
 function follow(scope: ProjectScope, written: Promise<void>): Promise<void> {
-  const all = Promise.allSettled([state.projectDraftWrites]).then(() => written);
-  state.projectDraftWrites = all;
+  const all = Promise.allSettled([composer.projectDraftWrites]).then(() => written);
+  composer.set({ projectDraftWrites: all });
   return all.catch(error => {
     if (projectEditorScopeMatches(scope)) setStatus(messageOf(error), true);
   });
@@ -197,7 +202,7 @@ function keep(draft: ProjectEditorDraft): Promise<void> {
 }
 
 /** Settles when the draft is on the disk. A failure is told on the status line. */
-export function saveProjectEditorDraft(scope = state.projectEditorScope): Promise<void> {
+export function saveProjectEditorDraft(scope = composer.projectEditorScope): Promise<void> {
   const draft = captureProjectEditorDraft(scope);
   if (!draft || !scope) return Promise.resolve();
   return follow(scope, drafts().has(draft.key) ? keep(draft) : learn(scope).catch(unsaved));
@@ -219,7 +224,7 @@ const learn = (scope: ProjectScope): Promise<void> =>
   once(keyOf(scope), async () => {
     const key = keyOf(scope);
     const stored = await readDraft(scope.owner, scope.projectId);
-    const inView = () => isSame(state.projectEditorScope, scope);
+    const inView = () => isSame(composer.projectEditorScope, scope);
     if (inView()) await editorIsCalm();
     if (!inView()) {
       const typed = entered.get(key);
@@ -255,23 +260,12 @@ function leave(scope: ProjectScope | null | undefined): void {
 
 /** Nothing of a project stays on a page that shows another one. */
 function emptyPage(): void {
-  clearTimeout(state.projectEditorSaveTimer ?? undefined);
-  clearTimeout(state.promptAssetTimer ?? undefined);
-  Object.assign(state, {
-    projectEditorSaveTimer: null,
-    promptAssetTimer: null,
-    promptAssetScanGeneration: state.promptAssetScanGeneration + 1,
-    assetLoadSequence: (state.assetLoadSequence ?? 0) + 1,
-    selectedAssetIds: new Set(),
-    selectedTaskKeys: new Set(),
-    assets: [],
-    images: [],
-    referenceMedia: [],
-    fixedPrompt: '',
-    editImages: [],
-    editMedia: [],
-    activeEditTask: null,
-  } satisfies Partial<typeof state>);
+  clearTimeout(composer.projectEditorSaveTimer ?? undefined);
+  cancelPromptAssetScan();
+  forgetAssets();
+  taskSelection.set({ selectedTaskKeys: new Set() });
+  composer.set({ projectEditorSaveTimer: null, images: [], referenceMedia: [], fixedPrompt: '' });
+  editedTask.set({ activeEditTask: null, editImages: [], editMedia: [] });
   wanted = null;
   chosen = false;
   editor()?.replaceChildren();
@@ -295,26 +289,27 @@ function forgetPlace(): void {
     Object.assign(scrolled, { scrollTop: 0, scrollLeft: 0 });
 }
 
+/** Raised by every change of the project. */
+let revision = 0;
+
 /** Makes the composer follow the open project. Of several changes in a row only the last one fills it. */
 export async function switchProjectEditor(): Promise<void> {
   if (!projectWorkspaceEnabled()) return;
   const next = projectEditorScope();
-  if (isSame(next, state.projectEditorScope)) return;
+  if (isSame(next, composer.projectEditorScope)) return;
   window.DaveduBatchRunner?.releaseComposer();
-  const revision = (state.projectEditorRevision ?? 0) + 1;
-  state.projectEditorRevision = revision;
-  leave(state.projectEditorScope);
-  if (state.projectEditorScope?.projectId) forgetPlace();
-  state.projectEditorScope = next;
-  state.projectEditorRestoring = true;
+  const mine = ++revision;
+  leave(composer.projectEditorScope);
+  if (composer.projectEditorScope?.projectId) forgetPlace();
+  composer.set({ projectEditorScope: next, projectEditorRestoring: true });
   emptyPage();
   try {
     if (next?.owner && next.projectId) await enter(next);
   } catch (error) {
     if (projectEditorScopeMatches(next)) setStatus(messageOf(error), true);
   }
-  if (state.projectEditorRevision !== revision) return;
-  state.projectEditorRestoring = false;
+  if (revision !== mine) return;
+  composer.set({ projectEditorRestoring: false });
   syncGenerateButtonState();
   void loadAssets();
   renderTasks();
@@ -336,7 +331,7 @@ async function enter(scope: ProjectScope): Promise<void> {
 
 export function followProjectChanges(): void {
   const follow = () => {
-    if (state.projectEditorInitialized) void switchProjectEditor();
+    if (composer.projectEditorInitialized) void switchProjectEditor();
   };
   onPageEvent(window, 'davedu:project-change', follow);
   // The same account may sign in again, and finds its composer emptied.
@@ -357,10 +352,10 @@ export function followProjectChanges(): void {
 export function bindFixedPromptInput(): void {
   const field = fixedPromptInput();
   if (!field) return;
-  state.fixedPrompt = projectWorkspaceEnabled() ? '' : storageGet(storedKeys.fixedPromptText);
-  field.value = state.fixedPrompt;
+  composer.set({ fixedPrompt: projectWorkspaceEnabled() ? '' : storageGet(storedKeys.fixedPromptText) });
+  field.value = composer.fixedPrompt;
   field.addEventListener('input', () => {
-    state.fixedPrompt = field.value;
+    composer.set({ fixedPrompt: field.value });
     if (projectWorkspaceEnabled()) void saveProjectEditorDraft();
     else storageSet(storedKeys.fixedPromptText, field.value);
   });

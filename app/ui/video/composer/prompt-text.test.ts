@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
-import { state } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
 import { tagsIn } from './tags.ts';
+import { composer } from './content.ts';
+import { assetLibrary } from '../assets/state.ts';
 
 const image = (name: string): ReferenceImageItem => ({ id: `id-${name}`, name, status: 'ok', url: '/x.png' });
 const SOUND: ReferenceMediaItem = { id: 'take', type: 'audio', name: 'take.mp3', originalName: 'take.mp3', status: 'ok' };
@@ -12,7 +13,10 @@ const root = document.createElement('div');
 document.body.append(root);
 const names = () => tagsIn(root).map(tag => tag.dataset.name);
 
-beforeEach(() => Object.assign(state, { assets: [], images: [], referenceMedia: [] }));
+beforeEach(() => {
+  assetLibrary.set({ assets: [] });
+  composer.set({ images: [], referenceMedia: [] });
+});
 
 test.each([
   ['@cat 跳', ['cat'], '@cat 跳'],

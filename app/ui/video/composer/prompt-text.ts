@@ -1,12 +1,12 @@
 // A prompt as text and as an editor's content. The text is what is sent, stored and shown elsewhere; in it a reference is "@" and
 // its name. Both directions follow the one grammar of references, so that nothing changes on the way there and back.
 import { isDelimiter } from '../../../rules/references.ts';
-import { state } from '../state.ts';
 import { taskReferenceTokens } from '../submit/references.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { placeCaretAtEnd } from './caret.ts';
 import { appendPlainTextWithBreaksTo, findReferenceByName } from './helpers.ts';
 import { createRefTag, isTag, typeOfTag } from './tags.ts';
+import { composer } from './content.ts';
 
 /** The references of a request, when the text is to name them by their places in it. */
 export interface CapturedReferences {
@@ -60,7 +60,7 @@ export function restorePromptHtmlInto(
   root: HTMLElement,
   prompt: string,
   images: readonly ReferenceImageItem[],
-  media: readonly ReferenceMediaItem[] = state.referenceMedia,
+  media: readonly ReferenceMediaItem[] = composer.referenceMedia,
 ): void {
   root.replaceChildren();
   /** Older prompts name a reference in square brackets. */

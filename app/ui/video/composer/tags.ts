@@ -4,7 +4,8 @@ import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { bindImageFallback } from '../display.ts';
-import { state } from '../state.ts';
+import { dragged } from './drag.ts';
+import { composer } from './content.ts';
 
 /** A reference of the composer, of a task, or a record of the library. */
 export interface Referable {
@@ -33,7 +34,7 @@ export const typeOfTag = (tag: HTMLElement): MediaType => (tag.dataset.type as M
 /** The batch runner shows shots whose pictures may still be on their way to the cloud: their own files show at once. */
 export function showThumbnail(image: HTMLImageElement | null, item: Pick<Referable, 'localPreview'>): void {
   if (!image) return;
-  if (state.batchComposerDraft && item.localPreview) image.src = item.localPreview;
+  if (composer.batchComposerDraft && item.localPreview) image.src = item.localPreview;
   bindImageFallback(image, item);
 }
 
@@ -69,7 +70,7 @@ export function createRefTag(item: Referable): HTMLElement {
   const label = Object.assign(document.createElement('span'), { className: 'one-line', textContent: `@${name}` });
   tag.append(type === 'image' ? picture : iconElement(mediaIcon(type)), label, remove);
   tag.addEventListener('dragstart', event => {
-    Object.assign(state, { dragRefName: item.name, dragRefEl: tag, dragImageId: null });
+    Object.assign(dragged, { refName: item.name, refEl: tag, imageId: null });
     tag.classList.add('dragging');
     if (!event.dataTransfer) return;
     event.dataTransfer.effectAllowed = 'move';
@@ -78,7 +79,7 @@ export function createRefTag(item: Referable): HTMLElement {
   });
   tag.addEventListener('dragend', () => {
     tag.classList.remove('dragging');
-    Object.assign(state, { dragRefName: null, dragRefEl: null });
+    Object.assign(dragged, { refName: null, refEl: null });
   });
   return tag;
 }

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { state } from '../state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { manualDownloadKey, normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { safeDownloadErrorText } from './errors.ts';
 import { formatDownloadBytes } from './package.ts';
+import { taskList } from '../tasks/list.ts';
 
 const HERE = 'https://cloud.test';
 const task = {
@@ -14,12 +14,12 @@ const task = {
   channel: 'derodo',
 } as VideoTaskRecord;
 afterEach(() => {
-  state.tasks = [];
+  taskList.set({ tasks: [] });
   vi.unstubAllGlobals();
 });
 
 test('a video is named after the day and the number of its task', () => {
-  state.tasks = [task];
+  taskList.set({ tasks: [task] });
   expect(normalizeVideoDownloadName('#12 (3)')).toBe('视频_20250305_12(3)');
 });
 

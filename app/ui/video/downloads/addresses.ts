@@ -7,9 +7,11 @@ import { pageTaskServices, savedVideoUrl } from '../../../rules/task-presentatio
 import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { pad2 } from '../dates.ts';
-import { localServerUrl, state, taskUsesDerodo } from '../state.ts';
+import { localServerUrl } from '../configuration.ts';
+import { taskUsesDerodo } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/list.ts';
 
 /** The desktop's downloads, when it also tells what became of them. */
 export function manualDownloadBridge(): DaveduDownloadSettings | null {
@@ -22,7 +24,7 @@ const SHORT_NAME = 16;
 /** "视频_", the day on which the task was made, and its number. */
 export function normalizeVideoDownloadName(taskNo: unknown, of?: VideoTaskRecord): string {
   const label = String(taskNo ?? '').trim();
-  const task = of ?? state.tasks.find(one => displayTaskNo(one) === label);
+  const task = of ?? taskList.tasks.find(one => displayTaskNo(one) === label);
   const made = new Date(task?.time || Number.NaN);
   const day = Number.isNaN(made.getTime()) ? new Date() : made;
   const number = label

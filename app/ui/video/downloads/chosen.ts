@@ -3,13 +3,13 @@ import { Failure } from '../../../rules/failure.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { pause } from '../../../rules/waits.ts';
 import { withUserMessage } from '../../kit/request.ts';
-import { state } from '../state.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { requireVideoReply } from './errors.ts';
+import { taskSelection } from '../tasks/selection.ts';
 
 export interface DownloadItem {
   taskNo: string;
@@ -20,7 +20,7 @@ export interface DownloadItem {
 
 export const selectedDownloadableTasks = (): VideoTaskRecord[] =>
   currentProjectTasks().filter(
-    task => state.selectedTaskKeys.has(taskSelectionKey(task)) && task.status === 'succeed' && taskPlaybackUrl(task),
+    task => taskSelection.selectedTaskKeys.has(taskSelectionKey(task)) && task.status === 'succeed' && taskPlaybackUrl(task),
   );
 
 export const selectedVideosForDownload = (): DownloadItem[] =>

@@ -11,7 +11,7 @@ import { Tabs } from '../../kit/design/tabs.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { element } from '../elements.ts';
 import { closeModal, openModal } from '../services/page-hooks.ts';
-import { state, storageGet, storageSet } from '../state.ts';
+import { storageGet, storageSet } from '../storage.ts';
 import { setStatus } from '../status-line.ts';
 import { type DownloadItem, selectedDownloadableTasks, selectedVideosForDownload } from './chosen.ts';
 import {
@@ -26,6 +26,7 @@ import { showDownloadNotice } from './notices.ts';
 import { downloadSelectedTasksAsPackage } from './package.ts';
 import { showPackageProgress, updatePackageProgress } from './progress.tsx';
 import { followDownloads } from './records.ts';
+import { grantedFolder } from './granted-folder.ts';
 
 type Mode = 'download' | 'package';
 
@@ -120,7 +121,7 @@ export async function openSelectedDownloadModal(): Promise<void> {
   const count = selectedDownloadableTasks().length;
   if (!count) return setStatus('请先选中已生成成功且包含视频的任务', true);
   setDownloadModalMode(storageGet(storedKeys.downloadModalMode));
-  state.downloadDirectoryHandle = await storedDownloadDirectoryHandle();
+  grantedFolder.directory = await storedDownloadDirectoryHandle();
   const settings = await desktop
     .downloads()
     ?.info()

@@ -5,7 +5,8 @@ import { freeName } from '../../../rules/file-names.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../../kit/database.ts';
-import { state, storageGet, storageSet } from '../state.ts';
+import { storageGet, storageSet } from '../storage.ts';
+import { grantedFolder } from './granted-folder.ts';
 
 type Access = { mode: 'readwrite' };
 
@@ -43,8 +44,7 @@ async function storeDirectory(directory: GrantedDirectory): Promise<void> {
   storageSet(storedKeys.selectedDownloadDir, directory.name || '已授权文件夹');
 }
 
-export const grantedDirectoryName = (): string =>
-  state.downloadDirectoryHandle?.name || storageGet(storedKeys.selectedDownloadDir);
+export const grantedDirectoryName = (): string => grantedFolder.directory?.name || storageGet(storedKeys.selectedDownloadDir);
 
 export async function ensureDirectoryPermission(directory: GrantedDirectory | null, request: boolean): Promise<boolean> {
   if (!directory) return false;
@@ -58,7 +58,7 @@ export async function pickDirectory(): Promise<GrantedDirectory | null> {
   if (!directory) return null;
   if (!(await ensureDirectoryPermission(directory, false))) throw new Failure('未获得文件夹写入授权');
   await storeDirectory(directory);
-  state.downloadDirectoryHandle = directory;
+  grantedFolder.directory = directory;
   return directory;
 }
 

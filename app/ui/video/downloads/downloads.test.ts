@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { downloadAddress } from '../../kit/media/save-file.ts';
-import { authState, state } from '../state.ts';
+import { authState } from '../account/state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskManualDownloadUrl } from './addresses.ts';
 import type { GrantedDirectory } from './directory.ts';
@@ -8,6 +8,8 @@ import { downloadSelectedTasksToDirectory } from './folder.ts';
 import { downloadSelectedTasksAsPackage, uniquePackageDownloadName, uniqueZipNames } from './package.ts';
 import { followDownloads, manualDownloadState, syncManualDownloadStates, taskManualDownloadRecord } from './records.ts';
 import { downloadVideo } from './single.ts';
+import { taskList } from '../tasks/list.ts';
+import { grantedFolder } from './granted-folder.ts';
 
 vi.mock('../../kit/media/save-file.ts');
 vi.mock('../../kit/design/toast.tsx');
@@ -23,7 +25,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.clearAllMocks();
-  state.tasks = [];
+  taskList.set({ tasks: [] });
 });
 
 test.each<[() => Response | Promise<Response>, RegExp]>([
@@ -48,7 +50,7 @@ test('two clicks start one download', async () => {
 
 test("records are asked for in slices, and neither an older answer nor another account's news overwrites them", async () => {
   const task = (n: number) => ({ parentTaskId: `t${n}`, channel: 'derodo', videoUrl: ADDRESS }) as VideoTaskRecord;
-  state.tasks = Array.from({ length: 450 }, (_, n) => task(n));
+  taskList.set({ tasks: Array.from({ length: 450 }, (_, n) => task(n)) });
   const statuses = vi.fn(async (urls: string[]) => ({ owner: 'demo', items: urls.map(url => ({ url, state: 'missing' })) }));
   vi.stubGlobal('DaveduDownloadSettings', { statuses });
   const push = (notice: object) =>
@@ -72,7 +74,7 @@ test("records are asked for in slices, and neither an older answer nor another a
 
 test('a granted folder gets free names, and keeps no part of a file that could not be written', async () => {
   const files = new Set(['a.mp4', 'a(1).mp4']);
-  state.downloadDirectoryHandle = {
+  grantedFolder.directory = {
     async getFileHandle(name: string, options?: { create: boolean }) {
       if (!options?.create && !files.has(name)) throw new Error('missing');
       files.add(name);

@@ -2,7 +2,6 @@
 import { Failure } from '../../../rules/failure.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { factsOf } from '../failure.ts';
-import { state } from '../state.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { type DownloadItem, fetchDownloadBlob } from './chosen.ts';
 import {
@@ -17,6 +16,7 @@ import { downloadErrorNotice } from './errors.ts';
 import { showDownloadNotice } from './notices.ts';
 import { rememberFailedStart } from './records.ts';
 import { triggerNativeVideoDownload } from './single.ts';
+import { grantedFolder } from './granted-folder.ts';
 
 interface Failed {
   taskNo: string;
@@ -96,8 +96,8 @@ export async function downloadSelectedTasksToDirectory(videos: readonly Download
   if (desktop.downloads()) return downloadOnDesktop(videos);
   let directory: GrantedDirectory | null = null;
   try {
-    const granted = await ensureDirectoryPermission(state.downloadDirectoryHandle, true);
-    directory = granted ? state.downloadDirectoryHandle : await pickDirectory();
+    const granted = await ensureDirectoryPermission(grantedFolder.directory, true);
+    directory = granted ? grantedFolder.directory : await pickDirectory();
   } catch (error) {
     if (isPickerClosed(error)) return;
     if (!isProtectedDirectoryError(error)) throw error;

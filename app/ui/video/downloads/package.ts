@@ -7,7 +7,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { writeZip, type ZipEntry, type ZipProgress } from '../../../rules/zip.ts';
 import { offerDownload } from '../../kit/media/save-file.ts';
 import { factsOf } from '../failure.ts';
-import { safeStorageJsonGet, safeStorageJsonSet } from '../state.ts';
+import { safeStorageJsonGet, safeStorageJsonSet } from '../storage.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { type DownloadItem, type FetchProgress, fetchDownloadBlob } from './chosen.ts';
 import { shortReason } from './errors.ts';

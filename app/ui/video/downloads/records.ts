@@ -7,15 +7,15 @@ import { pageTaskServices, savedVideoUrl } from '../../../rules/task-presentatio
 import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
 import { bridgeMessage, localMode } from '../../kit/desktop.ts';
 import { ownWords, request } from '../../kit/request.ts';
-import { signedInName } from '../account/name.ts';
+import { signedInName } from '../account/state.ts';
 import { renderTasks } from '../drawing.ts';
 import { taskListInView } from '../services/current-view.ts';
-import { state } from '../state.ts';
 import { setStatus } from '../status-line.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { manualDownloadBridge, manualDownloadKey, taskManualDownloadUrl } from './addresses.ts';
 import { setPreviewDownloadNotice } from './notices.ts';
+import { taskList } from '../tasks/list.ts';
 
 export interface DownloadRecord extends Partial<DownloadStatus> {
   state: DownloadStatus['state'];
@@ -104,7 +104,7 @@ let lateSync: ReturnType<typeof setTimeout> | undefined;
 async function readRecords(bridge: DaveduDownloadSettings, owner: string): Promise<void> {
   const { revision } = manualDownloadState;
   const current = () => taskListInView() && signedInName() === owner && manualDownloadState.revision === revision;
-  const tasks = state.tasks.filter(task => task.videoUrl && !isSavedInProject(task));
+  const tasks = taskList.tasks.filter(task => task.videoUrl && !isSavedInProject(task));
   const taskKeys = tasks.map(taskManualDownloadUrl);
   const keys = [...new Set(taskKeys)].filter(Boolean);
 
@@ -133,7 +133,7 @@ export function syncManualDownloadStates(force = false): void {
   if (manualDownloadState.pending || wait > 0) {
     // Cards that came since the last refresh must not wait for the list's next change, which may never come.
     const isNew = (task: VideoTaskRecord) => task.videoUrl && task.localResult?.state !== 'saved' && !asked.has(task);
-    if (state.tasks.some(isNew)) lateSync = setTimeout(syncManualDownloadStates, wait > 0 ? wait : GAP_MS);
+    if (taskList.tasks.some(isNew)) lateSync = setTimeout(syncManualDownloadStates, wait > 0 ? wait : GAP_MS);
     return;
   }
   manualDownloadState.lastAt = Date.now();

@@ -3,7 +3,7 @@ import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { downloadAddress } from '../../kit/media/save-file.ts';
-import { signedInName } from '../account/name.ts';
+import { signedInName } from '../account/state.ts';
 import { setStatus } from '../status-line.ts';
 import { manualDownloadBridge, manualDownloadKey, normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { downloadErrorNotice, requireVideoReply } from './errors.ts';

@@ -11,7 +11,7 @@ import { formatDateTime } from '../dates.ts';
 import { bindCoverImageFallback, safeCoverImageUrl } from '../display.ts';
 import { openVideoPreview } from '../player/player.tsx';
 import { downloadUserHistoryVideo } from '../player/results.ts';
-import type { HistoryTask } from '../state.ts';
+import type { HistoryTask } from './state.ts';
 import { deleteUserVideoHistoryTasks } from './deletion.ts';
 import { chooseHistoryRows, statusFits } from './history.ts';
 import { isRefreshable, refreshOneUserVideoHistoryTask } from './reading.ts';

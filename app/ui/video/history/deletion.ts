@@ -1,10 +1,10 @@
 // Deletes rows of the history. A row goes only when the cloud has named it as deleted; files on the disk stay.
 import { messageOf } from '../../../rules/failure.ts';
 import { capture } from '../../kit/scope.ts';
-import { signedInName } from '../account/name.ts';
+import { signedInName } from '../account/state.ts';
 import { renderUserVideoHistory } from '../drawing.ts';
 import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../list/deletion.ts';
-import { userVideoHistoryState as history, state } from '../state.ts';
+import { userVideoHistoryState as history } from './state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import {
   currentGenerationProjectId,
@@ -14,12 +14,13 @@ import {
 } from '../tasks/project-scope.ts';
 import { clearAllTasksNow } from '../tasks/selection.ts';
 import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from './history.ts';
+import { taskList } from '../tasks/list.ts';
 
 const SLICE = 100;
 const NOTE =
   '已下载到本地的视频文件不受影响。尚未保存的视频在清除后将无法继续自动保存或下载；已提交的生成不会取消，账务记录仍保留。';
 
-const isBusy = (): boolean => history.deleting || state.taskClearInFlight;
+const isBusy = (): boolean => history.deleting || taskList.taskClearInFlight;
 
 /** Yes only while the question still means what it meant when it was asked. */
 async function confirmed(title: string, description: string): Promise<boolean> {
@@ -37,9 +38,9 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
 
   dropRunningHistoryWork();
   const rows = capture(() => history.generation);
-  const tasks = capture(() => state.taskClearGeneration);
-  history.deleting = true;
-  state.taskClearInFlight = true;
+  const tasks = capture(() => taskList.taskClearGeneration);
+  history.set({ deleting: true });
+  taskList.set({ taskClearInFlight: true });
   renderUserVideoHistory();
   let deleted = 0;
   try {
@@ -56,11 +57,11 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
     if (tasks.current()) setUserVideoHistoryNotice(`已删除 ${deleted} 条，其余未删除：${messageOf(error, '请稍后重试')}`, true);
   } finally {
     if (tasks.current()) {
-      state.taskClearInFlight = false;
+      taskList.set({ taskClearInFlight: false });
       processTaskQueue();
     }
     if (rows.current()) {
-      history.deleting = false;
+      history.set({ deleting: false });
       renderUserVideoHistory();
     }
   }
@@ -68,7 +69,7 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
 
 /** The page's own records of the open project, a card in the place of its stored copy. */
 function projectRecords(): Deletable[] {
-  const records = [...state.storedTaskEntries.filter(taskInCurrentProject), ...currentProjectTasks()];
+  const records = [...taskList.storedTaskEntries.filter(taskInCurrentProject), ...currentProjectTasks()];
   return [...new Map(records.map(record => [record.localId || record.parentTaskId, record])).values()];
 }
 
@@ -79,19 +80,19 @@ async function deleteAll(): Promise<void> {
     : '确定删除当前账号的全部视频记录吗？删除后不能恢复。';
   if (!(await confirmed('删除全部视频记录？', question))) return;
 
-  const before = state.taskClearGeneration;
+  const before = taskList.taskClearGeneration;
   // A page that is on its way was read before the deletion, and would bring its rows back.
   dropRunningHistoryWork();
-  history.deleting = true;
+  history.set({ deleting: true });
   renderUserVideoHistory();
   const done = (await clearAllTasksNow(range).catch(() => false)) === true;
   // Clearing the whole account raises the counter itself; any other change means that another account is here now.
-  if (state.taskClearGeneration !== before + (done && !range ? 1 : 0)) return;
+  if (taskList.taskClearGeneration !== before + (done && !range ? 1 : 0)) return;
 
-  history.deleting = false;
+  history.set({ deleting: false });
   if (!done) return setUserVideoHistoryNotice('清空未完成，请稍后重试', true);
   removeHistoryRows((range ?? []).map(record => record.parentTaskId ?? ''));
-  history.loaded = true;
+  history.set({ loaded: true });
   setUserVideoHistoryNotice(range ? '已删除确认范围内的视频记录' : '已删除全部视频记录');
 }
 

@@ -1,7 +1,8 @@
 // The rows of the account's video history that the page holds, and which of them are on show.
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { renderUserVideoHistory } from '../drawing.ts';
-import { type HistoryTask, type TaskListFilter, userVideoHistoryState as history } from '../state.ts';
+import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
+import type { TaskListFilter } from '../tasks/selection.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 
 export const historyTaskById = (id: unknown): HistoryTask | null => history.tasks.find(row => row.taskId === String(id)) ?? null;
@@ -19,34 +20,31 @@ export const historyFilterMatches = (row: HistoryTask): boolean =>
   taskInCurrentProject(row) && statusFits(row.status, history.filter);
 
 export function setUserVideoHistoryNotice(text: string, error = false): void {
-  history.notice = error ? customerErrorMessage(text) : text;
-  history.noticeIsError = error;
+  history.set({ notice: error ? customerErrorMessage(text) : text, noticeIsError: error });
   renderUserVideoHistory();
 }
 
 /** Rows are about to go: no read or query that is under way may bring them back. */
 export function dropRunningHistoryWork(): void {
-  history.generation += 1;
-  history.requestId += 1;
-  history.loading = false;
+  history.set({ generation: history.generation + 1, requestId: history.requestId + 1, loading: false });
   history.refreshingIds?.clear();
 }
 
 export function removeHistoryRows(taskIds: Iterable<string>): void {
   const gone = new Set(taskIds);
-  history.tasks = history.tasks.filter(row => !gone.has(row.taskId));
+  history.set({ tasks: history.tasks.filter(row => !gone.has(row.taskId)) });
   for (const id of gone) history.selectedTaskIds.delete(id);
 }
 
 export function clearUserVideoHistoryState(): void {
   dropRunningHistoryWork();
   history.selectedTaskIds.clear();
-  Object.assign(history, { tasks: [], nextCursor: '', loaded: false, deleting: false, loadError: '' });
+  history.set({ tasks: [], nextCursor: '', loaded: false, deleting: false, loadError: '' });
   setUserVideoHistoryNotice('');
 }
 
 export function setHistoryFilter(filter: TaskListFilter): void {
-  history.filter = filter;
+  history.set({ filter: filter });
   renderUserVideoHistory();
 }
 

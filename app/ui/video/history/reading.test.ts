@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { authState, userVideoHistoryState as history } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { userVideoHistoryState as history } from './state.ts';
 import { deleteUserVideoHistoryTasks } from './deletion.ts';
 import { clearUserVideoHistoryState } from './history.ts';
 import { loadUserVideoHistory } from './reading.ts';
@@ -39,7 +40,7 @@ test('a deletion that is confirmed after another account has signed in sends not
   const fetch = vi.fn();
   vi.stubGlobal('fetch', fetch);
   vi.stubGlobal('siteConfirm', async () => {
-    authState.user = { username: 'other', role: 'user' };
+    authState.set({ user: { username: 'other', role: 'user' } });
     return true;
   });
   await deleteUserVideoHistoryTasks(['t1']);

@@ -6,7 +6,8 @@ import { stringOf } from '../../../rules/records.ts';
 import { capture } from '../../kit/scope.ts';
 import { authRequest } from '../account/request.ts';
 import { renderUserVideoHistory } from '../drawing.ts';
-import { authState, type HistoryTask, userVideoHistoryState as history } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
 import { historyTaskById, setUserVideoHistoryNotice, statusFits } from './history.ts';
 import { applyHistoryQueryResult, historyTaskExpired, normalizeHistoryTask, timeOf } from './rows.ts';
 
@@ -43,33 +44,34 @@ export function mergeUserVideoHistoryTasks(tasks: readonly HistoryTask[], replac
     const old = rows.get(row.taskId);
     if (row.taskId) rows.set(row.taskId, old ? merged(old, row) : row);
   }
-  history.tasks = [...rows.values()]
+  const sorted = [...rows.values()]
     .map(row => ({ row, time: timeOf(row.createdAt) }))
     .sort((a, b) => b.time - a.time)
     .map(({ row }) => row);
+  history.set({ tasks: sorted });
 }
 
 export async function loadUserVideoHistory({ reset = false, refreshStatuses = false, silent = false } = {}): Promise<void> {
   if (!authState.authenticated || history.loading || history.deleting) return;
   if (reset) {
-    history.generation += 1;
+    history.set({ generation: history.generation + 1 });
     history.selectedTaskIds.clear();
     history.refreshingIds?.clear();
   }
-  history.requestId += 1;
+  history.set({ requestId: history.requestId + 1 });
   const scope = capture(generation, () => history.requestId);
-  Object.assign(history, { loading: true, loadError: '' });
+  history.set({ loading: true, loadError: '' });
   renderUserVideoHistory();
   try {
     const page = await fetchUserVideoHistoryPage(reset ? '' : history.nextCursor);
     if (!scope.current()) return;
     mergeUserVideoHistoryTasks(page.tasks, reset);
-    Object.assign(history, { nextCursor: page.nextCursor, loaded: true, loading: false });
+    history.set({ nextCursor: page.nextCursor, loaded: true, loading: false });
     if (silent) renderUserVideoHistory();
     else setUserVideoHistoryNotice('');
   } catch (error) {
     if (!scope.current()) return;
-    Object.assign(history, { loadError: messageOf(error, '视频记录读取失败'), loading: false });
+    history.set({ loadError: messageOf(error, '视频记录读取失败'), loading: false });
     setUserVideoHistoryNotice(history.loadError, true);
   }
   // After a failed read the refresh says nothing, or its notice would replace the failure.
@@ -78,7 +80,6 @@ export async function loadUserVideoHistory({ reset = false, refreshStatuses = fa
 
 /** True when the row now says what the cloud answered. */
 export async function refreshOneUserVideoHistoryTask(task: HistoryTask | null, { quiet = false } = {}): Promise<boolean> {
-  history.refreshingIds ??= new Set();
   const running = history.refreshingIds;
   if (!task?.taskId || historyTaskExpired(task) || running.has(task.taskId)) return false;
   const scope = capture(generation);
@@ -89,7 +90,7 @@ export async function refreshOneUserVideoHistoryTask(task: HistoryTask | null, {
     const row = scope.current() && historyTaskById(task.taskId);
     if (!row) return false;
     const updated = applyHistoryQueryResult(row, reply);
-    history.tasks = history.tasks.map(one => (one === row ? updated : one));
+    history.set({ tasks: history.tasks.map(one => (one === row ? updated : one)) });
     if (!quiet) setUserVideoHistoryNotice(updated.status === 'succeeded' ? '视频已生成，可以预览或下载。' : '状态已更新');
     return true;
   } catch (error) {
@@ -120,7 +121,7 @@ export async function refreshUserVideoHistoryStatuses({ silent = false } = {}): 
   if (!scope.current()) return;
   if (page) {
     mergeUserVideoHistoryTasks(page.tasks);
-    history.nextCursor ||= page.nextCursor;
+    history.set({ nextCursor: history.nextCursor || page.nextCursor });
   }
   say(`已更新 ${updated.filter(Boolean).length} 条任务状态`);
 }

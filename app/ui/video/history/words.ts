@@ -1,7 +1,7 @@
 // A row of the history in words.
 import { ledgerText } from '../../../rules/prices.ts';
 import { isObject, own, stringOf } from '../../../rules/records.ts';
-import type { HistoryTask } from '../state.ts';
+import type { HistoryTask } from './state.ts';
 
 const LONGEST_PROMPT = 160;
 

@@ -8,9 +8,9 @@ import { type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 import { localMode } from '../../kit/desktop.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { publish } from '../../kit/publish.ts';
-import { state } from '../state.ts';
 import { OldContent } from './old-content.ts';
 import { LegacyImportView } from './view.tsx';
+import { taskList } from '../tasks/list.ts';
 
 const LOOK_MS = 1_500;
 const QUEUE_MS = 100;
@@ -76,7 +76,7 @@ export function installLegacyImport(): void {
     const current = followAccount();
     const isShown = dialog?.open || document.getElementById('studioProjectsView')?.hidden === false;
     if (!current || current.busy || current.loading || !isShown || !inView()) return;
-    const tasks = state.tasks.map(({ parentTaskId, projectId, status }) => (projectId ? '' : parentTaskId + status)).join();
+    const tasks = taskList.tasks.map(({ parentTaskId, projectId, status }) => (projectId ? '' : parentTaskId + status)).join();
     if (isStale) void refresh();
     else if (tasks !== knownTasks) current.collect();
     knownTasks = tasks;

@@ -9,10 +9,10 @@ import type { LibraryAsset, LocalProject } from '../../kit/contracts/projects.ts
 import { ownWords, type RequestOptions, request } from '../../kit/request.ts';
 import { type Stored, stored } from '../../kit/stored.ts';
 import { renderTasks } from '../drawing.ts';
-import { state } from '../state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pollSavedVideos, RESULTS } from '../versions/save-state.ts';
+import { taskList } from '../tasks/list.ts';
 
 const REQUEST_MS = 30_000;
 const UNREAD = '旧内容读取失败，请重试';
@@ -99,7 +99,7 @@ export class OldContent {
       items.set(key, { key, type: 'asset', source, name: assetName(source) });
     }
     for (const { sourceKey } of copies) items.delete(sourceKey);
-    for (const source of state.tasks) {
+    for (const source of taskList.tasks) {
       const key = `task:${source.parentTaskId}`;
       if (!source.projectId && source.parentTaskId && !items.has(key))
         items.set(key, { key, type: 'task', source, name: taskName(source, 50) || '旧视频任务' });
@@ -174,7 +174,7 @@ export class OldContent {
     const json = { action: 'bind', projectId, taskId, versionGroupId, sourceTaskId, localResultName: taskName(task, 30) };
     await this.request(RESULTS, { method: 'POST', json: { ...json, requestKey: idempotencyKey || undefined } });
     if (!this.isCurrent) return;
-    for (const each of state.tasks) if (each.parentTaskId === taskId && !each.projectId) each.projectId = projectId;
+    for (const each of taskList.tasks) if (each.parentTaskId === taskId && !each.projectId) each.projectId = projectId;
     persistTaskList();
     renderTasks();
   }

@@ -3,18 +3,21 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
 import { clearUserVideoHistoryState, renderTasks, syncTaskSelectionControls } from '../drawing.ts';
-import { $, authState, pollingTaskIds, state } from '../state.ts';
+import { $ } from '../elements.ts';
+import { authState } from '../account/state.ts';
+import { pollingTaskIds, markTaskCancelled } from '../tasks/polling.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { restoreServerTaskHistory } from '../tasks/history-sync.ts';
 import { currentGenerationProjectId, currentProjectTasks, taskInCurrentProject } from '../tasks/project-scope.ts';
 import { isLocalTaskId } from '../tasks/order.ts';
 import { setStatus } from '../status-line.ts';
-import { markTaskCancelled } from '../tasks/polling.ts';
 import { taskIsActive, taskIsCancelled } from '../tasks/activity.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from '../tasks/record.ts';
 import { restoreTaskDetailsOnce } from '../tasks/restore.ts';
 import { safeTaskKey, taskSelectionKey } from '../tasks/keys.ts';
+import { taskList } from '../tasks/list.ts';
+import { taskSelection } from '../tasks/selection.ts';
 
 export interface DeletionPayload {
   taskIds: string[];
@@ -37,7 +40,7 @@ export const taskDeletionPayload = (tasks: readonly Deletable[]): DeletionPayloa
 /** What a deletion may cover in the current project; a card stands for its stored copy. */
 export function taskDeletionCandidates(): Deletable[] {
   const met = new Set<string>();
-  return [...state.tasks, ...state.storedTaskEntries].filter(task => {
+  return [...taskList.tasks, ...taskList.storedTaskEntries].filter(task => {
     if (taskIsCancelled(task) || !taskInCurrentProject(task)) return false;
     const names = { task: idOf(task), local: task.localId, request: task.idempotencyKey };
     const identities = Object.entries(names).flatMap(([kind, value]) => (value ? [`${kind}:${value}`] : []));
@@ -68,24 +71,24 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   const ids = new Set(distinct([...taskIds.map(String), ...tasks.map(idOf)]));
   const localIds = new Set(distinct(tasks.map(task => task.localId)));
   const keys = new Set(taskDeletionPayload(tasks).requestKeys);
-  for (const id of ids) state.cancelledTaskKeys.add(id);
-  for (const key of keys) state.cancelledTaskKeys.add(`request:${key}`);
+  for (const id of ids) taskList.cancelledTaskKeys.add(id);
+  for (const key of keys) taskList.cancelledTaskKeys.add(`request:${key}`);
   const matches = (task: Deletable) =>
     chosen.has(task) || ids.has(idOf(task)) || localIds.has(task.localId) || keys.has(keyOf(task));
 
-  const removed = state.tasks.filter(matches);
+  const removed = taskList.tasks.filter(matches);
   for (const task of removed) {
-    state.selectedTaskKeys.delete(taskSelectionKey(task));
+    taskSelection.selectedTaskKeys.delete(taskSelectionKey(task));
     markTaskCancelled(task);
   }
-  if (removed.length) state.tasks = state.tasks.filter(task => !removed.includes(task));
-  const restored = state.storedTaskEntries.slice(0, state.storedTaskLoadedCount).filter(matches).length;
-  state.storedTaskEntries = state.storedTaskEntries.filter(entry => {
+  if (removed.length) taskList.set({ tasks: taskList.tasks.filter(task => !removed.includes(task)) });
+  const restored = taskList.storedTaskEntries.slice(0, taskList.storedTaskLoadedCount).filter(matches).length;
+  const storedTaskEntries = taskList.storedTaskEntries.filter(entry => {
     if (!matches(entry)) return true;
-    state.cancelledTaskKeys.add(entry.parentTaskId);
+    taskList.cancelledTaskKeys.add(entry.parentTaskId);
     return false;
   });
-  state.storedTaskLoadedCount -= restored;
+  taskList.set({ storedTaskEntries, storedTaskLoadedCount: taskList.storedTaskLoadedCount - restored });
   const saved = persistTaskList();
   renderTasks();
   if (!saved) throw new Failure(NOT_SAVED);
@@ -93,12 +96,13 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
 
 /** "清除选中": the confirmed tasks, or the selected cards. Chunks that the cloud confirmed stay deleted when a later one fails. */
 export async function clearSelectedTasks(confirmedTasks?: readonly Deletable[]): Promise<void> {
-  if (state.taskClearInFlight) return;
-  const targets = confirmedTasks ?? currentProjectTasks().filter(task => state.selectedTaskKeys.has(taskSelectionKey(task)));
+  if (taskList.taskClearInFlight) return;
+  const targets =
+    confirmedTasks ?? currentProjectTasks().filter(task => taskSelection.selectedTaskKeys.has(taskSelectionKey(task)));
   if (!targets.length) return setStatus('请先选择需要清除的任务');
-  const generation = state.taskClearGeneration;
-  const overtaken = () => state.taskClearGeneration !== generation;
-  state.taskClearInFlight = true;
+  const generation = taskList.taskClearGeneration;
+  const overtaken = () => taskList.taskClearGeneration !== generation;
+  taskList.set({ taskClearInFlight: true });
   syncTaskSelectionControls();
   setStatus(`正在清除 ${targets.length} 条任务记录…`);
 
@@ -126,7 +130,7 @@ export async function clearSelectedTasks(confirmedTasks?: readonly Deletable[]):
     failure ??= error;
   }
   if (overtaken()) return;
-  state.taskClearInFlight = false;
+  taskList.set({ taskClearInFlight: false });
   syncTaskSelectionControls();
   clearUserVideoHistoryState();
   processTaskQueue();
@@ -138,23 +142,23 @@ export async function clearSelectedTasks(confirmedTasks?: readonly Deletable[]):
 
 /** One version of a video, from the version dialog. Throws on refusal and on failure. */
 export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<void> {
-  if (state.taskClearInFlight || !taskIsActive(task)) throw new Failure('任务正在变化，请稍后重试');
+  if (taskList.taskClearInFlight || !taskIsActive(task)) throw new Failure('任务正在变化，请稍后重试');
   const owner = window.DaveduProjects?.owner();
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   if (!owner || !task.projectId || task.projectId !== currentGenerationProjectId())
     throw new Failure('项目已切换，请重新选择视频');
   const payload = taskDeletionPayload([task]);
-  state.taskClearInFlight = true;
+  taskList.set({ taskClearInFlight: true });
   try {
     const { taskIds } = payload.taskIds.length || payload.requestKeys.length ? await deleteTaskBatch(payload) : payload;
-    if (state.taskClearGeneration !== generation || window.DaveduProjects?.owner() !== owner) {
+    if (taskList.taskClearGeneration !== generation || window.DaveduProjects?.owner() !== owner) {
       throw new Failure('账号或任务列表已变化，请刷新核对');
     }
     removeTaskRecordsFromClient([...payload.taskIds, ...taskIds], [task]);
     await flushTaskPersistence();
   } finally {
-    if (state.taskClearGeneration === generation) {
-      state.taskClearInFlight = false;
+    if (taskList.taskClearGeneration === generation) {
+      taskList.set({ taskClearInFlight: false });
       syncTaskSelectionControls();
     }
   }
@@ -164,7 +168,7 @@ export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<vo
 export function reconcileDuplicateTaskRecords(): void {
   const kept = new Map<string, VideoTaskRecord>();
   let found = false;
-  for (const task of state.tasks) {
+  for (const task of taskList.tasks) {
     const id = idOf(task);
     if (!id) continue;
     const first = kept.get(id);
@@ -176,10 +180,11 @@ export function reconcileDuplicateTaskRecords(): void {
     if (first === task) continue;
     const [winner, loser] = !first.localId && task.localId ? [task, first] : [first, task];
     kept.set(id, winner);
-    if (state.selectedTaskKeys.delete(taskSelectionKey(loser))) state.selectedTaskKeys.add(taskSelectionKey(winner));
+    if (taskSelection.selectedTaskKeys.delete(taskSelectionKey(loser)))
+      taskSelection.selectedTaskKeys.add(taskSelectionKey(winner));
   }
   if (!found) return;
-  state.tasks = [...new Set(state.tasks)].filter(task => !idOf(task) || kept.get(idOf(task)) === task);
+  taskList.set({ tasks: [...new Set(taskList.tasks)].filter(task => !idOf(task) || kept.get(idOf(task)) === task) });
   persistTaskList();
 }
 
@@ -189,15 +194,15 @@ const WORKERS = 3;
 /** "同步记录": the account's history, then every unfinished task that nobody is asking about. */
 export async function syncStoredTaskOutcomes(): Promise<void> {
   const button = $<HTMLButtonElement>('#refreshTaskHistoryBtn');
-  if (!authState.authenticated || state.taskClearInFlight || button?.disabled) return;
-  const generation = state.taskClearGeneration;
-  const current = () => state.taskClearGeneration === generation && !state.taskClearInFlight;
+  if (!authState.authenticated || taskList.taskClearInFlight || button?.disabled) return;
+  const generation = taskList.taskClearGeneration;
+  const current = () => taskList.taskClearGeneration === generation && !taskList.taskClearInFlight;
   await restoreServerTaskHistory();
   if (!current()) return;
   const label = (text: string, disabled: boolean) => button && Object.assign(button, { textContent: text, disabled });
   label('核对旧任务…', true);
   try {
-    const waiting = state.tasks.filter(task => task.parentTaskId && UNFINISHED.has(task.status));
+    const waiting = taskList.tasks.filter(task => task.parentTaskId && UNFINISHED.has(task.status));
     const work = async () => {
       for (let task = waiting.shift(); task && current(); task = waiting.shift()) {
         if (!pollingTaskIds.has(safeTaskKey(task))) await restoreTaskDetailsOnce(task);
@@ -205,6 +210,6 @@ export async function syncStoredTaskOutcomes(): Promise<void> {
     };
     await Promise.all(Array.from({ length: Math.min(WORKERS, waiting.length) }, work));
   } finally {
-    if (state.taskClearGeneration === generation) label('同步记录', false);
+    if (taskList.taskClearGeneration === generation) label('同步记录', false);
   }
 }

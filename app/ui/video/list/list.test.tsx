@@ -2,10 +2,10 @@ import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { state } from '../state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { setTaskListFilter } from '../tasks/selection.ts';
+import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { bindTaskListUi, TaskPanel } from './list.tsx';
+import { taskList } from '../tasks/list.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
   ({
@@ -31,8 +31,8 @@ beforeEach(() => {
   document.body.innerHTML = '<main></main>';
   render(<TaskPanel />, document.querySelector('main') as HTMLElement);
   bindTaskListUi();
-  state.taskListFilter = 'all';
-  state.selectedTaskKeys.clear();
+  taskSelection.set({ taskListFilter: 'all' });
+  taskSelection.selectedTaskKeys.clear();
 });
 
 const SAVING = { localResult: { state: 'saving', progress: { downloadedBytes: 999, totalBytes: 1000 } } };
@@ -88,7 +88,7 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
     '修改提示词 使用提示词 重新提交 视频版本 1 删除',
   ],
 ])('a task that is %s says what comes next', (_what, more, next, notes, actions) => {
-  state.tasks = [task('1', more)];
+  taskList.set({ tasks: [task('1', more)] });
   renderTasks();
   expect(texts('.next > :first-child')).toEqual([next]);
   expect(texts('.words > :is(.error, .note)')).toEqual(notes);
@@ -96,7 +96,9 @@ test.each<[what: string, task: object, next: string, notes: string[], actions: s
 });
 
 test('a redraw touches what has changed and nothing else', async () => {
-  state.tasks = [task('3'), task('2', { options: { duration_ms: 5500 } }), task('1'), task('copy', { parentTaskId: 'task-1' })];
+  taskList.set({
+    tasks: [task('3'), task('2', { options: { duration_ms: 5500 } }), task('1'), task('copy', { parentTaskId: 'task-1' })],
+  });
   renderTasks();
   expect([cards(), texts('.facts')[1]]).toEqual([['#3', '#2', '#1'], '本站视频模型5.5s']);
   const before = [...(element('taskList')?.children ?? [])];
@@ -107,8 +109,8 @@ test('a redraw touches what has changed and nothing else', async () => {
   await null;
   expect(changes).toEqual([]);
 
-  Object.assign(state.tasks[1] ?? {}, { status: 'failed', error: '生成失败' });
-  state.tasks = [task('4'), ...state.tasks];
+  Object.assign(taskList.tasks[1] ?? {}, { status: 'failed', error: '生成失败' });
+  taskList.set({ tasks: [task('4'), ...taskList.tasks] });
   renderTasks();
   await null;
   const [, ...others] = element('taskList')?.children ?? [];
@@ -118,19 +120,19 @@ test('a redraw touches what has changed and nothing else', async () => {
 });
 
 test('filter and selection belong together', () => {
-  state.tasks = [task('3', { status: 'processing' }), task('2', { status: 'reconciliation_required' }), task('1')];
+  taskList.set({ tasks: [task('3', { status: 'processing' }), task('2', { status: 'reconciliation_required' }), task('1')] });
   renderTasks();
   document.querySelector<HTMLElement>('#taskList > .task')?.click();
   document.querySelector<HTMLElement>('#taskList .task-id summary')?.click();
-  expect([...state.selectedTaskKeys]).toEqual(['3']);
+  expect([...taskSelection.selectedTaskKeys]).toEqual(['3']);
   setTaskListFilter('failed');
-  expect([cards(), state.selectedTaskKeys.size, texts('#studioTaskCount')]).toEqual([['#2'], 0, ['1 / 3']]);
+  expect([cards(), taskSelection.selectedTaskKeys.size, texts('#studioTaskCount')]).toEqual([['#2'], 0, ['1 / 3']]);
   element('selectAllTasksBtn')?.click();
-  expect([[...state.selectedTaskKeys], texts('#selectAllTasksBtn')]).toEqual([['2'], ['取消全选']]);
-  Object.assign(state.tasks[1] ?? {}, { status: 'succeed' });
+  expect([[...taskSelection.selectedTaskKeys], texts('#selectAllTasksBtn')]).toEqual([['2'], ['取消全选']]);
+  Object.assign(taskList.tasks[1] ?? {}, { status: 'succeed' });
   renderTasks();
-  expect([state.selectedTaskKeys.size, element('studioTaskFilterEmpty')?.hidden]).toEqual([0, false]);
-  state.tasks = [];
+  expect([taskSelection.selectedTaskKeys.size, element('studioTaskFilterEmpty')?.hidden]).toEqual([0, false]);
+  taskList.set({ tasks: [] });
   renderTasks();
   expect([texts('#studioTaskCount'), element('studioTaskFilterEmpty')?.hidden]).toEqual([['0'], true]);
   expect(texts('#taskList h3')).toEqual(['让想象，成为电影']);

@@ -7,7 +7,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { syncManualDownloadStates } from '../downloads/records.ts';
-import { authState, state } from '../state.ts';
+import { authState } from '../account/state.ts';
 import { taskStorageKey, taskSelectionKey } from '../tasks/keys.ts';
 import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
@@ -21,6 +21,7 @@ import {
   taskListFilterMatches,
   taskVersions,
   toggleAllTasks,
+  taskSelection,
 } from '../tasks/selection.ts';
 import { drawVersionDialog } from '../versions/dialog.tsx';
 import { versionGroups } from '../versions/groups.ts';
@@ -28,6 +29,7 @@ import { Card, decorateCards } from './card.tsx';
 import { dayOf } from './card-body.tsx';
 import { clearSelectedTasks, reconcileDuplicateTaskRecords, syncStoredTaskOutcomes } from './deletion.ts';
 import { lookAround, taskStatus } from './status.ts';
+import { taskList } from '../tasks/list.ts';
 
 const FILTERS = [
   ['all', '全部'],
@@ -116,8 +118,8 @@ const unreadable = (
 );
 
 function noCards(): VNode {
-  const isRead = !authState.authenticated || state.taskStorageReadyKey === taskStorageKey();
-  return isRead ? nothing : state.taskPersistenceFailure === 'unavailable' ? unreadable : reading;
+  const isRead = !authState.authenticated || taskList.taskStorageReadyKey === taskStorageKey();
+  return isRead ? nothing : taskList.taskPersistenceFailure === 'unavailable' ? unreadable : reading;
 }
 
 // ---- Drawing
@@ -136,7 +138,7 @@ function cardKey(task: VideoTaskRecord): string {
 
 function toggle(task: VideoTaskRecord): void {
   const key = taskSelectionKey(task);
-  if (!state.selectedTaskKeys.delete(key)) state.selectedTaskKeys.add(key);
+  if (!taskSelection.selectedTaskKeys.delete(key)) taskSelection.selectedTaskKeys.add(key);
   renderTasks();
 }
 
@@ -161,7 +163,7 @@ function draw(): void {
   const tasks = distinct(taskVersions()?.displayTasks?.(mine) ?? mine);
   const shown = new Set(tasks.filter(taskListFilterMatches));
   const selectable = new Set([...shown].map(taskSelectionKey));
-  for (const key of state.selectedTaskKeys) if (!selectable.has(key)) state.selectedTaskKeys.delete(key);
+  for (const key of taskSelection.selectedTaskKeys) if (!selectable.has(key)) taskSelection.selectedTaskKeys.delete(key);
 
   const isResubmitted = pendingResubmissions();
   const groupOf = versionGroups(mine);
@@ -178,7 +180,7 @@ function draw(): void {
       today={today}
       first={first.has(task)}
       hidden={!shown.has(task)}
-      selected={state.selectedTaskKeys.has(taskSelectionKey(task))}
+      selected={taskSelection.selectedTaskKeys.has(taskSelectionKey(task))}
       toggle={toggle}
     />
   ));
@@ -194,21 +196,21 @@ function draw(): void {
   const none = element('studioTaskFilterEmpty');
   if (none) none.hidden = !tasks.length || shown.size > 0;
   for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
-    button.ariaPressed = String(button.dataset.studioTaskFilter === state.taskListFilter);
+    button.ariaPressed = String(button.dataset.studioTaskFilter === taskSelection.taskListFilter);
   showSelection([...shown]);
 }
 
 function showSelection(selectable: readonly VideoTaskRecord[]): void {
   const clear = element('clearSelectedTasksBtn');
   if (clear) {
-    clear.hidden = !state.selectedTaskKeys.size;
-    clear.disabled = clear.hidden || state.taskClearInFlight;
-    say(clear, state.taskClearInFlight ? '正在清除…' : '清除选中');
+    clear.hidden = !taskSelection.selectedTaskKeys.size;
+    clear.disabled = clear.hidden || taskList.taskClearInFlight;
+    say(clear, taskList.taskClearInFlight ? '正在清除…' : '清除选中');
   }
   const all = element('selectAllTasksBtn');
   if (!all) return;
-  const isAll = selectable.length > 0 && selectable.every(task => state.selectedTaskKeys.has(taskSelectionKey(task)));
-  say(all, isAll ? '取消全选' : state.taskListFilter === 'all' ? '全选' : '全选当前');
+  const isAll = selectable.length > 0 && selectable.every(task => taskSelection.selectedTaskKeys.has(taskSelectionKey(task)));
+  say(all, isAll ? '取消全选' : taskSelection.taskListFilter === 'all' ? '全选' : '全选当前');
   all.title = `仅${isAll ? '取消选择' : '选择'}当前显示的 ${selectable.length} 个任务`;
   all.disabled = !selectable.length;
 }

@@ -1,6 +1,6 @@
 // Pictures of videos for the lists of this page. The lists never load a video themselves.
 import { VideoThumbnails } from '../../kit/media/video-posters.ts';
-import { authState } from '../state.ts';
+import { authState } from '../account/state.ts';
 
 const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { authState, type ModelCatalogRow, state } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { type ModelCatalogRow, videoModels } from './state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { generationPriceFor, loadDerodoModels, modelDisplayName, modelPriceFor, renderDerodoModels } from './catalog.ts';
 import {
@@ -36,7 +37,7 @@ beforeEach(() => {
     <select id="duration"></select><select id="count"><option>1<option>3</select><output id="selectedModelPrice"></output>
     <p id="generationCost"></p><button id="generateBtn"></button><button id="uploadAudioBtn"></button>`;
   Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user', credits: 14.99 } });
-  state.modelCatalogScope = undefined;
+  videoModels.set({ modelCatalogScope: undefined });
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -130,8 +131,8 @@ test('a submission is refused unless the catalog confirms every part of it', () 
   const frames = [image({ frameRole: 'first_frame' }), image({ frameRole: 'last_frame' }), image()];
   expect(attempt({}, frames)).toContain('当前模型最多支持 2 个参考图片');
   expect(attempt({ requiresMedia: true })).toContain('当前模型必须提供参考素材');
-  authState.user = { username: 'other', role: 'user' };
-  state.modelCatalogScope = '["demo"]';
+  authState.set({ user: { username: 'other', role: 'user' } });
+  videoModels.set({ modelCatalogScope: '["demo"]' });
   expect(attempt({})).toContain('model_catalog_missing 账号或服务已切换');
 });
 
@@ -145,9 +146,9 @@ test('the controls show the price as it will be charged and say what stands in t
   expect(shown('generationCost')).toBe('0.5 元/秒 × 10 秒 × 3 条 = 预计费用 15 元');
   expect(shown('generateHint')).toBe('余额不足，本次需要 15 余额。');
   expect(element<HTMLButtonElement>('generateBtn').disabled).toBe(true);
-  authState.user = { username: 'demo', role: 'admin' };
+  authState.set({ user: { username: 'demo', role: 'admin' } });
   choose('derodoModel', 'live');
-  renderDerodoModels(state.modelCatalogEntries ?? []);
+  renderDerodoModels(videoModels.modelCatalogEntries ?? []);
   expect(shown('generationCost')).toMatch(/ · 管理员免扣费$/);
   expect(element<HTMLButtonElement>('generateBtn').disabled).toBe(false);
   expect(modelRatiosFor('broken')).toEqual([]);
@@ -173,7 +174,7 @@ test('a failed refresh keeps a configured list, a refused one closes it, and cal
   replies.push(() => Response.json({}, { status: 503 }));
   expect(await loadDerodoModels({ silent: true })).toHaveLength(1);
   expect(option()?.disabled).toBe(false);
-  expect(state.modelSyncWarning).toContain('已保留上次选项');
+  expect(videoModels.modelSyncWarning).toContain('已保留上次选项');
 
   // A check that runs already is followed by one whole load for everybody who asked for one.
   replies.push(list([live()]), list([live({ price: 2 }), live({ id: 'new' })]));
@@ -201,11 +202,11 @@ test('models of a progressive catalog can be used as soon as their own group has
     return group === 'one' ? Response.json({ data: [live({ id: 'a' })] }) : Response.json({ error: '上游超时' }, { status: 500 });
   });
   await loadDerodoModels();
-  const status = () => ['a', 'b', 'c'].map(id => state.modelCapabilities[id]?.catalogStatus);
+  const status = () => ['a', 'b', 'c'].map(id => videoModels.modelCapabilities[id]?.catalogStatus);
   await vi.waitFor(() => expect(status()).toEqual(['ready', 'loading', 'unavailable']));
   const whole = loadDerodoModels({ waitForAll: true });
   answer(Response.json({ data: [] }));
   await whole;
   expect(status()).toEqual(['ready', 'unavailable', 'unavailable']);
-  expect(state.modelCapabilities.b).toMatchObject({ catalogRetryable: false });
+  expect(videoModels.modelCapabilities.b).toMatchObject({ catalogRetryable: false });
 });

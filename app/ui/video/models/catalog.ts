@@ -6,16 +6,11 @@ import { renderDurations, syncGenerateButtonState } from '../credits.ts';
 import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
 import { derodoConfig } from '../request.ts';
 import { pageConfiguration } from '../configuration.ts';
-import {
-  $,
-  authState,
-  type ModelCapabilities,
-  type ModelCatalogRow,
-  state,
-  storageGet,
-  storageSet,
-  userVideoHistoryState,
-} from '../state.ts';
+import { $ } from '../elements.ts';
+import { authState } from '../account/state.ts';
+import { type ModelCapabilities, type ModelCatalogRow, videoModels } from './state.ts';
+import { storageGet, storageSet } from '../storage.ts';
+import { userVideoHistoryState } from '../history/state.ts';
 import {
   applyModelResolution,
   isUnready,
@@ -44,11 +39,11 @@ export const selectedDerodoModel = (): string => (modelSelect()?.value || storag
 export function modelDisplayName(modelId: unknown, fallback: unknown = ''): string {
   const id = String(modelId ?? '').trim();
   const other = String(fallback ?? '').trim();
-  return own(state.modelDisplayNames, id) || (other && other !== id ? other : '本站视频模型');
+  return own(videoModels.modelDisplayNames, id) || (other && other !== id ? other : '本站视频模型');
 }
 
 export const modelBillingModeFor = (model: string): 'per_task' | 'per_second' =>
-  own(state.modelBillingModes, model.trim()) === 'per_second' ? 'per_second' : 'per_task';
+  own(videoModels.modelBillingModes, model.trim()) === 'per_second' ? 'per_second' : 'per_task';
 
 export function modelDurationSecondsFor(model: string): number {
   const allowed = modelDurationsFor(model);
@@ -65,7 +60,7 @@ export const modelPriceFor = (model: string, seconds = modelDurationSecondsFor(m
 export const generationPriceFor = (model: string, count = 1): number => times(modelPriceFor(model), count);
 
 export const modelCapabilitiesFor = (model: string): ModelCapabilities =>
-  own(state.modelCapabilities, model.trim()) ?? { audio: false, video: false };
+  own(videoModels.modelCapabilities, model.trim()) ?? { audio: false, video: false };
 
 export const referenceImageLimitForModel = (model: string): number | null => modelCapabilitiesFor(model).maxImages ?? null;
 
@@ -83,7 +78,7 @@ export function renderDerodoModels(rows: readonly ModelCatalogRow[], { refreshTa
   const duration = $<HTMLSelectElement>('#duration')?.value;
   const saved = storageGet(storedKeys.videoModel);
 
-  state.modelCatalogEntries = [...rows];
+  videoModels.set({ modelCatalogEntries: [...rows] });
   const models = rows.map(readModel).filter(model => model.id);
   const names = distinctNames(models);
   fillTables(models, names);
@@ -94,7 +89,7 @@ export function renderDerodoModels(rows: readonly ModelCatalogRow[], { refreshTa
     if (options.has(id)) continue;
     const record = modelCapabilitiesFor(id);
     const suffix = STATES[record.catalogStatus ?? ''] ?? '';
-    const option = new Option(`${own(state.modelDisplayNames, id)}${suffix}`, id);
+    const option = new Option(`${own(videoModels.modelDisplayNames, id)}${suffix}`, id);
     option.disabled = isUnready(record);
     options.set(id, option);
   }
@@ -129,13 +124,15 @@ function distinctNames(models: readonly ListedModel[]): Map<ListedModel, string>
 
 function fillTables(models: readonly ListedModel[], names: ReadonlyMap<ListedModel, string>): void {
   const table = <T>(value: (model: ListedModel) => T) => Object.fromEntries(models.map(model => [model.id, value(model)]));
-  state.modelDisplayNames = table(model => names.get(model) ?? model.name);
-  state.modelResolutions = table(model => model.variants[0]?.resolution ?? '');
-  state.modelVariants = table(model => model.variants);
-  state.modelDurations = table(model => model.durations);
-  state.modelPrices = table(model => model.price);
-  state.modelBillingModes = table(model => model.billingMode);
-  state.modelCapabilities = table(model => model.capabilities);
+  videoModels.set({
+    modelDisplayNames: table(model => names.get(model) ?? model.name),
+    modelResolutions: table(model => model.variants[0]?.resolution ?? ''),
+    modelVariants: table(model => model.variants),
+    modelDurations: table(model => model.durations),
+    modelPrices: table(model => model.price),
+    modelBillingModes: table(model => model.billingMode),
+    modelCapabilities: table(model => model.capabilities),
+  });
 }
 
 /** A live model that calls itself ready but leaves something open can't be submitted: it is shown as what it is. */

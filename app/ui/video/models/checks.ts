@@ -6,9 +6,14 @@ import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { refusal } from '../failure.ts';
 import { pageConfiguration } from '../configuration.ts';
-import { $, type ModelCapabilities, type ModelVariant, RATIOS, state, storageGet } from '../state.ts';
+import { $ } from '../elements.ts';
+import { type ModelCapabilities, type ModelVariant, videoModels } from './state.ts';
+import { storageGet } from '../storage.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { modelCatalogScope, normalizeModelResolution, selectedDerodoModel } from './catalog.ts';
+import { composer } from '../composer/content.ts';
+
+export const RATIOS = ['9:16', '16:9', '4:3', '3:4', '1:1'] as const;
 
 type Images = readonly ReferenceImageItem[];
 type Media = readonly ReferenceMediaItem[];
@@ -21,14 +26,14 @@ const STANDARD_RESOLUTION = /^(?:\d{3,5}p|\d{1,2}k)$/i;
 /** States in which a model can't be used, whatever else is known about it. */
 const UNREADY = new Set(['loading', 'unavailable', 'incomplete']);
 
-const recordOf = (model: string): ModelCapabilities | undefined => own(state.modelCapabilities, model.trim());
-const variantsOf = (model: string): ModelVariant[] => own(state.modelVariants, model.trim()) ?? [];
+const recordOf = (model: string): ModelCapabilities | undefined => own(videoModels.modelCapabilities, model.trim());
+const variantsOf = (model: string): ModelVariant[] => own(videoModels.modelVariants, model.trim()) ?? [];
 const isLive = (model: string) => recordOf(model)?.source === 'live';
 
 export const isUnready = (record: ModelCapabilities | undefined): boolean => UNREADY.has(record?.catalogStatus ?? '');
 
 export function modelDurationsFor(model: string): number[] {
-  const listed = (own(state.modelDurations, model.trim()) ?? []).map(Number);
+  const listed = (own(videoModels.modelDurations, model.trim()) ?? []).map(Number);
   const durations = [...new Set(listed)].filter(seconds => Number.isInteger(seconds) && seconds >= 1).sort((a, b) => a - b);
   return durations.length || isLive(model) ? durations : DEFAULT_DURATIONS;
 }
@@ -42,7 +47,7 @@ function sameStandard(variants: readonly ModelVariant[], value: string): string 
 
 const configured = () => pageConfiguration().ROZUDOVU_DERODO_CONFIG ?? {};
 const configuredResolution = (model: string) => normalizeModelResolution(own(configured().modelResolutions ?? {}, model));
-const defaultResolution = (model: string) => normalizeModelResolution(own(state.modelResolutions, model));
+const defaultResolution = (model: string) => normalizeModelResolution(own(videoModels.modelResolutions, model));
 
 /** The resolution that a new task of the model is sent with. */
 export function modelResolutionFor(model: string): string {
@@ -85,8 +90,9 @@ export function taskResolutionFor(model: string, value: unknown): string {
 export function modelUnitPriceFor(model: string): number {
   const id = model.trim();
   // A batch shot in the composer brings its own resolution.
-  const shown = state.batchComposerDraft && id === selectedDerodoModel() && $<HTMLSelectElement>('#modelResolutionSelect')?.value;
-  return unitPrice({ price: own(state.modelPrices, id), variants: variantsOf(id) }, shown || modelResolutionFor(id), 1);
+  const shown =
+    composer.batchComposerDraft && id === selectedDerodoModel() && $<HTMLSelectElement>('#modelResolutionSelect')?.value;
+  return unitPrice({ price: own(videoModels.modelPrices, id), variants: variantsOf(id) }, shown || modelResolutionFor(id), 1);
 }
 
 const validRatios = (value: unknown): string[] =>
@@ -110,7 +116,7 @@ export const lacksParameters = (model: string): boolean =>
 
 export function validateTaskModelCatalog(model: string): void {
   const record = recordOf(model);
-  if (state.modelCatalogScope && state.modelCatalogScope !== modelCatalogScope()) {
+  if (videoModels.modelCatalogScope && videoModels.modelCatalogScope !== modelCatalogScope()) {
     throw refusal('账号或服务已切换，请刷新模型列表后重试', 'model_catalog_missing');
   }
   if (!record) throw refusal('当前模型目录尚未就绪或模型已不可用，请刷新模型列表后重试', 'model_catalog_missing');
@@ -197,7 +203,7 @@ export function syncReferenceMediaControls(): void {
     if (!button || kind === 'image') continue;
     const most = record?.[limit] ?? null;
     const known = record?.source !== 'live' || most !== null || record.referenceLimitPolicy?.[kind] === 'provider';
-    const count = state.referenceMedia.filter(item => item.type === kind && item.status !== 'failed').length;
+    const count = composer.referenceMedia.filter(item => item.type === kind && item.status !== 'failed').length;
     button.disabled = !model || !ready || !record?.[kind] || !known || (most !== null && count >= most);
     if (!ready) button.title = '模型目录尚未就绪，请刷新模型列表';
     else if (!record?.[kind]) button.title = `当前模型未确认支持参考${label}`;

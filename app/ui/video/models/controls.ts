@@ -3,8 +3,9 @@
 import { moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
-import { $, authState, state, storageGet, storageSet } from '../state.ts';
-import { hasUnlimitedCredits } from '../balance.ts';
+import { $ } from '../elements.ts';
+import { authState, hasUnlimitedCredits } from '../account/state.ts';
+import { storageGet, storageSet } from '../storage.ts';
 import { hasUploadingImages } from '../tasks/images.ts';
 import {
   generationPriceFor,
@@ -27,6 +28,9 @@ import {
 import './controls.css';
 import { own } from '../../../rules/records.ts';
 import { DaveduVideoModelPicker } from './picker.tsx';
+import { submissionQueue } from '../submit/state.ts';
+import { composer } from '../composer/content.ts';
+import { videoModels } from './state.ts';
 
 // ---- Pickers
 
@@ -61,15 +65,15 @@ const ratioText = (ratio: string) => (ratio === 'auto' || ratio === 'adaptive' ?
 export function renderRatios(): void {
   const select = $<HTMLSelectElement>('#ratioGroup');
   const ratios = modelRatiosFor();
-  if (ratios[0] && !ratios.includes(state.selectedRatio)) state.selectedRatio = ratios[0];
+  if (ratios[0] && !ratios.includes(videoModels.selectedRatio)) videoModels.set({ selectedRatio: ratios[0] });
   if (!select) return;
   select.disabled = !ratios.length;
   if (ratios.length) {
     select.replaceChildren(...ratios.map(ratio => new Option(ratioText(ratio), ratio)));
-    select.value = state.selectedRatio;
+    select.value = videoModels.selectedRatio;
     select.title = '';
     select.onchange = () => {
-      state.selectedRatio = select.value;
+      videoModels.set({ selectedRatio: select.value });
     };
     return;
   }
@@ -126,19 +130,19 @@ function say(element: Element, ...parts: (string | Element)[]): void {
 export function syncGenerateButtonState(): void {
   DaveduVideoModelPicker.sync();
   const model = selectedDerodoModel();
-  const record = own(state.modelCapabilities, model);
+  const record = own(videoModels.modelCapabilities, model);
   const status = record?.catalogStatus;
   const incomplete = status === 'incomplete' || (!isUnready(record) && lacksParameters(model));
   const modelReady = Boolean(model && record) && !isUnready(record) && !incomplete;
   const required = generationPriceFor(model, chosenCount());
-  const loading = Boolean(state.modelsLoading) || status === 'loading';
+  const loading = Boolean(videoModels.modelsLoading) || status === 'loading';
   showPrice(model, modelReady, loading, required);
 
   const balance = authState.user?.credits;
   const facts: Readiness = {
-    pressed: state.isGenerating,
+    pressed: submissionQueue.isGenerating,
     image: hasUploadingImages(),
-    media: state.referenceMedia.some(item => item.status === 'uploading'),
+    media: composer.referenceMedia.some(item => item.status === 'uploading'),
     signedIn: authState.authenticated,
     modelReady,
     incomplete,
@@ -157,9 +161,9 @@ export function syncGenerateButtonState(): void {
     const canReload =
       facts.signedIn &&
       !modelReady &&
-      !state.modelsLoading &&
+      !videoModels.modelsLoading &&
       record?.catalogRetryable !== false &&
-      Boolean(state.modelLoadError || facts.unavailable || incomplete);
+      Boolean(videoModels.modelLoadError || facts.unavailable || incomplete);
     showHint(button, hint(facts), canReload);
   }
   syncReferenceMediaControls();
@@ -202,9 +206,9 @@ function hint(facts: Readiness): string {
     if (facts.incomplete) return facts.modelError;
     if (facts.unavailable) return facts.modelError || '当前模型目录同步失败，请稍后刷新重试。';
     if (facts.loading) return '正在加载视频模型，请稍候…';
-    return state.modelLoadError ? '视频模型加载失败，暂时无法生成。' : '请先在上方选择视频模型。';
+    return videoModels.modelLoadError ? '视频模型加载失败，暂时无法生成。' : '请先在上方选择视频模型。';
   }
-  return facts.short ? `余额不足，本次需要 ${facts.required} 余额。` : (state.modelSyncWarning ?? '');
+  return facts.short ? `余额不足，本次需要 ${facts.required} 余额。` : (videoModels.modelSyncWarning ?? '');
 }
 
 function showHint(button: HTMLButtonElement, text: string, canReload: boolean): void {

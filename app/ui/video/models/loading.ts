@@ -5,10 +5,22 @@ import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { syncGenerateButtonState } from './controls.ts';
 import { factsOf } from '../failure.ts';
 import { derodoRequest } from '../request.ts';
-import { $, authState, type DerodoModelsRequest, type ModelCatalogRow, page, state } from '../state.ts';
+import { $ } from '../elements.ts';
+import { authState } from '../account/state.ts';
+import { type ModelCatalogRow, videoModels } from './state.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { modelCapabilitiesFor, modelCatalogScope, modelsEndpoint, renderDerodoModels } from './catalog.ts';
 import { readModel } from './rows.ts';
+
+/** The catalog load in flight: `done` ends with the whole load, `ready` with the first usable publication. */
+interface DerodoModelsRequest {
+  scope: string;
+  checkOnly: boolean;
+  done: Promise<ModelCatalogRow[]>;
+  ready: Promise<ModelCatalogRow[]>;
+  refresh?: Promise<ModelCatalogRow[]> | null;
+}
+let derodoModelsRequest: DerodoModelsRequest | null = null;
 
 type Rows = ModelCatalogRow[];
 
@@ -23,7 +35,7 @@ export interface LoadOptions {
 
 export function loadDerodoModels({ silent = false, waitForAll = false, checkOnly = false }: LoadOptions = {}): Promise<Rows> {
   const scope = modelCatalogScope();
-  const running = page.derodoModelsRequest;
+  const running = derodoModelsRequest;
   if (running?.scope === scope) {
     if (!running.checkOnly || checkOnly) return waitForAll ? running.done : running.ready;
     // A check may leave models unread: whoever wants the whole list gets one load after it, and all share that one.
@@ -38,33 +50,27 @@ export function loadDerodoModels({ silent = false, waitForAll = false, checkOnly
     usable = resolve;
   });
   const load: DerodoModelsRequest = { scope, checkOnly, ready, done: ready };
-  page.derodoModelsRequest = load;
-  const run = new CatalogRun(
-    { silent, checkOnly },
-    () => page.derodoModelsRequest === load && modelCatalogScope() === scope,
-    usable,
-  );
-  if (state.modelCatalogScope !== scope) {
+  derodoModelsRequest = load;
+  const run = new CatalogRun({ silent, checkOnly }, () => derodoModelsRequest === load && modelCatalogScope() === scope, usable);
+  if (videoModels.modelCatalogScope !== scope) {
     forgetCatalog();
-    state.modelLoadError = '';
+    videoModels.set({ modelLoadError: '' });
     renderDerodoModels([]);
-    state.modelCatalogScope = scope;
+    videoModels.set({ modelCatalogScope: scope });
   }
   load.done = run.whole().finally(() => {
-    if (page.derodoModelsRequest === load) page.derodoModelsRequest = null;
+    if (derodoModelsRequest === load) derodoModelsRequest = null;
   });
   load.done.then(usable);
   return waitForAll ? load.done : load.ready;
 }
 
 function forgetCatalog(): void {
-  state.modelManifestEntries = null;
-  state.modelCatalogMode = '';
-  state.modelSyncWarning = '';
+  videoModels.set({ modelManifestEntries: null, modelCatalogMode: '', modelSyncWarning: '' });
 }
 
 function showLoading(loading: boolean): void {
-  state.modelsLoading = loading;
+  videoModels.set({ modelsLoading: loading });
   const button = $<HTMLButtonElement>('#refreshDerodoModelsBtn');
   if (button) {
     button.disabled = loading;
@@ -79,7 +85,7 @@ function showLoading(loading: boolean): void {
 const groupOf = (row: ModelCatalogRow) => stringOf(row.catalogGroup);
 const idOf = (row: ModelCatalogRow) => readModel(row).id;
 const byId = (rows: Rows | null | undefined) => new Map((rows ?? []).map(row => [idOf(row), row]));
-const published = (): Rows => state.modelCatalogEntries ?? [];
+const published = (): Rows => videoModels.modelCatalogEntries ?? [];
 /** When a row was last checked says nothing about the model. */
 const compared = (value: unknown) =>
   JSON.stringify(value, (key, field: unknown) => (key === 'capabilitiesCheckedAt' ? undefined : field));
@@ -113,7 +119,7 @@ class CatalogRun {
   async whole(): Promise<Rows> {
     if (!authState.authenticated) {
       forgetCatalog();
-      state.modelLoadError = '';
+      videoModels.set({ modelLoadError: '' });
       renderDerodoModels([]);
       showLoading(false);
       return [];
@@ -147,7 +153,7 @@ class CatalogRun {
     this.manifestRead = true;
     const manifest = list.map(row => (isObject(row) ? row : { id: stringOf(row) }));
 
-    const known = state.modelCatalogMode === mode ? state.modelManifestEntries : null;
+    const known = videoModels.modelCatalogMode === mode ? videoModels.modelManifestEntries : null;
     const text = mode === 'configured' ? JSON.stringify : compared;
     if (this.options.checkOnly && known && text(manifest) === text(known)) {
       if (mode === 'configured') this.settle(published());
@@ -155,12 +161,11 @@ class CatalogRun {
     }
     const rows = mode === 'progressive' ? await this.readGroups(manifest) : manifest;
     if (!this.isCurrent()) return [];
-    state.modelManifestEntries = mode ? manifest : null;
-    state.modelCatalogMode = mode;
+    videoModels.set({ modelManifestEntries: mode ? manifest : null, modelCatalogMode: mode });
     renderDerodoModels(rows);
     this.settle(rows);
     if (!this.options.silent) {
-      if (state.modelLoadError) setStatus(state.modelLoadError, true);
+      if (videoModels.modelLoadError) setStatus(videoModels.modelLoadError, true);
       else setStatusSuccess(`已加载视频模型 ${rows.length} 个`);
     }
     return rows;
@@ -168,14 +173,16 @@ class CatalogRun {
 
   private settle(rows: Rows): void {
     const count = unusable(rows);
-    state.modelSyncWarning = '';
-    state.modelLoadError = count ? `${count} 个模型目录或参数暂不可用，已就绪的模型仍可使用` : '';
+    videoModels.set({
+      modelSyncWarning: '',
+      modelLoadError: count ? `${count} 个模型目录或参数暂不可用，已就绪的模型仍可使用` : '',
+    });
   }
 
   /** Each provider answers for its own models: those that have answered can be used while the others are still asked. */
   private async readGroups(manifest: Rows): Promise<Rows> {
     const before = byId(published());
-    const kept = byId(state.modelManifestEntries);
+    const kept = byId(videoModels.modelManifestEntries);
     const isChanged = (row: ModelCatalogRow) =>
       !this.options.checkOnly || !before.has(idOf(row)) || compared(row) !== compared(kept.get(idOf(row)));
     const groups = new Set(manifest.filter(isChanged).map(groupOf));
@@ -185,7 +192,7 @@ class CatalogRun {
     const publish = () => {
       renderDerodoModels(rows, { refreshTasks: false });
       const count = unusable(rows);
-      state.modelLoadError = count ? `${count} 个模型暂不可用，其他已就绪模型可直接使用` : '';
+      videoModels.set({ modelLoadError: count ? `${count} 个模型暂不可用，其他已就绪模型可直接使用` : '' });
       if (rows.some(row => statusOf(row) === 'ready')) this.usable(rows);
     };
 
@@ -223,10 +230,10 @@ class CatalogRun {
   }
 
   private failed(error: unknown): Rows {
-    state.modelLoadError = messageOf(error, '视频模型加载失败');
-    const keeps = state.modelCatalogMode === 'configured' && state.modelManifestEntries && published().length > 0;
+    videoModels.set({ modelLoadError: messageOf(error, '视频模型加载失败') });
+    const keeps = videoModels.modelCatalogMode === 'configured' && videoModels.modelManifestEntries && published().length > 0;
     if (!this.manifestRead && isTransient(error) && keeps) {
-      state.modelSyncWarning = '模型列表暂未刷新，已保留上次选项，稍后自动重试。价格和可用性以提交时校验为准。';
+      videoModels.set({ modelSyncWarning: '模型列表暂未刷新，已保留上次选项，稍后自动重试。价格和可用性以提交时校验为准。' });
       return published();
     }
     forgetCatalog();

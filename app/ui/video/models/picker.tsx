@@ -6,10 +6,12 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { DaveduVideoModelChoices, type ModelChoice } from '../../../rules/video-model-choices.ts';
 import { Icon } from '../../kit/design/icon.tsx';
 import { placeAt } from '../../kit/design/popover.tsx';
-import { $, state, storageSet } from '../state.ts';
+import { $ } from '../elements.ts';
+import { storageSet } from '../storage.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from './catalog.ts';
 import { modelDurationsFor, modelResolutionFor, modelUnitPriceFor } from './checks.ts';
 import { own } from '../../../rules/records.ts';
+import { videoModels } from './state.ts';
 import './picker.css';
 
 const NUMBERED: readonly [RegExp, string][] = [
@@ -36,7 +38,7 @@ const modelSelect = () => $<HTMLSelectElement>('#derodoModel');
 
 function entryOf(option: HTMLOptionElement) {
   const id = option.value;
-  const variants = own(state.modelVariants, id) ?? [];
+  const variants = own(videoModels.modelVariants, id) ?? [];
   return {
     id,
     disabled: option.disabled,
@@ -277,7 +279,7 @@ export const DaveduVideoModelPicker = {
     const one = picker;
     const choices = choicesIn(select);
     const text =
-      state.modelsLoading && select.disabled
+      videoModels.modelsLoading && select.disabled
         ? '正在加载模型…'
         : choices.find(choice => isChosen(choice, select))?.name || select.selectedOptions[0]?.text || '选择模型';
     one.trigger.disabled = select.disabled;

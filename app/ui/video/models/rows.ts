@@ -1,6 +1,6 @@
 // One row of the cloud's model list, read in any of the spellings that model lists use.
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
-import type { ModelCapabilities, ModelCatalogRow, ModelVariant } from '../state.ts';
+import type { ModelCapabilities, ModelCatalogRow, ModelVariant } from './state.ts';
 
 export interface ListedModel {
   id: string;

@@ -5,7 +5,6 @@ import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
 import { downloadErrorNotice, isPendingVideo } from '../downloads/errors.ts';
-import { state } from '../state.ts';
 import { setStatus } from '../status-line.ts';
 import type { NoticeKind } from './player.tsx';
 import {
@@ -15,6 +14,7 @@ import {
   syncTaskToPendingVideoResult,
   videoMediaErrorKind,
 } from './results.ts';
+import { taskList } from '../tasks/list.ts';
 
 const FIRST_FRAME_MS = 60_000;
 const CONVERTED_MS = 20_000;
@@ -120,7 +120,7 @@ export class Opening {
   private saving() {
     const { id } = taskOf(this.options.address);
     if (!id || !this.options.savedByItself || Date.now() - this.openedAt >= SAVING_MS) return null;
-    const task = state.tasks.find(one => one.parentTaskId === id || (one as { taskId?: string }).taskId === id);
+    const task = taskList.tasks.find(one => one.parentTaskId === id || (one as { taskId?: string }).taskId === id);
     return task?.localResult?.state === 'saving' ? task.localResult : null;
   }
 

@@ -2,9 +2,10 @@ import { render } from 'preact';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { RozudovuMedia } from '../../kit/media/media-compat.ts';
 import { element } from '../elements.ts';
-import { authState, state } from '../state.ts';
+import { authState } from '../account/state.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { closeVideoPreview, openVideoPreview, PreviewDialog } from './player.tsx';
+import { taskList } from '../tasks/list.ts';
 
 const VIDEO = 'https://cloud.test/api/user/tasks/t1/content';
 const refuse = (status: number, body: object) => async () => Response.json(body, { status });
@@ -48,7 +49,7 @@ beforeEach(() => {
     images: [],
     media: [],
   } as unknown as VideoTaskRecord;
-  state.tasks = [task];
+  taskList.set({ tasks: [task] });
 });
 afterEach(() => {
   closeVideoPreview();
@@ -105,11 +106,11 @@ describe('a video that does not come', () => {
     reply = refuse(404, {});
     openVideoPreview(VIDEO);
     await wait(21);
-    expect(state.tasks).toEqual([task]);
+    expect(taskList.tasks).toEqual([task]);
     reply = refuse(404, { code: 'task_deleted', error: '任务已被删除' });
     openVideoPreview(VIDEO);
     await wait(21);
-    expect(state.tasks).toEqual([]);
+    expect(taskList.tasks).toEqual([]);
   });
 });
 

@@ -13,7 +13,6 @@ import { setPreviewDownloadNotice } from '../downloads/notices.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { taskVideoHover } from '../list/hover-preview.ts';
 import { closeModal, isModalOpen, openModal } from '../services/page-hooks.ts';
-import { page } from '../state.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import { Opening } from './opening.ts';
@@ -99,7 +98,6 @@ export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''):
   download.hidden = isOwnObject(address);
   download.textContent = savedByItself ? '另存副本' : '下载视频';
   download.onclick = () => void downloadVideo(address, taskNo, setPreviewDownloadNotice, { saveAs: savedByItself });
-  page.videoPreviewOpenedFromHistory = isModalOpen('userVideoHistoryModal');
   openModal(PREVIEW);
   opening.start();
 }
@@ -109,7 +107,6 @@ export function closeVideoPreview(): void {
   opening = null;
   setVideoPreviewNotice();
   setPreviewDownloadNotice('');
-  page.videoPreviewOpenedFromHistory = false;
   if (isModalOpen(PREVIEW)) closeModal(PREVIEW);
 }
 

@@ -1,7 +1,6 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../elements.ts';
-import { state } from '../state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import {
   canonicalizeEditSubjectReferences,
@@ -9,6 +8,8 @@ import {
   openEditPromptModal,
   sendEditedPromptAsReroll,
 } from './regenerate.tsx';
+import { taskList } from '../tasks/list.ts';
+import { editedTask } from './edited-task.ts';
 
 test.each([
   ['主体：小明=@小明，小红', ['小明'], '主体：@小明，小红'],
@@ -53,11 +54,11 @@ test('every picture and clip of a task is named in what is sent, and the task st
   ];
   const task = finished({ prompt: '@灯笼 亮起', images, media });
   const before = structuredClone(task);
-  state.tasks = [task];
+  taskList.set({ tasks: [task] });
   openEditPromptModal(task);
   element('editEditor')?.append('，镜头推近');
   sendEditedPromptAsReroll();
-  const [sent] = state.tasks;
+  const [sent] = taskList.tasks;
   const rows = ['图片参考：小明=@图1，小明=@图2', '视频参考：推镜=@视频1', '音色参考：旁白=@旁白'];
   expect(sent?.prompt).toBe([...rows, '@图4 亮起，镜头推近'].join('\n'));
   expect(sent?.images.map(({ id }) => id)).toEqual(['one', 'two', 'first', 'said']);
@@ -67,14 +68,14 @@ test('every picture and clip of a task is named in what is sent, and the task st
 
 test('nothing is sent while a picture is on its way, or while the task is not over', () => {
   const task = finished({ prompt: '雨夜', images: [picture('one', '小明', { status: 'uploading' })] });
-  state.tasks = [task];
+  taskList.set({ tasks: [task] });
   openEditPromptModal(task);
   sendEditedPromptAsReroll();
   const said = () => document.querySelector('#statusLine')?.textContent;
   expect(said()).toBe('素材上传中，请等待上传完成后再发送');
-  for (const image of state.editImages) image.status = 'ok';
+  for (const image of editedTask.editImages) image.status = 'ok';
   task.status = 'processing';
   sendEditedPromptAsReroll();
   expect(said()).toBe('请等待当前任务结束后再重新生成');
-  expect([state.tasks.length, element('editPromptModal')?.classList.contains('hidden')]).toEqual([1, false]);
+  expect([taskList.tasks.length, element('editPromptModal')?.classList.contains('hidden')]).toEqual([1, false]);
 });

@@ -5,6 +5,7 @@ import { render, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
+import type { Referable } from '../composer/tags.ts';
 import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
 import {
   exportPromptFromEditor,
@@ -26,18 +27,18 @@ import {
   updateReferenceAudioCard,
 } from '../composer/media.tsx';
 import type { AudioCards } from '../composer/audio-card.tsx';
-import type { Referable } from '../composer/tags.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { element } from '../elements.ts';
 import { closeModal, openModal, whenModalCloses } from '../services/page-hooks.ts';
-import { state, uid } from '../state.ts';
+import { uid } from '../ids.ts';
 import { uniqueReferenceImages } from '../submit/references.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask } from '../tasks/recovery.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
 import { openVideoPreview } from './player.tsx';
+import { editedTask } from './edited-task.ts';
 
 export { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
 export { restoreTask, restoreTaskReferences } from './restore.ts';
@@ -102,7 +103,7 @@ const insert = (item: Referable & { status?: string }): void => {
 };
 
 const bindSubjects = () =>
-  autoBindSubjectReferences({ root: root(), assets: [...state.editImages, ...state.editMedia], silent: true });
+  autoBindSubjectReferences({ root: root(), assets: [...editedTask.editImages, ...editedTask.editMedia], silent: true });
 
 /** Here as well as on the status line, which lies in the dark behind the dialog. */
 function refuse(text: string): void {
@@ -114,42 +115,42 @@ function refuse(text: string): void {
 // ---- Pictures
 
 function removeEditImage(id: string): void {
-  const index = state.editImages.findIndex(image => image.id === id);
-  const [image] = index < 0 ? [] : state.editImages.splice(index, 1);
+  const index = editedTask.editImages.findIndex(image => image.id === id);
+  const [image] = index < 0 ? [] : editedTask.editImages.splice(index, 1);
   if (!image) return;
-  const isLast = !state.editImages.some(({ name }) => name === image.name);
+  const isLast = !editedTask.editImages.some(({ name }) => name === image.name);
   removeTags(root(), tag => tag.type === 'image' && (tag.id ? tag.id === id : isLast && tag.name === image.name));
   renderEditImages();
 }
 
 async function retryEditImage(id: string): Promise<void> {
-  const images = state.editImages;
+  const images = editedTask.editImages;
   await reuploadImageInList(id, images, renderEditImages);
-  if (state.editImages === images) bindSubjects();
+  if (editedTask.editImages === images) bindSubjects();
 }
 
 export function renderEditImages(): void {
   const count = element('editImageCount');
-  if (count) count.textContent = `${state.editImages.length} 张`;
+  if (count) count.textContent = `${editedTask.editImages.length} 张`;
   const list = element('editImageList');
   if (!list) return;
   refuse('');
-  const pictures = state.editImages.map(image => (
+  const pictures = editedTask.editImages.map(image => (
     <Picture key={pictureKey(image)} image={image} insert={insert} retry={retryEditImage} remove={removeEditImage} />
   ));
   render(pictures.length ? pictures : <span class="muted">暂无图片</span>, list);
 }
 
 async function addImages(files: readonly File[]): Promise<void> {
-  const images = state.editImages;
+  const images = editedTask.editImages;
   await uploadFilesToImageList(files, images, renderEditImages);
-  if (state.editImages === images) bindSubjects();
+  if (editedTask.editImages === images) bindSubjects();
 }
 
 // ---- Sounds and clips
 
 export function removeEditReferenceMedia(item: ReferenceMediaItem): void {
-  state.editMedia = state.editMedia.filter(({ id }) => id !== item.id);
+  editedTask.set({ editMedia: editedTask.editMedia.filter(({ id }) => id !== item.id) });
   removeTags(root(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
   renderEditReferenceMedia();
 }
@@ -201,7 +202,7 @@ function Clip({ item }: { item: ReferenceMediaItem }): VNode {
 }
 
 export function renderEditReferenceMedia(): void {
-  const { editMedia } = state;
+  const { editMedia } = editedTask;
   const number = (type: ReferenceMediaItem['type']) => editMedia.filter(item => item.type === type).length;
   const count = element('editMediaCount');
   if (count) count.textContent = `${number('audio')} 段音频 · ${number('video')} 段视频`;
@@ -231,16 +232,18 @@ export function openEditPromptModal(task?: VideoTaskRecord | null): void {
   const editor = root();
   if (!task || !editor) return;
   disposeEditReferenceMedia();
-  state.activeEditTask = task;
-  state.editImages = (task.images ?? []).map(copyOf);
-  state.editMedia = (task.media ?? []).filter(Boolean).map(copyOf);
+  editedTask.set({
+    activeEditTask: task,
+    editImages: (task.images ?? []).map(copyOf),
+    editMedia: (task.media ?? []).filter(Boolean).map(copyOf),
+  });
   renderEditImages();
   renderEditReferenceMedia();
   openModal(DIALOG);
-  restorePromptHtmlInto(editor, task.prompt, state.editImages, state.editMedia);
+  restorePromptHtmlInto(editor, task.prompt, editedTask.editImages, editedTask.editMedia);
   bindSubjects();
-  renderAutomationAudioBindings(task.prompt, editor, state.editMedia);
-  renderEditCapturedReferences(editor, state.editImages, state.editMedia);
+  renderAutomationAudioBindings(task.prompt, editor, editedTask.editMedia);
+  renderEditCapturedReferences(editor, editedTask.editImages, editedTask.editMedia);
   edits?.forget();
   editor.focus();
   placeCaretAtEnd(editor);
@@ -265,16 +268,16 @@ export function canonicalizeEditSubjectReferences(prompt: string, images: readon
 }
 
 export function sendEditedPromptAsReroll(): void {
-  const task = state.activeEditTask;
+  const task = editedTask.activeEditTask;
   const editor = root();
   if (!task || !editor) return;
-  if ([...state.editImages, ...state.editMedia].some(({ status }) => status === 'uploading')) {
+  if ([...editedTask.editImages, ...editedTask.editMedia].some(({ status }) => status === 'uploading')) {
     refuse('素材上传中，请等待上传完成后再发送');
     return;
   }
   bindSubjects();
-  const images = state.editImages.map(image => ({ ...image }));
-  const media = state.editMedia.map(item => ({ ...item }));
+  const images = editedTask.editImages.map(image => ({ ...image }));
+  const media = editedTask.editMedia.map(item => ({ ...item }));
   const captured = { images: uniqueReferenceImages(images), videos: media.filter(({ type }) => type === 'video') };
   const prompt = canonicalizeEditSubjectReferences(exportPromptFromEditor(editor, captured), images);
   const fixedPrompt = currentFixedPrompt();
@@ -309,9 +312,9 @@ export function bindEditPromptUi(): void {
     event.preventDefault();
     zone.classList.remove('over');
     const scope = projectEditorScope();
-    const task = state.activeEditTask;
+    const task = editedTask.activeEditTask;
     const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
-    if (projectEditorScopeMatches(scope) && state.activeEditTask === task) await addImages(files);
+    if (projectEditorScopeMatches(scope) && editedTask.activeEditTask === task) await addImages(files);
   });
   element('sendEditedPromptBtn')?.addEventListener('click', sendEditedPromptAsReroll);
 }

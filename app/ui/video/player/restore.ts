@@ -5,18 +5,21 @@ import { forgetReferences, restorePromptHtml } from '../composer/editor.ts';
 import { choose, controls } from '../composer/project-draft.ts';
 import { syncGenerateButtonState } from '../credits.ts';
 import { renderImages, renderReferenceMedia } from '../drawing.ts';
-import { editor, state } from '../state.ts';
+import { editor } from '../elements.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings } from './captured.ts';
+import { composer } from '../composer/content.ts';
 
 /** False for a task whose references nobody wrote down: the composer keeps its own. */
 export function restoreTaskReferences(task: VideoTaskRecord): boolean {
   if (task.referencesRecorded === false) return false;
-  forgetReferences([...state.images, ...state.referenceMedia]);
-  state.images = (task.images ?? []).map(image => ({ ...image, status: image.status || 'ok' }));
-  state.referenceMedia = (task.media ?? []).map(item => ({ ...item, status: item.status || 'ok' }));
+  forgetReferences([...composer.images, ...composer.referenceMedia]);
+  composer.set({
+    images: (task.images ?? []).map(image => ({ ...image, status: image.status || 'ok' })),
+    referenceMedia: (task.media ?? []).map(item => ({ ...item, status: item.status || 'ok' })),
+  });
   return true;
 }
 
@@ -44,7 +47,7 @@ export function restoreTask(task: VideoTaskRecord): void {
   });
   restorePromptHtml(task.prompt);
   const root = editor();
-  if (root) renderAutomationAudioBindings(task.prompt, root, state.referenceMedia);
+  if (root) renderAutomationAudioBindings(task.prompt, root, composer.referenceMedia);
   syncGenerateButtonState();
   setStatus(
     recorded

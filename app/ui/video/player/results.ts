@@ -6,10 +6,11 @@ import { factsOf } from '../failure.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from '../history/history.ts';
 import { removeTaskRecordsFromClient } from '../list/deletion.ts';
-import { type HistoryTask, state } from '../state.ts';
+import type { HistoryTask } from '../history/state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import { setStatus } from '../status-line.ts';
 import { pollTaskUntilDone } from '../tasks/polling.ts';
+import { taskList } from '../tasks/list.ts';
 
 export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
 
@@ -24,7 +25,7 @@ const WAITS = { shortest: 1_000, longest: 120_000 };
 
 /** The cloud still prepares the video: its task goes back to being asked about. */
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
-  const task = state.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
+  const task = taskList.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
   if (!task || task.status === 'failed') return false;
   Object.assign(task, {
     status: 'processing',

@@ -10,7 +10,8 @@ import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
-import { authState, localServerUrl } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { localServerUrl } from '../configuration.ts';
 import { closeModal, isModalOpen, openModal } from './page-hooks.ts';
 
 interface Announcement {

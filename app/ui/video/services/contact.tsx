@@ -10,7 +10,7 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
 import { element } from '../elements.ts';
-import { localServerUrl } from '../state.ts';
+import { localServerUrl } from '../configuration.ts';
 import { closeModal, openModal } from './page-hooks.ts';
 
 type Code = 'serviceQr' | 'groupQr';

@@ -7,17 +7,16 @@ import { Button } from '../../kit/design/button.tsx';
 import { Notice } from '../../kit/design/marks.tsx';
 import { inView } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
-import { signedInName } from '../account/name.ts';
+import { signedInName } from '../account/state.ts';
 import { openSelectedDownloadModal } from '../downloads/dialog.tsx';
 import { taskManualDownloadRecord } from '../downloads/records.ts';
 import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { timeOf } from '../history/rows.ts';
-import { state } from '../state.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { setTaskListFilter } from '../tasks/selection.ts';
+import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { currentView } from './current-view.ts';
 import { isModalOpen } from './page-hooks.ts';
 
@@ -45,8 +44,8 @@ function leadTo(tasks: readonly VideoTaskRecord[]): void {
     return;
   }
   // Cards that a filter hides can't be selected.
-  if (state.taskListFilter !== 'succeeded') setTaskListFilter('all');
-  state.selectedTaskKeys = new Set(tasks.map(taskSelectionKey));
+  if (taskSelection.taskListFilter !== 'succeeded') setTaskListFilter('all');
+  taskSelection.set({ selectedTaskKeys: new Set(tasks.map(taskSelectionKey)) });
   renderTasks();
   void openSelectedDownloadModal();
 }

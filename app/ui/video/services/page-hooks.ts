@@ -5,9 +5,13 @@ import { keepTabInside, leave, onBackdrop } from '../../kit/design/dialog.tsx';
 import { isDiscarding, onPageUpdate } from '../../kit/page/restart.ts';
 import { scheduleProjectEditorSave } from '../composer/drafts.ts';
 import { saveProjectEditorDraft } from '../drawing.ts';
-import { element } from '../elements.ts';
-import { authState, editor, state } from '../state.ts';
+import { element, editor } from '../elements.ts';
+import { authState } from '../account/state.ts';
 import { syncVisibleTaskHistory } from '../tasks/history-sync.ts';
+import { taskList } from '../tasks/list.ts';
+import { submissionQueue } from '../submit/state.ts';
+import { composer } from '../composer/content.ts';
+import { assetLibrary } from '../assets/state.ts';
 
 // ---- Dialogs
 
@@ -83,13 +87,13 @@ const ENDED = new Set(['succeed', 'succeeded', 'failed', 'submit_failed', 'cance
 /** Only a page on which nothing is begun and nothing runs may be reloaded without a word. */
 const isIdle = (): boolean =>
   document.body.dataset.studioView === 'home' &&
-  !state.isGenerating &&
-  !state.images.length &&
-  !state.referenceMedia.length &&
+  !submissionQueue.isGenerating &&
+  !composer.images.length &&
+  !composer.referenceMedia.length &&
   !editor()?.textContent?.trim() &&
-  state.tasks.every(task => ENDED.has(String(task.status))) &&
-  !state.taskClearInFlight &&
-  !state.taskRestoreBatchRunning &&
-  !state.assetMutationBusy;
+  taskList.tasks.every(task => ENDED.has(String(task.status))) &&
+  !taskList.taskClearInFlight &&
+  !taskList.taskRestoreBatchRunning &&
+  !assetLibrary.assetMutationBusy;
 
 export const answerPageUpdates = (): void => onPageUpdate(isIdle);

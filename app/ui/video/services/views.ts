@@ -3,10 +3,9 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { plainClick } from '../../kit/page/links.ts';
 import { poll } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
-import { apiAccessAllowed, signedInName } from '../account/name.ts';
+import { apiAccessAllowed, signedInName, authState } from '../account/state.ts';
 import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { authState } from '../state.ts';
 import { closeModal } from './page-hooks.ts';
 import { currentView } from './current-view.ts';
 

@@ -20,13 +20,12 @@ import {
 } from '../models/catalog.ts';
 import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
 import { chosenCount, syncGenerateButtonState } from '../models/controls.ts';
-import { authState, GENERATE_CLICK_LOCK_MS, generationIdempotencyKey, state } from '../state.ts';
+import { authState, hasUnlimitedCredits } from '../account/state.ts';
+import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
 import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
-import { taskStorageKey } from '../tasks/keys.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/history-sync.ts';
 import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
 import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
-import { hasUnlimitedCredits } from '../balance.ts';
 import { hasUploadingImages } from '../tasks/images.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
@@ -44,6 +43,12 @@ import {
   type SubmissionResult,
   submitDerodoTaskWithRecovery,
 } from './submission.ts';
+import { taskList } from '../tasks/list.ts';
+import { submissionQueue } from './state.ts';
+import { composer } from '../composer/content.ts';
+import { videoModels } from '../models/state.ts';
+
+export const GENERATE_CLICK_LOCK_MS = 1_200;
 
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
@@ -62,7 +67,7 @@ export async function handleGenerateClick(): Promise<void> {
   try {
     await generate();
   } catch (error) {
-    state.isGenerating = false;
+    submissionQueue.set({ isGenerating: false });
     syncGenerateButtonState();
     const text = customerErrorMessage(error) || '生成操作未完成，请重试';
     setStatus(`${text}\n请先查看任务列表；如已有新任务，请勿重复提交。`, true);
@@ -71,47 +76,47 @@ export async function handleGenerateClick(): Promise<void> {
 
 /** Makes the tasks of one click. Every reason against it is said on the status line, and nothing is queued then. */
 export async function generate(): Promise<void> {
-  if (state.isGenerating) return;
-  if (state.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
+  if (submissionQueue.isGenerating) return;
+  if (composer.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
   let projectId: string;
   try {
     projectId = requireGenerationProject();
   } catch (error) {
     return setStatus(messageOf(error), true);
   }
-  state.isGenerating = true;
+  submissionQueue.set({ isGenerating: true });
   syncGenerateButtonState();
   setTimeout(() => {
-    state.isGenerating = false;
+    submissionQueue.set({ isGenerating: false });
     syncGenerateButtonState();
   }, GENERATE_CLICK_LOCK_MS);
 
   const prompt = exportPrompt();
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
-  const images = uniqueReferenceImages(state.images);
-  const media = state.referenceMedia.filter(item => item.status === 'ok');
+  const images = uniqueReferenceImages(composer.images);
+  const media = composer.referenceMedia.filter(item => item.status === 'ok');
   const model = selectedDerodoModel();
   const count = chosenCount();
   const reason = reasonAgainst(requestPrompt, model, images.length);
   if (reason) return setStatus(reason, true);
   const options: TaskOptions = {
     model,
-    video_aspect_ratio: state.selectedRatio,
+    video_aspect_ratio: videoModels.selectedRatio,
     resolution: modelResolutionFor(model),
     duration_ms: modelDurationSecondsFor(model) * 1000,
     ...collectAdvancedOptions({ notify: true }),
   };
   try {
-    validateTaskMedia(model, images, media, state.selectedRatio);
+    validateTaskMedia(model, images, media, videoModels.selectedRatio);
   } catch (error) {
     return setStatus(messageOf(error), true);
   }
   const missing = missingBalance(generationPriceFor(model, count));
   if (missing) return setStatus(missing, true);
 
-  const first = state.nextTaskNo + 1;
-  state.nextTaskNo += count;
+  const first = taskList.nextTaskNo + 1;
+  taskList.set({ nextTaskNo: taskList.nextTaskNo + count });
   const now = Date.now();
   const tasks = Array.from({ length: count }, (_, index) =>
     makeGenerationTask({
@@ -133,7 +138,7 @@ export async function generate(): Promise<void> {
 }
 
 function reasonAgainst(requestPrompt: string, model: string, images: number): string {
-  if (state.taskClearInFlight) return '任务正在清空并同步服务器，请稍后再提交';
+  if (taskList.taskClearInFlight) return '任务正在清空并同步服务器，请稍后再提交';
   if (hasUploadingImages()) return '图片上传中，请等待上传完成后再提交任务';
   if (!requestPrompt) return '请输入提示词';
   if (!model) return '请先选择后台已配置的模型';
@@ -161,8 +166,8 @@ export interface EnqueueOptions {
 
 /** Queues all of the tasks or none. */
 export function enqueueTasks(tasks: readonly VideoTaskRecord[], options: EnqueueOptions = {}): boolean {
-  const current = state.taskClearGeneration;
-  if (!tasks.length || state.taskClearInFlight || (options.generation ?? current) !== current) return false;
+  const current = taskList.taskClearGeneration;
+  if (!tasks.length || taskList.taskClearInFlight || (options.generation ?? current) !== current) return false;
   const kept = tasks.filter(
     task => task && !task.cancelled && (!Number.isInteger(task.clearGeneration) || task.clearGeneration === current),
   );
@@ -209,25 +214,26 @@ function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null
   const bases = new Set(tasks.filter(isDuplicateGeneratedTask).map(task => taskNoBase(displayTaskNo(task))));
   const [base] = bases.size === 1 ? bases : [];
   const group = base ? firstTaskIndexForBase(base) : -1;
-  if (group >= 0) state.tasks.splice(group, 0, ...tasks);
-  else state.tasks.splice(Math.max(0, above && !base ? state.tasks.indexOf(above) : 0), 0, ...tasks.toReversed());
+  const [place, added] =
+    group >= 0 ? [group, tasks] : [above && !base ? Math.max(0, taskList.tasks.indexOf(above)) : 0, tasks.toReversed()];
+  taskList.set({ tasks: taskList.tasks.toSpliced(place, 0, ...added) });
   if (base) sortTaskListByDuplicateLabels();
 }
 
 // ---- Starting what waits
 
 export const queuedTasksInOrder = (): VideoTaskRecord[] =>
-  state.tasks
+  taskList.tasks
     .filter(task => task.status === 'queued' && taskIsActive(task))
     .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
 
-const capacityHold = () => (state.submissionCapacityUntil ?? 0) - Date.now();
+const capacityHold = () => (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
 
 /** Safe to call at any time and from anywhere. */
 export function processTaskQueue(): void {
   const key = taskStorageKey();
   // Nothing is paid for whose record can't be kept.
-  if (state.taskStorageModuleUnavailable || state.taskClearInFlight || !key || state.taskStorageReadyKey !== key) return;
+  if (taskList.taskStorageModuleUnavailable || taskList.taskClearInFlight || !key || taskList.taskStorageReadyKey !== key) return;
   const hold = capacityHold();
   if (hold > 0) {
     scheduleTaskQueue(hold);
@@ -250,7 +256,7 @@ export function processTaskQueue(): void {
 
 /** One check is armed at a time. A shorter wait that comes later is dropped: every end of a submission runs the queue anyway. */
 export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {
-  const queue = state.legacyTaskQueue;
+  const queue = submissionQueue.legacyTaskQueue;
   if (queue.queueTimer) return;
   queue.queueTimer = setTimeout(
     () => {
@@ -273,8 +279,8 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   if (task?.status !== 'queued' || !taskIsActive(task)) return;
   const wait = Math.max(capacityHold(), automationSubmissionDelay(task));
   if (wait > 0) return scheduleTaskQueue(wait);
-  if (task.automationReferences) state.legacyTaskQueue.nextSubmissionAt = Date.now() + AUTOMATION_SPACING_MS;
-  const generation = state.taskClearGeneration;
+  if (task.automationReferences) submissionQueue.legacyTaskQueue.nextSubmissionAt = Date.now() + AUTOMATION_SPACING_MS;
+  const generation = taskList.taskClearGeneration;
   const no = displayTaskNo(task);
   Object.assign(task, {
     status: 'submitting',
@@ -390,7 +396,7 @@ export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): 
   const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
   // Pages that were refused together must not come back together.
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
-  state.submissionCapacityUntil = Math.max(state.submissionCapacityUntil ?? 0, Date.now() + wait);
+  submissionQueue.set({ submissionCapacityUntil: Math.max(submissionQueue.submissionCapacityUntil ?? 0, Date.now() + wait) });
   const notice = '提交繁忙，正在排队重试，本次尚未受理';
   Object.assign(task, { capacityRetries: count, status: 'queued', success: true, error: notice });
   redraw();

@@ -7,7 +7,7 @@ import { contentRange } from '../../../rules/http-range.ts';
 import { shared } from '../../../rules/queue.ts';
 import { capture, type Scope } from '../../kit/scope.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
-import { authState } from '../state.ts';
+import { authState } from '../account/state.ts';
 
 const MIB = 1024 * 1024;
 const ATTEMPTS = 2;

@@ -9,10 +9,10 @@ import { optimizeImageForUpload } from '../assets/upload-image.ts';
 import { assetToFile, loadAssets } from '../drawing.ts';
 import { factsOf, refusal, saysNothingWasSent, type VideoFailure } from '../failure.ts';
 import { api } from '../request.ts';
-import { state } from '../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { referenceImageIdentity } from '../tasks/images.ts';
 import { checkUploadedReferenceMedia, isReadTimeout, signedInUser, uploadedAddress, withPlainSlashes } from './reference-read.ts';
+import { assetLibrary } from '../assets/state.ts';
 
 const MIB = 1024 * 1024;
 const AT_A_TIME = 3;
@@ -238,7 +238,7 @@ function sourceOf(item: AnyItem, type: Kind): OwnSource | 'foreign' {
 
 async function libraryFile(item: AnyItem): Promise<File | undefined> {
   if (!item.assetId) return undefined;
-  const find = () => state.assets.find(asset => asset.id === item.assetId);
+  const find = () => assetLibrary.assets.find(asset => asset.id === item.assetId);
   if (!find()) await loadAssets();
   const asset = find();
   return asset && (await assetToFile(asset));

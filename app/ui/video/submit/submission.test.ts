@@ -2,6 +2,7 @@
 import { IDBObjectStore } from 'fake-indexeddb';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createWorld, generate, type Page, type World } from '../../../../tests/boxed-page.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
 
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
@@ -35,10 +36,10 @@ function slow(world: World, path: string, ms = 10_000) {
 
 test('a click makes the chosen number of tasks and costs what was shown', async () => {
   const [world, page] = await start();
-  const { state, models, queue } = page;
-  const [model = ''] = Object.keys(state.state.modelCapabilities);
-  state.storageSet(state.DERODO_MODEL_STORAGE_KEY, model);
-  models.renderDerodoModels(state.state.modelCatalogEntries ?? []);
+  const { list, account, tables, storage, models, queue } = page;
+  const [model = ''] = Object.keys(tables.videoModels.modelCapabilities);
+  storage.storageSet(storedKeys.videoModel, model);
+  models.renderDerodoModels(tables.videoModels.modelCatalogEntries ?? []);
   page.drawing.drawWith({ exportPrompt: () => '雨夜长街' });
   const price = models.generationPriceFor(model, 1);
 
@@ -48,9 +49,9 @@ test('a click makes the chosen number of tasks and costs what was shown', async 
   const [sent, ...more] = posts(world);
   expect(more).toEqual([]);
   expect(sent?.body).toMatchObject({ model, input: { prompt: '雨夜长街' }, parameters: { ratio: '16:9', duration: 15 } });
-  expect(state.state.tasks.map(task => [task.taskNo, task.status])).toEqual([[1, 'succeed']]);
+  expect(list.taskList.tasks.map(task => [task.taskNo, task.status])).toEqual([[1, 'succeed']]);
   expect((await world.person.get('/api/credits')).body.credits).toBe(500 - price);
-  expect(state.authState.user?.credits).toBe(500 - price);
+  expect(account.authState.user?.credits).toBe(500 - price);
 });
 
 test('two tasks are prepared at a time, in the order in which they were made', async () => {
@@ -59,7 +60,7 @@ test('two tasks are prepared at a time, in the order in which they were made', a
   const tasks = generate(page, { count: 3 });
   await page.pass(5_000);
   expect(tasks.map(task => task.status)).toEqual(['submitting', 'submitting', 'queued']);
-  expect(page.state.state.tasks.map(task => task.taskNo)).toEqual([3, 2, 1]);
+  expect(page.list.taskList.tasks.map(task => task.taskNo)).toEqual([3, 2, 1]);
   await page.pass(10_000);
   expect(posts(world).map(post => post.headers['idempotency-key'])).toEqual(tasks.map(task => task.idempotencyKey));
 });
@@ -78,7 +79,7 @@ test('a full service holds the whole queue and gets the same key again', async (
   await page.pass(5_000);
   expect(world.cloud.log.posts(first.idempotencyKey)).toBe(2);
   expect(world.cloud.log.posts(second.idempotencyKey)).toBe(1);
-  expect(page.state.state.tasks.every(task => task.parentTaskId)).toBe(true);
+  expect(page.list.taskList.tasks.every(task => task.parentTaskId)).toBe(true);
 });
 
 test('nothing is sent when the task can’t be written down', async () => {
@@ -185,7 +186,7 @@ test('a task of an account that has left is never sent', async () => {
   slow(world, '/api/upload-image');
   generate(page, { images: [picture(world)] });
   await page.pass(1_000);
-  page.state.authState.user = { username: 'studio', role: 'studio' };
+  page.account.authState.set({ user: { username: 'studio', role: 'studio' } });
   await page.restore.switchTaskStateForAuth();
   await page.pass(60_000);
   expect(posts(world)).toEqual([]);
@@ -202,7 +203,7 @@ test.each([true, false])('a second page never pays again for what the first one 
   expect(tasks.map(task => task.status)).toEqual(['submitting', 'submitting', 'queued']);
 
   const second = await world.open();
-  const cards = () => second.state.state.tasks;
+  const cards = () => second.list.taskList.tasks;
   for (let seconds = 0; seconds < 180; seconds += 10) {
     await second.pass(5_000);
     for (const card of cards()) if (card.status === 'submit_failed') second.recovery.regenerateTask(card);

@@ -17,9 +17,10 @@ import {
   validateTaskReferenceCapabilities,
 } from '../models/checks.ts';
 import { derodoConfig, derodoRequest } from '../request.ts';
-import { authState, generationIdempotencyKey, uid } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { generationIdempotencyKey, taskRecordsStorageKey } from '../tasks/keys.ts';
+import { uid } from '../ids.ts';
 import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage } from '../tasks/entries.ts';
-import { taskRecordsStorageKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { taskIsActive } from '../tasks/activity.ts';

@@ -1,16 +1,20 @@
 // Whether a task is still the page's concern.
-import { state } from '../state.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { type Identified, taskSelectionKey } from './keys.ts';
+import { taskList } from './list.ts';
 
 export const taskClearGenerationFor = (task: VideoTaskRecord | null | undefined): number =>
-  Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : state.taskClearGeneration;
+  Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : taskList.taskClearGeneration;
 
 /** False for a task that was removed, cancelled, or left behind by a clearing or a change of account. */
 export function taskIsActive(task: VideoTaskRecord | null | undefined, generation = taskClearGenerationFor(task)): boolean {
-  const current = state.taskClearGeneration;
+  const current = taskList.taskClearGeneration;
   return Boolean(
-    task && !task.cancelled && generation === current && taskClearGenerationFor(task) === current && state.tasks.includes(task),
+    task &&
+      !task.cancelled &&
+      generation === current &&
+      taskClearGenerationFor(task) === current &&
+      taskList.tasks.includes(task),
   );
 }
 
@@ -19,7 +23,7 @@ export type Cancellable = Identified & { cancelled?: unknown; idempotencyKey?: u
 /** Works on tasks, on stored entries and on bare keys, so that deleted tasks are neither stored nor restored. */
 export function taskIsCancelled(task: Cancellable | string | null | undefined): boolean {
   if (!task) return false;
-  const cancelled = state.cancelledTaskKeys;
+  const cancelled = taskList.cancelledTaskKeys;
   if (typeof task === 'string') return cancelled.has(task);
   if (task.cancelled) return true;
   if (!cancelled.size) return false;

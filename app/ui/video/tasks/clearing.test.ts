@@ -24,7 +24,7 @@ beforeEach(async () => {
   };
 });
 
-const cards = () => page.state.state.tasks;
+const cards = () => page.list.taskList.tasks;
 const openProject = (id: string) => {
   const project = { enabled: true, id: () => id, owner: () => 'demo', requireCurrent: () => ({ id }) };
   page.window.DaveduProjects = project;
@@ -54,7 +54,7 @@ test('clearing a project removes what the question was about, and nothing that c
 test('the whole account is cleared in the cloud first, or not at all', async () => {
   generate(page, { count: 2 });
   await page.pass(MINUTE);
-  const generation = page.state.state.taskClearGeneration;
+  const generation = page.list.taskList.taskClearGeneration;
   const clear = async () => {
     const done = page.selection.clearAllTasksNow();
     await page.pass(1000);
@@ -62,10 +62,10 @@ test('the whole account is cleared in the cloud first, or not at all', async () 
   };
   world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: DELETE });
   expect(await clear()).toBe(false);
-  expect([cards().length, page.state.state.taskClearGeneration]).toEqual([2, generation]);
+  expect([cards().length, page.list.taskList.taskClearGeneration]).toEqual([2, generation]);
 
   expect(await clear()).toBe(true);
-  expect([cards().length, page.state.state.taskClearGeneration]).toEqual([0, generation + 1]);
+  expect([cards().length, page.list.taskList.taskClearGeneration]).toEqual([0, generation + 1]);
   expect(generate(page)[0]!.taskNo).toBe(1);
   await page.pass(MINUTE);
   expect(cards()).toHaveLength(1);
@@ -80,7 +80,7 @@ test('selected cards go in hundreds, and a refusal keeps the rest', async () => 
     parentTaskId: `t${n}`,
     idempotencyKey: `k${n}`,
   }));
-  page.state.state.tasks = [...many, ...cards()];
+  page.list.taskList.set({ tasks: [...many, ...cards()] });
   world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: { ...DELETE, account: 'demo' } });
   void page.deletion.clearSelectedTasks(many);
   await page.pass(1000);
@@ -123,8 +123,8 @@ test('without projects a regeneration takes the place of its card, which never c
   await page.pass(MINUTE);
   const restarted = await world.open();
   await restarted.pass(MINUTE);
-  for (const { state } of [page, restarted]) {
-    expect(state.state.tasks.map(task => [task.taskNoLabel, task.status])).toEqual([['1', 'succeed']]);
-    expect(state.state.tasks[0]!.parentTaskId).not.toBe(source!.parentTaskId);
+  for (const { list } of [page, restarted]) {
+    expect(list.taskList.tasks.map(task => [task.taskNoLabel, task.status])).toEqual([['1', 'succeed']]);
+    expect(list.taskList.tasks[0]!.parentTaskId).not.toBe(source!.parentTaskId);
   }
 });

@@ -18,7 +18,7 @@ function expectOneTask(world: World, page: Page, key: string) {
   const posts = world.cloud.log.find({ ...POST, key });
   const made = [...world.cloud.inside.tasks.tasks.values()].filter(task => task.key === key);
   const charges = [...world.cloud.inside.accounts.entries.values()].filter(entry => entry.kind === 'consume');
-  const cards = page.state.state.tasks.filter(task => task.idempotencyKey === key);
+  const cards = page.list.taskList.tasks.filter(task => task.idempotencyKey === key);
   const details = `${posts.map(post => `${post.status} ${post.code ?? ''}`)} → ${cards.map(card => `${card.status} ${card.error}`)}`;
 
   expect(made.length, details).toBeLessThanOrEqual(1);
@@ -79,6 +79,6 @@ test('a click while the stored list is still being read goes out once it is', as
   void page.restore.switchTaskStateForAuth();
   const [task] = generate(page);
   await page.pass(MINUTE);
-  expect(page.state.state.tasks.map(({ status }) => status)).toEqual(['succeed']);
+  expect(page.list.taskList.tasks.map(({ status }) => status)).toEqual(['succeed']);
   expectOneTask(world, page, task!.idempotencyKey);
 });

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { authState, state } from '../state.ts';
+import { authState } from '../account/state.ts';
 import {
   persistTaskList,
   readStoredTaskEntries,
@@ -12,11 +12,12 @@ import { sortedEntries } from './entry-order.ts';
 import { makeGenerationTask, makePlaceholderTask, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { loadStoredTaskIndex } from './restore.ts';
+import { taskList } from './list.ts';
 
 let account = 0;
 beforeEach(async () => {
   Object.assign(authState, { authenticated: true, user: { username: ` Anna ${++account}`, role: 'user' } });
-  Object.assign(state, { tasks: [], storedTaskEntries: [], storedTaskLoadedCount: 0 });
+  taskList.set({ tasks: [], storedTaskEntries: [], storedTaskLoadedCount: 0 });
   await loadStoredTaskIndex();
 });
 
@@ -84,9 +85,9 @@ test('a list that can’t be read stays as it is, and nothing is written over it
   DaveduTaskRecordStore.set(taskStorageKey(), broken);
   expect(() => readStoredTaskEntries()).toThrow('任务记录结构异常，原记录已保留');
   expect(await loadStoredTaskIndex()).toBe(false);
-  state.tasks = [makeTask()];
+  taskList.set({ tasks: [makeTask()] });
   expect(persistTaskList()).toBe(false);
-  expect([state.taskPersistenceFailure, DaveduTaskRecordStore.get(taskStorageKey())]).toEqual(['unavailable', broken]);
+  expect([taskList.taskPersistenceFailure, DaveduTaskRecordStore.get(taskStorageKey())]).toEqual(['unavailable', broken]);
 });
 
 test('a card wins over its stored copy, and replaced tasks stay away', () => {
@@ -94,12 +95,12 @@ test('a card wins over its stored copy, and replaced tasks stay away', () => {
     makeTask({ parentTaskId: 't1', status: 'succeed' }),
     makeTask({ parentTaskId: 't2', status: 'failed' }),
   ];
-  state.tasks = [shown, replaced];
+  taskList.set({ tasks: [shown, replaced] });
   persistTaskList();
-  state.storedTaskEntries = readStoredTaskEntries();
+  taskList.set({ storedTaskEntries: readStoredTaskEntries() });
   shown.selectedVersionId = 'chosen';
   rememberReplacedTask(replaced);
-  state.tasks = [shown];
+  taskList.set({ tasks: [shown] });
   persistTaskList();
   expect(readStoredTaskEntries().map(entry => [entry.parentTaskId, entry.selectedVersionId])).toEqual([['t1', 'chosen']]);
 });

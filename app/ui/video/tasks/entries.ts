@@ -4,7 +4,9 @@
 // back as "reconciliation_required", never as something to send again.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
-import { LOCAL_QUEUE_TASK_PREFIX, type PersistenceFailure, state, uid } from '../state.ts';
+import { LOCAL_QUEUE_TASK_PREFIX, taskStorageKey, taskRecordsStorageKey, replacedTasksKey } from './keys.ts';
+import { type PersistenceFailure, taskList } from './list.ts';
+import { uid } from '../ids.ts';
 import { type Ordered, sortedEntries } from './entry-order.ts';
 import { isLocalTaskId } from './order.ts';
 import { displayTaskNo } from './numbers.ts';
@@ -17,7 +19,6 @@ import {
   type VideoTaskRecord,
 } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
-import { taskStorageKey, taskRecordsStorageKey, replacedTasksKey } from './keys.ts';
 
 export { compareStoredTaskEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
 
@@ -26,7 +27,7 @@ export type StoredTaskRow = ReturnType<typeof rowOf>;
 
 const storageReady = (): boolean => {
   const key = taskStorageKey();
-  return Boolean(key) && !state.taskStorageModuleUnavailable && state.taskStorageReadyKey === key;
+  return Boolean(key) && !taskList.taskStorageModuleUnavailable && taskList.taskStorageReadyKey === key;
 };
 
 // ---- The written form
@@ -224,13 +225,13 @@ const FAILURE_CLASSES: Record<string, PersistenceFailure> = { QuotaExceededError
 const classOf = (error: unknown): PersistenceFailure => FAILURE_CLASSES[(error as Error | null)?.name ?? ''] ?? 'unknown';
 
 function refuse(reason: PersistenceFailure): false {
-  state.taskPersistenceFailure = reason;
+  taskList.set({ taskPersistenceFailure: reason });
   return false;
 }
 
 /** The first of those with the same id wins. */
 function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
-  state.taskPersistenceFailure = '';
+  taskList.set({ taskPersistenceFailure: '' });
   const key = taskStorageKey();
   if (!key) return refuse('account');
   if (!storageReady()) return refuse('unavailable');
@@ -262,12 +263,12 @@ export const writeStoredTaskEntries = (entries: readonly (StoredTaskRow | Stored
 
 /** Called after every change of a task. Entries that are no cards yet are carried over; a card wins over its stored copy. */
 export function persistTaskList(): boolean {
-  if (!storageReady()) return refuse(taskStorageKey() || state.taskStorageModuleUnavailable ? 'unavailable' : 'account');
+  if (!storageReady()) return refuse(taskStorageKey() || taskList.taskStorageModuleUnavailable ? 'unavailable' : 'account');
   const replaced = replacedTaskIds();
-  const waiting = state.storedTaskEntries
-    .slice(state.storedTaskLoadedCount)
+  const waiting = taskList.storedTaskEntries
+    .slice(taskList.storedTaskLoadedCount)
     .filter(entry => !taskIsCancelled(entry) && !replaced.has(entry.parentTaskId));
-  return writeChunks([...state.tasks.map(taskChunk), ...waiting.map(entryChunk)]);
+  return writeChunks([...taskList.tasks.map(taskChunk), ...waiting.map(entryChunk)]);
 }
 
 /**
@@ -291,7 +292,7 @@ export function persistSubmittedTaskId(task: VideoTaskRecord): void {
 
 /** Resolves when the list and the replaced ids are on the disk. */
 export async function flushTaskPersistence(key: string = taskStorageKey()): Promise<true> {
-  if (!key || state.taskStorageReadyKey !== key) {
+  if (!key || taskList.taskStorageReadyKey !== key) {
     refuse(key ? 'unavailable' : 'account');
     throw new Failure(taskPersistenceFailureMessage());
   }
@@ -311,7 +312,7 @@ const REASONS: Partial<Record<PersistenceFailure, string>> = {
   unavailable: '任务记录尚未读取完成，请点击同步记录重试，原记录保留',
 };
 export const taskPersistenceFailureMessage = (): string =>
-  `本机任务记录保存失败：${REASONS[state.taskPersistenceFailure ?? ''] ?? '原因尚未确认，请保留当前窗口并联系管理员排查'}；视频尚未提交`;
+  `本机任务记录保存失败：${REASONS[taskList.taskPersistenceFailure ?? ''] ?? '原因尚未确认，请保留当前窗口并联系管理员排查'}；视频尚未提交`;
 
 // ---- Tasks replaced by a regeneration: they stay in the cloud's billing and history, and never come back as cards
 

@@ -17,7 +17,7 @@ beforeEach(async () => {
 
 const queries = (task: VideoTaskRecord) =>
   world.cloud.log.find({ method: 'GET', path: `/api/derodo/v1/videos/${task.parentTaskId}` });
-const cards = () => page.state.state.tasks;
+const cards = () => page.list.taskList.tasks;
 
 async function finishedTask(): Promise<VideoTaskRecord> {
   const [task] = generate(page);
@@ -71,7 +71,7 @@ test('a failed task that only the history knows shows its refund, and a turn of 
   const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
   tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
   // The turn before came a little late.
-  page.state.state.serverHistorySyncAt = world.time.now - 15 * SECOND + 20;
+  page.list.taskList.set({ serverHistorySyncAt: world.time.now - 15 * SECOND + 20 });
   page.historySync.syncVisibleTaskHistory();
   await page.pass(100);
   expect(cards().find(task => task.taskNoLabel === '2')).toMatchObject({ status: 'failed', billing: { status: 'refunded' } });
@@ -199,8 +199,8 @@ test('an answer for the account before changes nothing, and its loop ends', asyn
   tasks.change(tasks.tasks.get(task.parentTaskId!)!, { preparedAt: world.time.now, endsAt: world.time.now });
   await page.pass(10 * SECOND);
   await world.signIn('studio');
-  page.state.authState.user = { username: 'studio', role: 'studio' };
+  page.account.authState.set({ user: { username: 'studio', role: 'studio' } });
   void page.restore.switchTaskStateForAuth();
   await page.pass(MINUTE);
-  expect([task.status, cards(), page.state.pollingTaskIds.size]).toEqual(['processing', [], 0]);
+  expect([task.status, cards(), page.polling.pollingTaskIds.size]).toEqual(['processing', [], 0]);
 });

@@ -7,13 +7,14 @@ import { request } from '../../kit/request.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { renderTasks } from '../drawing.ts';
 import { reconcileDuplicateTaskRecords } from '../list/deletion.ts';
-import { $, authState, pollingTaskIds, state } from '../state.ts';
+import { $ } from '../elements.ts';
+import { authState } from '../account/state.ts';
+import { pollingTaskIds, pollTaskUntilDone } from './polling.ts';
 import { persistTaskList, replacedTaskIds } from './entries.ts';
 import { taskStorageKey, safeTaskKey } from './keys.ts';
 import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
 import { projectWorkspaceEnabled } from './project-scope.ts';
 import { setStatus } from '../status-line.ts';
-import { pollTaskUntilDone } from './polling.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
@@ -26,6 +27,7 @@ import {
 } from './record.ts';
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
 import { loadStoredTaskIndex, restoreNextStoredTaskBatch } from './restore.ts';
+import { taskList } from './list.ts';
 
 /** A row of the cloud's task history, in either spelling. */
 export type HistoryRow = Record<string, unknown>;
@@ -42,8 +44,8 @@ export function attachSubmittedTaskIdentity(task: VideoTaskRecord, taskId: strin
   task.parentTaskId = id;
   task.id = id;
   task.localOnly = false;
-  if (state.tasks.some(other => other !== task && other.parentTaskId === id)) {
-    state.tasks = state.tasks.filter(other => other === task || other.parentTaskId !== id);
+  if (taskList.tasks.some(other => other !== task && other.parentTaskId === id)) {
+    taskList.set({ tasks: taskList.tasks.filter(other => other === task || other.parentTaskId !== id) });
   }
 }
 
@@ -82,11 +84,11 @@ interface Lookups {
   tasks: Identities<VideoTaskRecord>;
   entries: Identities<StoredTaskEntry>;
 }
-const lookups = (): Lookups => ({ tasks: new Identities(state.tasks), entries: new Identities(state.storedTaskEntries) });
+const lookups = (): Lookups => ({ tasks: new Identities(taskList.tasks), entries: new Identities(taskList.storedTaskEntries) });
 
 /** The list's task for a history row, with the cloud's id attached; a stored entry becomes a card when it is the row's. */
 export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: Lookups = lookups()): VideoTaskRecord | null {
-  const matches = known.tasks.find(taskId, row).filter(task => state.tasks.includes(task));
+  const matches = known.tasks.find(taskId, row).filter(task => taskList.tasks.includes(task));
   let task = matches.find(match => match.localId);
   if (!task) {
     const entry = known.entries
@@ -94,7 +96,7 @@ export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: 
       .find(stored => !taskIsCancelled(stored.parentTaskId) && (!matches.length || stored.localId));
     if (entry) {
       task = makePlaceholderTask(entry);
-      state.tasks = [...state.tasks, task];
+      taskList.set({ tasks: [...taskList.tasks, task] });
       // Its old local identity must not be written again behind the acknowledged task.
       Object.assign(entry, { parentTaskId: taskId, localOnly: false, status: '' } satisfies Partial<StoredTaskEntry>);
     } else task = matches[0];
@@ -112,7 +114,7 @@ const UNACKNOWLEDGED = new Set(['submitting', 'submit_failed', 'failed', 'reconc
 export async function reconcileTaskHistoryIdentities(): Promise<void> {
   const current = sameWorld();
   const now = Date.now();
-  const waiting = state.tasks
+  const waiting = taskList.tasks
     .filter(task => !task.parentTaskId && task.idempotencyKey && UNACKNOWLEDGED.has(task.status))
     .filter(task => now - (task.identityLookupAt ?? Number.NEGATIVE_INFINITY) >= IDENTITY_WAIT_MS)
     .slice(0, IDENTITY_LOOKUPS);
@@ -130,9 +132,9 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
 
 /** The account and the list that a piece of work began with. */
 function sameWorld(): () => boolean {
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   const owner = authState.user?.username;
-  return () => state.taskClearGeneration === generation && authState.user?.username === owner;
+  return () => taskList.taskClearGeneration === generation && authState.user?.username === owner;
 }
 
 // ---- References of a row
@@ -262,7 +264,7 @@ function taskFromRow({ id, row, local, projectId, status, videoUrl }: Row): Vide
     taskNoLabel: number,
     time: Date.parse(stringOf(row.createdAt ?? row.created_at)) || Date.now(),
     queueSeq: 0,
-    clearGeneration: state.taskClearGeneration,
+    clearGeneration: taskList.taskClearGeneration,
     channel: 'derodo',
     count: 1,
     projectId,
@@ -333,7 +335,7 @@ async function localBindings(owner: string): Promise<LocalBindings> {
 function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor: VideoTaskRecord | null): VideoTaskRecord | null {
   const known = lookups();
   const replaced = replacedTaskIds();
-  const before = state.tasks;
+  const before = taskList.tasks;
   const added: VideoTaskRecord[] = [];
   let changed = false;
   let last = anchor;
@@ -352,11 +354,11 @@ function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor:
     last = task;
   }
   if (added.length) {
-    const place = anchor ? state.tasks.indexOf(anchor) + 1 : 0;
-    state.tasks = state.tasks.toSpliced(place, 0, ...added);
+    const place = anchor ? taskList.tasks.indexOf(anchor) + 1 : 0;
+    taskList.set({ tasks: taskList.tasks.toSpliced(place, 0, ...added) });
   }
-  if (state.tasks !== before) sortTasksByCreatedTime();
-  if (changed || state.tasks !== before) {
+  if (taskList.tasks !== before) sortTasksByCreatedTime();
+  if (changed || taskList.tasks !== before) {
     persistTaskList();
     renderTasks();
   }
@@ -365,7 +367,7 @@ function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor:
 
 /** Every task that the cloud still works on is asked about; running loops are left alone. */
 function followRunningTasks(): void {
-  for (const task of state.tasks) {
+  for (const task of taskList.tasks) {
     if (task.status === 'processing' && task.parentTaskId && !pollingTaskIds.has(safeTaskKey(task))) void pollTaskUntilDone(task);
   }
 }
@@ -378,19 +380,18 @@ function syncButton(text: string, disabled: boolean): void {
 }
 
 export async function restoreServerTaskHistory(options: { silent?: boolean } = {}): Promise<void> {
-  const ready = () => Boolean(taskStorageKey()) && !state.taskClearInFlight;
+  const ready = () => Boolean(taskStorageKey()) && !taskList.taskClearInFlight;
   if (!ready()) return;
-  if (state.taskStorageReadyKey !== taskStorageKey()) {
+  if (taskList.taskStorageReadyKey !== taskStorageKey()) {
     if (!(await loadStoredTaskIndex()) || !ready()) return;
     restoreNextStoredTaskBatch().catch(() => undefined);
   }
   reconcileDuplicateTaskRecords();
-  const generation = state.taskClearGeneration;
-  if (state.serverHistoryRestoreGeneration === generation) return;
+  const generation = taskList.taskClearGeneration;
+  if (taskList.serverHistoryRestoreGeneration === generation) return;
   const sameAccount = sameWorld();
-  const current = () => sameAccount() && !state.taskClearInFlight;
-  state.serverHistoryRestoreGeneration = generation;
-  state.serverHistorySyncAt = Date.now();
+  const current = () => sameAccount() && !taskList.taskClearInFlight;
+  taskList.set({ serverHistoryRestoreGeneration: generation, serverHistorySyncAt: Date.now() });
   // The periodic sync stays unseen: a button that changes every few seconds would only distract.
   if (!options.silent) syncButton('同步中…', true);
   try {
@@ -409,8 +410,8 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   } catch {
     if (!options.silent && current()) setStatus('部分历史任务暂未加载，已加载记录保留；请稍后刷新重试', true);
   } finally {
-    if (state.serverHistoryRestoreGeneration === generation) {
-      state.serverHistoryRestoreGeneration = null;
+    if (taskList.serverHistoryRestoreGeneration === generation) {
+      taskList.set({ serverHistoryRestoreGeneration: null });
       if (!options.silent) syncButton('同步记录', false);
     }
   }
@@ -422,10 +423,10 @@ const LIST_VIEWS = new Set(['', 'home', 'generate']);
 
 /** Called often, by timers and whenever the page comes back into view. */
 export function syncVisibleTaskHistory(): void {
-  if (!taskStorageKey() || !inView() || state.taskClearInFlight) return;
+  if (!taskStorageKey() || !inView() || taskList.taskClearInFlight) return;
   recoverPendingTaskSubmissions();
   // A frame without a size isn't laid out.
   if (!window.innerWidth || !window.innerHeight || !LIST_VIEWS.has(document.body.dataset.studioView ?? '')) return;
-  if (Date.now() - (state.serverHistorySyncAt ?? Number.NEGATIVE_INFINITY) < SYNC_EVERY_MS) return;
+  if (Date.now() - taskList.serverHistorySyncAt < SYNC_EVERY_MS) return;
   void restoreServerTaskHistory({ silent: true });
 }

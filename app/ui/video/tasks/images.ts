@@ -1,6 +1,6 @@
 // Names and identities of a task's reference images.
-import { state } from '../state.ts';
 import type { ReferenceImageItem } from './record.ts';
+import { composer } from '../composer/content.ts';
 
 export const normalizeImageName = (name: unknown, index: number): string => String(name ?? '').trim() || `image${index + 1}`;
 
@@ -13,7 +13,7 @@ export function taskImageIdentity(image: ReferenceImageItem | null | undefined, 
 export const hasPreviewImages = (images: readonly ReferenceImageItem[]): boolean =>
   images.some(image => [image.preview, image.url, image.src].some(value => value?.trim()));
 
-export const hasUploadingImages = (): boolean => state.images.some(image => image.status === 'uploading');
+export const hasUploadingImages = (): boolean => composer.images.some(image => image.status === 'uploading');
 
 /** Two images with the same identity are one reference. */
 export function referenceImageIdentity(image: ReferenceImageItem | null | undefined, index: number): string {

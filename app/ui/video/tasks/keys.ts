@@ -1,8 +1,11 @@
 // What names a task, and where the account's tasks are stored.
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { authState, uid } from '../state.ts';
+import { authState } from '../account/state.ts';
+import { uid } from '../ids.ts';
 import { displayTaskNo } from './numbers.ts';
 import type { VideoTaskRecord } from './record.ts';
+
+export const LOCAL_QUEUE_TASK_PREFIX = 'local-queue-';
 
 const accountKey = (key: (owner: string) => string): string => {
   const owner = authState.user?.username?.trim();
@@ -35,3 +38,13 @@ export function taskSelectionKey(task: Identified | null | undefined): string {
 
 export const safeTaskKey = (task: VideoTaskRecord | null | undefined): string =>
   task?.localId || task?.parentTaskId || task?.id || uid();
+
+export const taskUsesDerodo = (task: Pick<VideoTaskRecord, 'channel'> | null | undefined): boolean => task?.channel === 'derodo';
+
+/** The one key of a paid task: asked for before anything is stored or sent, and never made anew for the same task. */
+export function generationIdempotencyKey(task?: Pick<VideoTaskRecord, 'idempotencyKey' | 'localId'> | null): string {
+  if (!task) return `web:${uid()}`;
+  if (task.idempotencyKey?.trim()) return task.idempotencyKey;
+  task.localId ||= uid();
+  return (task.idempotencyKey = `web:${task.localId}`);
+}

@@ -9,7 +9,6 @@ import { refreshLoginStatus } from '../credits.ts';
 import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
 import { removeTaskRecordsFromClient } from '../list/deletion.ts';
-import { DERODO_POLL_INTERVAL_MS, MAX_CONSECUTIVE_POLL_FAILURES, pollingTaskIds, state } from '../state.ts';
 import { releaseTask } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { persistTaskList } from './entries.ts';
@@ -26,15 +25,22 @@ import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
 import { recoverTaskSubmission } from './recovery.ts';
 import { safeTaskKey, taskSelectionKey } from './keys.ts';
 import { taskIsActive } from './activity.ts';
+import { taskList } from './list.ts';
+
+/** Keys of the tasks whose poll loop runs. */
+export const pollingTaskIds = new Set<string>();
+
+export const DERODO_POLL_INTERVAL_MS = 8_000;
+export const MAX_CONSECUTIVE_POLL_FAILURES = 6;
 
 // ---- Active and cancelled
 
 export function markTaskCancelled(task: VideoTaskRecord): void {
   task.cancelled = true;
   releaseTask(task);
-  state.cancelledTaskKeys.add(taskSelectionKey(task));
-  if (task.parentTaskId) state.cancelledTaskKeys.add(task.parentTaskId);
-  if (task.idempotencyKey) state.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
+  taskList.cancelledTaskKeys.add(taskSelectionKey(task));
+  if (task.parentTaskId) taskList.cancelledTaskKeys.add(task.parentTaskId);
+  if (task.idempotencyKey) taskList.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
 }
 
 // ---- The loop
@@ -74,7 +80,7 @@ export function dropDeletedTask(task: VideoTaskRecord): void {
 
 export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
   const key = safeTaskKey(task);
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   const running = () => task.status === 'processing' && taskIsActive(task, generation);
   if (pollingTaskIds.has(key) || !task.parentTaskId || !taskIsActive(task, generation)) return;
   pollingTaskIds.add(key);

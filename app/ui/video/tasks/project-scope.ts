@@ -1,6 +1,6 @@
 // Which tasks belong to the open project.
-import { state } from '../state.ts';
 import type { VideoTaskRecord } from './record.ts';
+import { taskList } from './list.ts';
 
 export type OwnedByProject = { projectId?: unknown; project_id?: unknown };
 
@@ -16,4 +16,4 @@ export function taskInCurrentProject(task: OwnedByProject | null | undefined): b
   return Boolean(current) && taskProjectId(task) === current;
 }
 
-export const currentProjectTasks = (): VideoTaskRecord[] => state.tasks.filter(taskInCurrentProject);
+export const currentProjectTasks = (): VideoTaskRecord[] => taskList.tasks.filter(taskInCurrentProject);

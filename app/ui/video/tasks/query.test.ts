@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { state } from '../state.ts';
 import {
   derodoVideoUrl,
   isTaskAuthError,
@@ -8,12 +7,13 @@ import {
   normalizeDerodoQueryTaskResult,
 } from './query.ts';
 import { makeGenerationTask, type VideoTaskRecord } from './record.ts';
+import { taskList } from './list.ts';
 
 let task: VideoTaskRecord;
 beforeEach(() => {
   task = makeGenerationTask({ taskNo: 1, prompt: 'p', fixedPrompt: '', requestPrompt: 'p', images: [], media: [], options: {} });
   Object.assign(task, { status: 'processing', parentTaskId: 't1', videoUrl: 'old' });
-  state.tasks = [task];
+  taskList.set({ tasks: [task] });
 });
 
 const VIDEO = 'https://cdn.example/a.mp4';
@@ -53,7 +53,7 @@ test.each<[answer: object, final: boolean, after: Partial<VideoTaskRecord>]>([
 });
 
 test('an answer for a task that has left the list changes nothing', () => {
-  state.tasks = [];
+  taskList.set({ tasks: [] });
   expect(normalizeDerodoQueryTaskResult(task, { status: 'FAILED' })).toBe(false);
   expect(task.status).toBe('processing');
 });

@@ -8,13 +8,13 @@ import { authRequest } from '../account/request.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
 import { derodoRequest } from '../request.ts';
-import { state } from '../state.ts';
 import { derodoReconciliationMessage } from '../submit/submission.ts';
 import { persistTaskList } from './entries.ts';
 import { taskIsActive } from './activity.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { submissionLookupSchedule } from './recovery.ts';
 import { derodoVideoUrl } from './video-address.ts';
+import { taskList } from './list.ts';
 
 export { derodoVideoUrl } from './video-address.ts';
 
@@ -190,7 +190,7 @@ export const rowVideoUrl = (row: JsonObject): string =>
 export const rowPending = (row: JsonObject): boolean => row.result_pending === true || row.resultPending === true;
 
 export async function recoverTaskFromServerHistory(task: VideoTaskRecord): Promise<'succeeded' | 'failed' | 'processing' | ''> {
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   if (!task.parentTaskId || task.historyRecoveryAttempted || !taskIsActive(task, generation)) return '';
   task.historyRecoveryAttempted = true;
   try {
@@ -236,7 +236,7 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
 
 // ---- Small questions
 
-export const hasRestoringTasks = (): boolean => state.tasks.some(task => task.status === 'restoring' || task.restorePending);
+export const hasRestoringTasks = (): boolean => taskList.tasks.some(task => task.status === 'restoring' || task.restorePending);
 
 const ENDED = new Set(['succeed', 'succeeded', 'success', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
 export const storedTaskNeedsRecovery = (entry: { status?: unknown }): boolean => !ENDED.has(statusWord(entry.status));

@@ -4,11 +4,12 @@ import { taskStatusMeta } from '../drawing.ts';
 import { filterAutomationImages } from '../batch/submission/references.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { requireGenerationProject } from '../composer/drafts.ts';
-import { state, uid } from '../state.ts';
+import { uid } from '../ids.ts';
 import { uniqueReferenceImages } from '../submit/references.ts';
 import { refusal } from '../failure.ts';
 import { isLocalTaskId } from './order.ts';
 import { taskImageIdentity } from './images.ts';
+import { taskList } from './list.ts';
 
 /** A reference image of the composer, of a task or of a draft. */
 export interface ReferenceImageItem {
@@ -268,7 +269,7 @@ export function makeGenerationTask(args: NewTask): VideoTaskRecord {
   const references = args.automationReferences ? automationReferencesOf(args.automationReferences) : null;
   const localId = uid();
   const shown = label || taskNo;
-  state.nextQueueSeq += 1;
+  taskList.set({ nextQueueSeq: taskList.nextQueueSeq + 1 });
   return {
     localId,
     // The one key of this paid task. The cloud's lookup reads its age from the 13 digits.
@@ -278,8 +279,8 @@ export function makeGenerationTask(args: NewTask): VideoTaskRecord {
     taskNo: taskNo || shown,
     taskNoLabel: String(shown),
     time: insertTime,
-    queueSeq: state.nextQueueSeq,
-    clearGeneration: state.taskClearGeneration,
+    queueSeq: taskList.nextQueueSeq,
+    clearGeneration: taskList.taskClearGeneration,
     channel: 'derodo',
     count,
     projectId,
@@ -313,7 +314,7 @@ export function makePlaceholderTask(entry: StoredTaskEntry): VideoTaskRecord {
     taskNoLabel: entry.taskNo,
     time: entry.time,
     queueSeq: Number(entry.queueSeq) || 0,
-    clearGeneration: state.taskClearGeneration,
+    clearGeneration: taskList.taskClearGeneration,
     channel: 'derodo',
     count: Number(entry.count) || 1,
     projectId: entry.projectId || '',

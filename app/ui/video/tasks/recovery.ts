@@ -9,7 +9,7 @@ import { renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
 import { selectedDerodoModel } from '../models/catalog.ts';
 import { taskResolutionFor } from '../models/checks.ts';
-import { authState, state } from '../state.ts';
+import { authState } from '../account/state.ts';
 import { claimTask, keysElsewhere } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { persistSubmittedTaskId, persistTaskList, rememberReplacedTask } from './entries.ts';
@@ -29,6 +29,8 @@ import {
   type VideoTaskRecord,
 } from './record.ts';
 import { taskSelectionKey } from './keys.ts';
+import { taskList } from './list.ts';
+import { taskSelection } from './selection.ts';
 
 // ---- Regeneration
 
@@ -51,10 +53,10 @@ const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
 
 /** Tells of any task whether a regeneration of it is unfinished, restored or not. Ask for many tasks with one call. */
 export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
-  const shown = new Set(state.tasks.flatMap(idsOf));
+  const shown = new Set(taskList.tasks.flatMap(idsOf));
   const open = (task: Known) => !words.settled.has(String(task.status ?? '').toLowerCase()) && !taskIsCancelled(task);
-  const entries = state.storedTaskEntries.filter(entry => open(entry) && !idsOf(entry).some(id => shown.has(id)));
-  const pending = [...state.tasks.filter(open), ...entries];
+  const entries = taskList.storedTaskEntries.filter(entry => open(entry) && !idsOf(entry).some(id => shown.has(id)));
+  const pending = [...taskList.tasks.filter(open), ...entries];
   if (!pending.length) return () => false;
   return source => {
     const sources = idsOf(source).length ? idsOf(source) : [displayId(source)];
@@ -100,7 +102,7 @@ export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: Reg
 
 /** Queues a new paid task in place of a finished one, or beside it as a further version. */
 export function regenerateTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): boolean {
-  if (!words.pageFinal.has(sourceTask.status) || !taskIsActive(sourceTask) || state.taskClearInFlight) return false;
+  if (!words.pageFinal.has(sourceTask.status) || !taskIsActive(sourceTask) || taskList.taskClearInFlight) return false;
   if (taskHasPendingResubmission(sourceTask)) {
     setStatus('已重新提交，请等待该次任务结束后再试', true);
     return false;
@@ -121,8 +123,10 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
   if (overrides.requestPrompt !== undefined) task.requestPrompt = overrides.requestPrompt;
   if (sourceTask.referencesRecorded !== undefined) task.referencesRecorded = sourceTask.referencesRecorded;
   if (versions) sourceTask.versionGroupId ||= firstId(sourceTask);
-  state.selectedTaskKeys.delete(taskSelectionKey(sourceTask));
-  state.tasks = state.tasks.flatMap(known => (known !== sourceTask ? [known] : versions ? [task, sourceTask] : [task]));
+  taskSelection.selectedTaskKeys.delete(taskSelectionKey(sourceTask));
+  taskList.set({
+    tasks: taskList.tasks.flatMap(known => (known !== sourceTask ? [known] : versions ? [task, sourceTask] : [task])),
+  });
   claimTask(task);
   persistTaskList();
   // Only after the new task is on its way to the disk: whatever ends the page now, one of the two comes back.
@@ -167,8 +171,8 @@ function requestTimeOf(task: VideoTaskRecord, key: string): number {
 }
 
 export function recoverPendingTaskSubmissions(): void {
-  if (!authState.authenticated || state.taskClearInFlight) return;
-  state.tasks
+  if (!authState.authenticated || taskList.taskClearInFlight) return;
+  taskList.tasks
     .filter(task => task.status === 'reconciliation_required' && !task.parentTaskId && taskIsActive(task))
     .filter(task => !submissionLookupTasks.has(task) && submissionLookupDue(task))
     .slice(0, AT_A_TIME)
@@ -188,7 +192,7 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
   submissionLookupSchedule.set(task, schedule);
   task.submissionRecovering = automatic;
 
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   const owner = authState.user?.username;
   const listed = () => taskIsActive(task, generation) && authState.user?.username === owner;
   const open = () => listed() && !task.parentTaskId;

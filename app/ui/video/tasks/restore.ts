@@ -2,7 +2,8 @@
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
 import { words } from '../../../rules/task-status.ts';
 import { renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
-import { $, editor, pollingTaskIds, state, TASK_RESTORE_BATCH_SIZE } from '../state.ts';
+import { $, editor } from '../elements.ts';
+import { pollingTaskIds, detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import { claimTask, keysElsewhere, releaseTasks } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { inView } from '../../kit/page/visible.ts';
@@ -12,7 +13,6 @@ import { restoreServerTaskHistory } from './history-sync.ts';
 import { sortTasksByCreatedTime } from './order.ts';
 import { displayTaskNo } from './numbers.ts';
 import { setStatus } from '../status-line.ts';
-import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import {
   hasRestoringTasks,
@@ -26,7 +26,11 @@ import {
 import { makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { RECEIPT_MISSING, recoverPendingTaskSubmissions } from './recovery.ts';
-import { taskVersions } from './selection.ts';
+import { taskVersions, taskSelection } from './selection.ts';
+import { taskList } from './list.ts';
+import { composer } from '../composer/content.ts';
+
+export const TASK_RESTORE_BATCH_SIZE = 5;
 
 // ---- Loading the stored list
 
@@ -44,23 +48,26 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
       } satisfies Partial<StoredTaskEntry>);
     } else if (entry.status === 'queued') claimTask(entry);
   }
-  state.storedTaskEntries = [
+  const storedTaskEntries = [
     ...entries.filter(entry => storedTaskNeedsRecovery(entry)),
     ...entries.filter(entry => !storedTaskNeedsRecovery(entry)),
   ];
-  state.storedTaskLoadedCount = 0;
-  for (const { queueSeq } of entries) state.nextQueueSeq = Math.max(state.nextQueueSeq, queueSeq);
+  const nextQueueSeq = Math.max(taskList.nextQueueSeq, ...entries.map(({ queueSeq }) => queueSeq));
+  taskList.set({ storedTaskEntries, storedTaskLoadedCount: 0, nextQueueSeq });
   return true;
 }
 
+/** The list that is being read, by its key. */
+let loading: { key: string; done: Promise<boolean> | null } = { key: '', done: null };
+
 /** True once the account's list can be read and written. Until then nothing is stored, and no video is submitted. */
 export function loadStoredTaskIndex(): boolean | Promise<boolean> {
-  if (state.taskStorageModuleUnavailable) return false;
+  if (taskList.taskStorageModuleUnavailable) return false;
   const key = taskStorageKey();
   if (!key) return hydrate(null);
-  if (state.taskStorageLoadKey === key && state.taskStorageLoadPromise) return state.taskStorageLoadPromise;
-  const generation = state.taskClearGeneration;
-  const current = () => taskStorageKey() === key && state.taskClearGeneration === generation;
+  if (loading.key === key && loading.done) return loading.done;
+  const generation = taskList.taskClearGeneration;
+  const current = () => taskStorageKey() === key && taskList.taskClearGeneration === generation;
 
   const load = async (): Promise<boolean> => {
     try {
@@ -69,61 +76,54 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
       const keys = [key, taskRecordsStorageKey(), replacedTasksKey()];
       await Promise.all(keys.map(name => DaveduTaskRecordStore.ready(name)));
       if (!current()) return false;
-      state.taskStorageReadyKey = key;
-      state.taskPersistenceFailure = '';
+      taskList.set({ taskStorageReadyKey: key, taskPersistenceFailure: '' });
       hydrate(elsewhere);
       // A click may have come first: its task could be neither stored nor sent until now.
-      if (state.tasks.some(task => task.status === 'queued')) {
+      if (taskList.tasks.some(task => task.status === 'queued')) {
         persistTaskList();
         processTaskQueue();
       }
       return true;
     } catch {
       if (current()) {
-        state.taskStorageReadyKey = '';
-        state.taskPersistenceFailure = 'unavailable';
+        taskList.set({ taskStorageReadyKey: '', taskPersistenceFailure: 'unavailable' });
         setStatus('本机任务记录读取失败，原记录保留；请点击“同步记录”重试。暂不提交新视频。', true);
       }
       return false;
     }
   };
-  const loading = load().finally(() => {
+  const done = load().finally(() => {
     // Also when there is no task: until now the list has said that it is being read.
     renderTasks();
-    if (state.taskStorageLoadPromise !== loading) return;
-    state.taskStorageLoadPromise = null;
-    state.taskStorageLoadKey = '';
+    if (loading.done === done) loading = { key: '', done: null };
   });
-  state.taskStorageLoadKey = key;
-  state.taskStorageLoadPromise = loading;
-  return loading;
+  loading = { key, done };
+  return done;
 }
 
 /** For the page's start, which a sync may have overtaken: read again, what has become a card would count as still to come. */
 export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
-  (state.taskStorageReadyKey !== '' && state.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
+  (taskList.taskStorageReadyKey !== '' && taskList.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
 
 /** Leaves the old account's tasks behind and brings the new one's. */
 export async function switchTaskStateForAuth(): Promise<void> {
   // From here on, every late answer for the old account finds its task inactive.
-  state.taskClearGeneration += 1;
+  taskList.set({ taskClearGeneration: taskList.taskClearGeneration + 1 });
   pollingTaskIds.clear();
   releaseTasks();
-  Object.assign(state, {
+  loading = { key: '', done: null };
+  taskSelection.set({ selectedTaskKeys: new Set() });
+  composer.set({ images: [], referenceMedia: [] });
+  taskList.set({
     taskClearInFlight: false,
     cancelledTaskKeys: new Set(),
-    selectedTaskKeys: new Set(),
     tasks: [],
-    images: [],
-    referenceMedia: [],
     nextTaskNo: 0,
     storedTaskEntries: [],
     storedTaskLoadedCount: 0,
     taskRestoreBatchRunning: false,
     taskStorageReadyKey: '',
-    taskStorageLoadKey: '',
-    taskStorageLoadPromise: null,
-  } satisfies Partial<typeof state>);
+  });
   editor()?.replaceChildren();
   renderImages();
   renderReferenceMedia();
@@ -139,11 +139,11 @@ export async function switchTaskStateForAuth(): Promise<void> {
 
 /** The entries that are no cards yet, as cards at the end of the list. */
 function takeNextEntries(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
-  const start = state.storedTaskLoadedCount;
-  const entries = state.storedTaskEntries.slice(start, start + count);
-  state.storedTaskLoadedCount = start + entries.length;
+  const start = taskList.storedTaskLoadedCount;
+  const entries = taskList.storedTaskEntries.slice(start, start + count);
+  taskList.set({ storedTaskLoadedCount: start + entries.length });
   const replaced = replacedTaskIds();
-  const known = new Set(state.tasks.flatMap(task => [task.parentTaskId, task.localId, task.idempotencyKey]));
+  const known = new Set(taskList.tasks.flatMap(task => [task.parentTaskId, task.localId, task.idempotencyKey]));
   const placeholders: VideoTaskRecord[] = [];
   for (const entry of entries) {
     const ids = [entry.parentTaskId, entry.localId, entry.idempotencyKey].filter(Boolean);
@@ -151,23 +151,25 @@ function takeNextEntries(count = TASK_RESTORE_BATCH_SIZE): VideoTaskRecord[] {
     for (const id of ids) known.add(id);
     placeholders.push(makePlaceholderTask(entry));
   }
-  state.tasks = [...state.tasks, ...placeholders];
+  taskList.set({ tasks: [...taskList.tasks, ...placeholders] });
   return placeholders;
 }
 
 /** New tasks take numbers above all that are in use. */
 export function raiseTaskNumbers(): void {
-  for (const task of state.tasks) {
-    state.nextTaskNo = Math.max(state.nextTaskNo, Number(/^\d+/.exec(displayTaskNo(task))?.[0] ?? 0));
-    state.nextQueueSeq = Math.max(state.nextQueueSeq, task.queueSeq || 0);
+  for (const task of taskList.tasks) {
+    taskList.set({
+      nextTaskNo: Math.max(taskList.nextTaskNo, Number(/^\d+/.exec(displayTaskNo(task))?.[0] ?? 0)),
+      nextQueueSeq: Math.max(taskList.nextQueueSeq, task.queueSeq || 0),
+    });
   }
 }
 
 export async function restoreNextStoredTaskBatch(): Promise<void> {
-  if (state.taskRestoreBatchRunning || hasRestoringTasks()) return;
-  if (state.storedTaskLoadedCount >= state.storedTaskEntries.length) return;
-  const generation = state.taskClearGeneration;
-  state.taskRestoreBatchRunning = true;
+  if (taskList.taskRestoreBatchRunning || hasRestoringTasks()) return;
+  if (taskList.storedTaskLoadedCount >= taskList.storedTaskEntries.length) return;
+  const generation = taskList.taskClearGeneration;
+  taskList.set({ taskRestoreBatchRunning: true });
   try {
     const placeholders = takeNextEntries();
     if (!placeholders.length) return;
@@ -183,8 +185,8 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
     await Promise.all(placeholders.filter(task => !task.localOnly && taskIsActive(task, generation)).map(restoreTaskDetailsOnce));
   } finally {
     // After a change of account the mark belongs to the new account's batch.
-    if (state.taskClearGeneration === generation) {
-      state.taskRestoreBatchRunning = false;
+    if (taskList.taskClearGeneration === generation) {
+      taskList.set({ taskRestoreBatchRunning: false });
       setTimeout(maybeRestoreNextStoredTaskBatch);
     }
   }
@@ -192,12 +194,12 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
 
 /** Makes cards at once of the wanted tasks that the cloud doesn't know: its history brings only the others. */
 export function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean): void {
-  const start = state.storedTaskLoadedCount;
-  const unread = state.storedTaskEntries.slice(start);
+  const start = taskList.storedTaskLoadedCount;
+  const unread = taskList.storedTaskEntries.slice(start);
   const now = unread.filter(entry => entry.localOnly && isWanted(entry));
   if (!now.length) return;
   const later = unread.filter(entry => !now.includes(entry));
-  state.storedTaskEntries = [...state.storedTaskEntries.slice(0, start), ...now, ...later];
+  taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries.slice(0, start), ...now, ...later] });
   takeNextEntries(now.length);
   raiseTaskNumbers();
   sortTasksByCreatedTime();
@@ -206,8 +208,8 @@ export function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean
 }
 
 export function maybeRestoreNextStoredTaskBatch(): void {
-  const next = state.storedTaskEntries[state.storedTaskLoadedCount];
-  if (!next || state.taskRestoreBatchRunning || hasRestoringTasks()) return;
+  const next = taskList.storedTaskEntries[taskList.storedTaskLoadedCount];
+  if (!next || taskList.taskRestoreBatchRunning || hasRestoringTasks()) return;
   if (storedTaskNeedsRecovery(next) || taskListNearBottom()) restoreNextStoredTaskBatch().catch(() => undefined);
 }
 
@@ -216,13 +218,11 @@ const NEAR_PX = 80;
 /** A list that nobody sees never asks for all of the history. */
 export function taskListNearBottom(): boolean {
   const list = $('#taskList');
-  if (!list || !state.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;
+  if (!list || !taskList.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;
   return list.scrollTop + list.clientHeight >= list.scrollHeight - NEAR_PX;
 }
 
 export function bindTaskRestoreScroll(): void {
-  if (state.taskRestoreScrollBound) return;
-  state.taskRestoreScrollBound = true;
   const soon = () => void setTimeout(maybeRestoreNextStoredTaskBatch);
   $('#taskList')?.addEventListener('scroll', maybeRestoreNextStoredTaskBatch, { passive: true });
   window.addEventListener('hashchange', soon);
@@ -236,7 +236,7 @@ export function bindTaskRestoreScroll(): void {
 
 /** Reads a restored task once; polling owns everything after that. */
 export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<void> {
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   if (!task.parentTaskId || !taskIsActive(task, generation)) return;
   Object.assign(task, {
     status: 'restoring',

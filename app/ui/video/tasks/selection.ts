@@ -15,7 +15,7 @@ import {
   taskDeletionPayload,
 } from '../list/deletion.ts';
 import type { TaskVersions } from '../published.ts';
-import { authState, state, type TaskListFilter } from '../state.ts';
+import { authState } from '../account/state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { flushTaskPersistence, persistTaskList } from './entries.ts';
 import { clearPersistedTaskList } from './stored-list.ts';
@@ -27,24 +27,34 @@ import {
   taskProjectId,
 } from './project-scope.ts';
 import { setStatus } from '../status-line.ts';
+import { Store } from '../store.ts';
 import { markTaskCancelled } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { type Identified, taskSelectionKey } from './keys.ts';
+import { taskList } from './list.ts';
 
 /** The grouping of versions, once it is loaded; without it every task stands alone. */
 export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;
 
 // ---- Filter and selection
 
+export type TaskListFilter = 'all' | 'active' | 'succeeded' | 'failed';
+
+class TaskSelection extends Store {
+  readonly selectedTaskKeys: Set<string> = new Set();
+  readonly taskListFilter: TaskListFilter = 'all';
+}
+export const taskSelection = new TaskSelection();
+
 const FILTERS: readonly string[] = ['all', 'active', 'succeeded', 'failed'] satisfies TaskListFilter[];
 
 export function taskListFilterMatches(task: VideoTaskRecord): boolean {
   if (!taskInCurrentProject(task)) return false;
-  if (state.taskListFilter === 'all') return true;
+  if (taskSelection.taskListFilter === 'all') return true;
   const status = savedVideoUrl(task) ? 'succeeded' : historyStatus(task.status);
-  if (state.taskListFilter === 'succeeded') return status === 'succeeded';
+  if (taskSelection.taskListFilter === 'succeeded') return status === 'succeeded';
   const ended = status === 'failed' || status === 'reconciliation_required';
-  return state.taskListFilter === 'failed' ? ended : !ended && status !== 'succeeded';
+  return taskSelection.taskListFilter === 'failed' ? ended : !ended && status !== 'succeeded';
 }
 
 export function selectableTasks(): VideoTaskRecord[] {
@@ -54,12 +64,12 @@ export function selectableTasks(): VideoTaskRecord[] {
 
 export function setTaskListFilter(filter: string): void {
   if (!FILTERS.includes(filter)) return;
-  if (filter !== state.taskListFilter) state.selectedTaskKeys.clear();
-  state.taskListFilter = filter as TaskListFilter;
+  if (filter !== taskSelection.taskListFilter) taskSelection.selectedTaskKeys.clear();
+  taskSelection.set({ taskListFilter: filter as TaskListFilter });
   renderTaskListFilter();
 }
 
-const isSelected = (task: Identified) => state.selectedTaskKeys.has(taskSelectionKey(task));
+const isSelected = (task: Identified) => taskSelection.selectedTaskKeys.has(taskSelectionKey(task));
 
 export function allTasksSelected(): boolean {
   const tasks = selectableTasks();
@@ -69,8 +79,8 @@ export function allTasksSelected(): boolean {
 export function toggleAllTasks(): void {
   const tasks = selectableTasks();
   if (!tasks.length) return;
-  if (tasks.every(isSelected)) state.selectedTaskKeys.clear();
-  else for (const task of tasks) state.selectedTaskKeys.add(taskSelectionKey(task));
+  if (tasks.every(isSelected)) taskSelection.selectedTaskKeys.clear();
+  else for (const task of tasks) taskSelection.selectedTaskKeys.add(taskSelectionKey(task));
   applyTaskSelectionToDom();
 }
 
@@ -84,7 +94,7 @@ type ClearAction = typeof clearAllTasksNow | typeof clearSelectedTasks;
 /** Asks, then clears exactly what the question was about, however the list changes while the dialog is open. */
 export async function confirmDeleteAction(action: ClearAction | unknown): Promise<void> {
   if (typeof action !== 'function') return;
-  const world = () => [authState.user?.username, state.taskClearGeneration, currentGenerationProjectId()].join('\n');
+  const world = () => [authState.user?.username, taskList.taskClearGeneration, currentGenerationProjectId()].join('\n');
   const before = world();
   const selecting = action === clearSelectedTasks;
   const byProject = projectWorkspaceEnabled();
@@ -123,16 +133,16 @@ function* chunksOf<T>(list: readonly T[]): Generator<T[]> {
 
 /** true: done; false: failed, or overtaken after the cloud confirmed; nothing: it didn't run, or was overtaken earlier. */
 export async function clearAllTasksNow(confirmedTasks?: readonly Deletable[]): Promise<boolean | undefined> {
-  if (state.taskClearInFlight) return;
+  if (taskList.taskClearInFlight) return;
   return projectWorkspaceEnabled() ? clearProjectTasks(confirmedTasks) : clearAccountTasks();
 }
 
 async function clearProjectTasks(confirmedTasks?: readonly Deletable[]): Promise<boolean> {
   const project = requireGenerationProject();
-  const generation = state.taskClearGeneration;
-  const overtaken = () => state.taskClearGeneration !== generation;
+  const generation = taskList.taskClearGeneration;
+  const overtaken = () => taskList.taskClearGeneration !== generation;
   const targets = confirmedTasks?.filter(task => taskProjectId(task) === project) ?? taskDeletionCandidates();
-  state.taskClearInFlight = true;
+  taskList.set({ taskClearInFlight: true });
   let done = true;
   try {
     for (const chunk of chunksOf(targets)) {
@@ -149,8 +159,8 @@ async function clearProjectTasks(confirmedTasks?: readonly Deletable[]): Promise
     setStatus(`部分记录未清除：${messageOf(error)}`, true);
   }
   if (overtaken()) return false;
-  state.taskClearInFlight = false;
-  state.selectedTaskKeys.clear();
+  taskList.set({ taskClearInFlight: false });
+  taskSelection.selectedTaskKeys.clear();
   renderTasks();
   processTaskQueue();
   if (done) setStatus(confirmedTasks ? '已清除确认范围内的任务记录' : '已清空当前项目任务记录');
@@ -158,12 +168,12 @@ async function clearProjectTasks(confirmedTasks?: readonly Deletable[]): Promise
 }
 
 async function clearAccountTasks(): Promise<boolean | undefined> {
-  let generation = state.taskClearGeneration;
-  const overtaken = () => state.taskClearGeneration !== generation;
-  state.taskClearInFlight = true;
+  let generation = taskList.taskClearGeneration;
+  const overtaken = () => taskList.taskClearGeneration !== generation;
+  taskList.set({ taskClearInFlight: true });
   try {
     // First every key by name: the cloud then also knows the creations that it hasn't received yet.
-    for (const chunk of chunksOf([...state.tasks, ...state.storedTaskEntries])) {
+    for (const chunk of chunksOf([...taskList.tasks, ...taskList.storedTaskEntries])) {
       const payload = taskDeletionPayload(chunk);
       if (payload.requestKeys.length) await deleteTaskBatch(payload);
       if (overtaken()) return;
@@ -171,18 +181,19 @@ async function clearAccountTasks(): Promise<boolean | undefined> {
     await authRequest('/api/user/tasks', { method: 'DELETE', body: JSON.stringify({ all: true }), timeoutMs: 30_000 });
   } catch (error) {
     if (overtaken()) return;
-    state.taskClearInFlight = false;
+    taskList.set({ taskClearInFlight: false });
     setStatus(`清空失败：${messageOf(error) || '服务器未确认删除'}`, true);
     return false;
   }
   if (overtaken()) return;
 
-  generation = state.taskClearGeneration += 1;
-  for (const task of state.tasks) markTaskCancelled(task);
-  for (const entry of state.storedTaskEntries) state.cancelledTaskKeys.add(entry.parentTaskId);
-  state.tasks = [];
-  state.selectedTaskKeys.clear();
-  state.nextTaskNo = 0;
+  generation += 1;
+  taskList.set({ taskClearGeneration: generation });
+  for (const task of taskList.tasks) markTaskCancelled(task);
+  for (const entry of taskList.storedTaskEntries) taskList.cancelledTaskKeys.add(entry.parentTaskId);
+  taskList.set({ tasks: [] });
+  taskSelection.selectedTaskKeys.clear();
+  taskList.set({ nextTaskNo: 0 });
   clearPersistedTaskList();
   renderTasks();
   clearUserVideoHistoryState();
@@ -191,12 +202,12 @@ async function clearAccountTasks(): Promise<boolean | undefined> {
     await flushTaskPersistence();
   } catch {
     if (overtaken()) return false;
-    state.taskClearInFlight = false;
+    taskList.set({ taskClearInFlight: false });
     setStatus('云端清除已确认，但本机记录尚未保存，请保留窗口并重试清空。', true);
     return false;
   }
   if (overtaken()) return false;
-  state.taskClearInFlight = false;
+  taskList.set({ taskClearInFlight: false });
   setStatus('已清空任务列表');
   processTaskQueue();
   return true;

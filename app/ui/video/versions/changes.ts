@@ -9,11 +9,11 @@ import { owner as currentOwner, project as currentProject } from '../../kit/scop
 import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
 import { renderTasks } from '../drawing.ts';
 import { removeSingleProjectTask } from '../list/deletion.ts';
-import { state } from '../state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { hasEnded, hasFailed, versionId } from './groups.ts';
 import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
+import { taskList } from '../tasks/list.ts';
 
 const WITH_FILE = new Set(['saved', 'missing']);
 const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);
@@ -82,7 +82,7 @@ export async function deleteVersion(task: VideoTaskRecord): Promise<void> {
   renderTasks();
   const owner = stringOf(currentOwner());
   const guard = () => {
-    if (!owner || owner !== currentOwner() || currentProject() !== task.projectId || !state.tasks.includes(task))
+    if (!owner || owner !== currentOwner() || currentProject() !== task.projectId || !taskList.tasks.includes(task))
       throw new Failure('账号、项目或视频已变化，请重新选择');
   };
   const send: FileAction = body => {

@@ -1,15 +1,15 @@
 // The versions of a project's videos, and where each is saved.
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../../kit/publish.ts';
-import { state } from '../state.ts';
 import { closeVersionDialog, openVersionDialog } from './dialog.tsx';
 import { clearTargets, displayTasks } from './groups.ts';
 import { followSavedVideos, pollSavedVideos } from './save-state.ts';
+import { taskList } from '../tasks/list.ts';
 
 export function installVersions(): void {
   publish('DaveduTaskVersions', {
     displayTasks,
-    clearTargets: (selected, tasks = state.tasks) => clearTargets<(typeof tasks)[number]>(selected, tasks),
+    clearTargets: (selected, tasks = taskList.tasks) => clearTargets<(typeof tasks)[number]>(selected, tasks),
     open: openVersionDialog,
     poll: pollSavedVideos,
   });

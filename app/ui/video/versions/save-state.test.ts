@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { drawWith } from '../drawing.ts';
-import { state } from '../state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pollSavedVideos } from './save-state.ts';
+import { taskList } from '../tasks/list.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
   ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/video', ...more }) as VideoTaskRecord;
@@ -28,10 +28,10 @@ beforeEach(() => {
   drawWith({ renderTasks });
 });
 
-const shown = () => state.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
+const shown = () => taskList.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
 
 test('a card learns when its video is on the disk, and then no more is asked', async () => {
-  state.tasks = [task('1'), task('2')];
+  taskList.set({ tasks: [task('1'), task('2')] });
   reply = { results: [row('1', 'saving'), row('2', 'saved', 'other')] };
   await pollSavedVideos();
   expect(shown()).toEqual([
@@ -51,17 +51,17 @@ test('a card learns when its video is on the disk, and then no more is asked', a
   expect(fetched).toHaveBeenCalledTimes(3);
 
   // The file was removed by hand; nothing may play from where it was.
-  Object.assign(state.tasks[0] ?? {}, { videoUrl: '/saved/1' });
+  Object.assign(taskList.tasks[0] ?? {}, { videoUrl: '/saved/1' });
   reply = { results: [row('1', 'missing')] };
   await pollSavedVideos(true);
-  expect([shown()[0], state.tasks[0]?.videoUrl]).toEqual([['missing', ''], '']);
+  expect([shown()[0], taskList.tasks[0]?.videoUrl]).toEqual([['missing', ''], '']);
 });
 
 test.each([
   ['another account signed in meanwhile', {}, 'studio'],
   ['the answer is for another account', { owner: 'studio' }, 'lin'],
 ])('nothing is taken over when %s', async (_what, change, next) => {
-  state.tasks = [task('1')];
+  taskList.set({ tasks: [task('1')] });
   reply = { results: [row('1', 'saved')], ...change };
   fetched.mockImplementationOnce(() => {
     account = next;

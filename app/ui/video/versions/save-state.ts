@@ -10,9 +10,9 @@ import { ownWords, request } from '../../kit/request.ts';
 import { capture, owner } from '../../kit/scope.ts';
 import { inView, poll } from '../../kit/page/visible.ts';
 import { renderTasks } from '../drawing.ts';
-import { state } from '../state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/list.ts';
 
 const EVERY_MS = 5_000;
 const GAP_MS = 4_000;
@@ -74,7 +74,7 @@ const looks = new WeakMap<VideoTaskRecord, number>();
 
 /** A video that the desktop knows without a number gets the one on its card, while its file has no name yet. */
 function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: string; projectId: string; taskNo: string }[] {
-  return state.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
+  return taskList.tasks.flatMap(({ parentTaskId: taskId = '', projectId, taskNoLabel, taskNo: number, requestIndex }) => {
     const row = rows.get(taskId);
     if (!row || row.projectId !== projectId || row.state === 'saved' || row.taskNo) return [];
     const taskNo = cleanTaskNo(taskNoLabel || number || requestIndex);
@@ -93,7 +93,7 @@ async function read(): Promise<void> {
 
   let changed = false;
   let adopted = false;
-  for (const task of state.tasks) {
+  for (const task of taskList.tasks) {
     const row = rows.get(task.parentTaskId ?? '');
     if (!row) {
       if (isFinished(task)) looks.set(task, (looks.get(task) ?? 0) + 1);
@@ -137,14 +137,14 @@ const mayRead = (): boolean => inView() && isListShown();
 
 /** Reads what is saved. Unless forced, only while the list is looked at and one of its videos is on its way to the disk. */
 export async function pollSavedVideos(force = false): Promise<void> {
-  if (force || (mayRead() && state.tasks.some(isSaving))) await readInTurn();
+  if (force || (mayRead() && taskList.tasks.some(isSaving))) await readInTurn();
 }
 
 export function followSavedVideos(): void {
   poll(readInTurn, {
     everyMs: EVERY_MS,
     gapMs: GAP_MS,
-    when: () => isListShown() && localMode() && state.tasks.some(isSaving),
+    when: () => isListShown() && localMode() && taskList.tasks.some(isSaving),
     on: ['hash'],
   });
   // Files are also removed, moved and saved anew elsewhere.

@@ -4,7 +4,7 @@ import { decodeText } from '../../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { assetMediaType, fileStem } from '../../assets/helpers.ts';
 import { isImageFile } from '../../composer/helpers.ts';
-import type { PageAsset } from '../../state.ts';
+import type { PageAsset } from '../../assets/state.ts';
 import { manualBatchPrompts } from '../splitting/by-markers.ts';
 import { automationSubjectInfo } from '../submission/subject.ts';
 import {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { PageAsset } from '../../state.ts';
+import type { PageAsset } from '../../assets/state.ts';
 import { referenceMatchLab } from './lab-dialog.tsx';
 import { type MatchMode, matchReferenceCandidates } from '../../../../rules/reference-matching.ts';
 

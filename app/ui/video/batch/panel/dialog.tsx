@@ -7,7 +7,6 @@ import { signedInUser } from '../../assets/store.ts';
 import { requireGenerationProject } from '../../composer/drafts.ts';
 import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
 import { showView } from '../../services/views.ts';
-import { state } from '../../state.ts';
 import { type BatchRecord, freshBatch, hasTasks } from '../records/batch.ts';
 import { taskFinder } from '../records/page-tasks.ts';
 import { batchProgress } from '../records/progress.ts';
@@ -22,6 +21,7 @@ import { FINAL_STATUSES } from '../submission/pacing.ts';
 import { dockStatus, type Standing } from './controls.ts';
 import { BatchFloatingPanel } from './floating-panel.ts';
 import { Dock, Panel } from './view.tsx';
+import { taskList } from '../../tasks/list.ts';
 
 const REFRESH_MS = 1_000;
 const NEXT_SHOT_MS = 250;
@@ -135,7 +135,7 @@ export class BatchDialog {
     const attempts = this.session.attempts(batch);
     const { failures, needsFallback } = batchProgress(batch, attempts);
     const tasks = [attempts.tasks.map(({ status }) => status), failures.length, needsFallback];
-    return JSON.stringify([shots, tasks, state.taskClearInFlight, this.run.isRunning(batch), this.run.generatorSettings()]);
+    return JSON.stringify([shots, tasks, taskList.taskClearInFlight, this.run.isRunning(batch), this.run.generatorSettings()]);
   }
 
   /** The account or the project is another one now: nothing that was begun for the batch goes on. */
@@ -158,7 +158,7 @@ export class BatchDialog {
       batch,
       busy: session.busy,
       running: run.isRunning(batch),
-      clearing: state.taskClearInFlight,
+      clearing: taskList.taskClearInFlight,
       taskFor: taskFinder(batch),
     };
     const project = window.DaveduProjects?.current()?.name || '当前项目';

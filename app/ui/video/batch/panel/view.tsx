@@ -5,7 +5,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { moneyText } from '../../../../rules/prices.ts';
 import { BATCH_PANEL } from '../../../kit/contracts/batch.ts';
 import { Button } from '../../../kit/design/button.tsx';
-import { hasUnlimitedCredits } from '../../balance.ts';
+import { hasUnlimitedCredits } from '../../account/state.ts';
 import { batchFallbackCost } from '../records/attempts.ts';
 import type { BatchRun } from '../run/run.ts';
 import { start } from '../run/start.ts';

@@ -1,8 +1,8 @@
 // The video page's tasks, as a batch sees them.
-import { state } from '../../state.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { type Attempt, BatchAttempts } from './attempts.ts';
 import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
+import { taskList } from '../../tasks/list.ts';
 
 /** What a regeneration calls the task that it was made for. A task from the cloud's history has no local id. */
 const nameOf = (task: { localId: string; parentTaskId?: string }) => task.localId || (task.parentTaskId ?? '');
@@ -12,12 +12,12 @@ export function attemptsOf(
   batch: Pick<BatchRecord, 'id' | 'projectId' | 'execution'>,
   control: BatchControl,
 ): BatchAttempts<Attempt> {
-  const cards = new Set(state.tasks.map(nameOf));
-  const unread = state.storedTaskEntries
-    .slice(state.storedTaskLoadedCount)
+  const cards = new Set(taskList.tasks.map(nameOf));
+  const unread = taskList.storedTaskEntries
+    .slice(taskList.storedTaskLoadedCount)
     .filter(entry => (entry.automationReferences?.batchId === batch.id || entry.sourceTaskId) && !cards.has(nameOf(entry)))
     .map(entry => ({ ...entry, status: 'restoring' }));
-  const named = [...state.tasks, ...unread].map(task =>
+  const named = [...taskList.tasks, ...unread].map(task =>
     task.localId || !task.sourceTaskId ? task : { ...task, localId: nameOf(task) },
   );
   return new BatchAttempts<Attempt>(batch, named, control);
@@ -28,6 +28,6 @@ const localIdOf = (task: VideoTaskRecord) => task.localId || (task.idempotencyKe
 
 /** Looks up the tasks of any number of shots. */
 export function taskFinder(batch: BatchRecord): (shot: BatchShot) => VideoTaskRecord | undefined {
-  const tasks = new Map(state.tasks.filter(task => task.projectId === batch.projectId).map(task => [localIdOf(task), task]));
+  const tasks = new Map(taskList.tasks.filter(task => task.projectId === batch.projectId).map(task => [localIdOf(task), task]));
   return shot => (shot.taskId ? tasks.get(shot.taskId) : undefined);
 }

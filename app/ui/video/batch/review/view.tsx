@@ -7,7 +7,7 @@ import { Button } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { Pager } from '../../../kit/design/table.tsx';
-import type { PageAsset } from '../../state.ts';
+import type { PageAsset } from '../../assets/state.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { shotStatus } from '../panel/controls.ts';
 import { TextArea, TextField, Thumb } from '../panel/parts.tsx';

@@ -1,13 +1,14 @@
 // Putting a shot into the composer, reading it back, and giving the user's own content its place again.
-import { element } from '../../elements.ts';
+import { element, editor } from '../../elements.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
 import { createRefTag, exportPromptFromEditor, forgetEdits, hideMention, placeCaretAtEnd } from '../../composer/editor.ts';
 import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
 import type { Referable } from '../../composer/tags.ts';
 import { renderImages, renderReferenceMedia } from '../../drawing.ts';
 import { renderDurations, syncGenerateButtonState } from '../../models/controls.ts';
-import { editor, state } from '../../state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../../tasks/record.ts';
+import { composer } from '../../composer/content.ts';
+import { videoModels } from '../../models/state.ts';
 
 export interface ComposerValue {
   prompt: string;
@@ -39,8 +40,8 @@ export function signatureOf({ prompt, fixedPrompt, images, media }: ComposerValu
 const liveValue = (root: Node | null | undefined): ComposerValue => ({
   prompt: root ? exportPromptFromEditor(root) : '',
   fixedPrompt: currentFixedPrompt(),
-  images: state.images,
-  media: state.referenceMedia,
+  images: composer.images,
+  media: composer.referenceMedia,
 });
 
 /** Changes with anything that the composer shows of the shot. */
@@ -60,9 +61,9 @@ export function readComposer(): ComposerValue {
 /** Lists all references above the prompt, also those that the prompt doesn't mention. */
 export function showReferenceRows(): void {
   const rows: [label: string, items: readonly Referable[]][] = [
-    ['图片参考：', state.images],
-    ['音色参考：', state.referenceMedia.filter(item => item.type === 'audio')],
-    ['视频参考：', state.referenceMedia.filter(item => item.type === 'video')],
+    ['图片参考：', composer.images],
+    ['音色参考：', composer.referenceMedia.filter(item => item.type === 'audio')],
+    ['视频参考：', composer.referenceMedia.filter(item => item.type === 'video')],
   ];
   const listed = JSON.stringify(rows.map(([, items]) => items.map(({ id }) => id)));
   const shown = editor()?.querySelector<HTMLElement>(`.${HEADER}`);
@@ -79,7 +80,7 @@ export function showReferenceRows(): void {
 }
 
 function showLists({ fixedPrompt, images, media }: Omit<ComposerValue, 'prompt'>): void {
-  Object.assign(state, { images, referenceMedia: media, fixedPrompt } satisfies Partial<typeof state>);
+  composer.set({ images, referenceMedia: media, fixedPrompt });
   const field = fixedPromptInput();
   if (field) field.value = fixedPrompt;
 }
@@ -96,7 +97,7 @@ function redraw(): void {
 export function showShotOptions({ model = '', resolution = '', video_aspect_ratio, duration_ms }: TaskOptions): void {
   const [models, resolutions, count] = [element('derodoModel'), element('modelResolutionSelect'), element('count')];
   if (models) models.value = model;
-  state.selectedRatio = video_aspect_ratio || '16:9';
+  videoModels.set({ selectedRatio: video_aspect_ratio || '16:9' });
   renderDurations(model, String(duration_ms ?? ''));
   resolutions?.replaceChildren(new Option(resolution, resolution));
   if (count) count.value = '1';
@@ -134,8 +135,8 @@ const stateOf = (select: HTMLSelectElement) => ({ options: [...select.options], 
 /** What the composer held, with the very nodes and lists: uploads that are under way go on in them. */
 export class HeldComposer {
   private readonly nodes = [...(editor()?.childNodes ?? [])];
-  private readonly lists = { fixedPrompt: currentFixedPrompt(), images: state.images, media: state.referenceMedia };
-  private readonly ratio = state.selectedRatio;
+  private readonly lists = { fixedPrompt: currentFixedPrompt(), images: composer.images, media: composer.referenceMedia };
+  private readonly ratio = videoModels.selectedRatio;
   private readonly selects = new Map(optionSelects().map(select => [select, stateOf(select)]));
 
   get resolution(): string {
@@ -151,7 +152,7 @@ export class HeldComposer {
   }
 
   restoreOptions(): void {
-    state.selectedRatio = this.ratio;
+    videoModels.set({ selectedRatio: this.ratio });
     for (const [select, { options, value, disabled }] of this.selects) {
       select.replaceChildren(...options);
       Object.assign(select, { value, disabled });

@@ -4,7 +4,6 @@ import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInUser } from '../../assets/store.ts';
 import { validateTaskMedia } from '../../models/checks.ts';
-import { state } from '../../state.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
@@ -15,6 +14,7 @@ import { changeControl } from '../records/store.ts';
 import { batchIdOf, prepareAutomationTask } from '../submission/references.ts';
 import type { BatchRun } from './run.ts';
 import { canAfford } from './start.ts';
+import { taskList } from '../../tasks/list.ts';
 
 function makeFallbackTask(
   failed: VideoTaskRecord,
@@ -28,7 +28,7 @@ function makeFallbackTask(
   const { prompt, fixedPrompt = '', requestPrompt, styleRef, images, media, automationReferences, projectId, localId } = failed;
   const task = makeGenerationTask({
     ...{ prompt, fixedPrompt, requestPrompt, styleRef, images, media, automationReferences, projectId, options },
-    taskNo: ++state.nextTaskNo,
+    taskNo: taskList.takeTaskNo(),
     versionGroupId: failed.versionGroupId || localId,
     sourceTaskId: localId,
   });
@@ -59,7 +59,7 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
   } catch (error) {
     const message = messageOf(error);
     // A task that the queue has accepted will be submitted: recorded as an error, it would let another page retry its shot.
-    const isQueued = state.tasks.some(task => task.localId === taskId);
+    const isQueued = taskList.tasks.some(task => task.localId === taskId);
     if (shown) session.say(isQueued ? message : `备用重试未完成：${message}。其他分镜继续运行。`, 'error');
     try {
       record(isQueued ? { status: 'queued', taskId } : { status: 'error', taskId, error: message });
@@ -72,14 +72,14 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
 
 /** One pass over all batches that run in this page. Never throws. */
 export function processFallbacks(run: BatchRun): void {
-  if (run.session.busy || state.taskClearInFlight || !signedInUser()) return;
+  if (run.session.busy || taskList.taskClearInFlight || !signedInUser()) return;
   const projectId = currentGenerationProjectId();
   for (const id of [...run.gate.authorised.keys()]) {
     const control = run.gate.releasingControl(id);
     // The queue takes tasks of the open project only: the one attempt waits for the user's return instead of being used up.
     if (!control?.fallbackModel || control.projectId !== projectId) continue;
     for (const { localId } of attemptsOf({ id, projectId }, control).dueForFallback()) {
-      const failed = state.tasks.find(task => task.localId === localId);
+      const failed = taskList.tasks.find(task => task.localId === localId);
       if (failed && run.gate.authorised.has(id)) tryBackupModel(run, failed, control);
     }
   }

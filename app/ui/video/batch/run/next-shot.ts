@@ -4,7 +4,7 @@ import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../assets/as-references.ts';
 import { assetListState, isSaved } from '../../assets/store.ts';
 import { requireGenerationProject } from '../../composer/drafts.ts';
-import { type PageAsset, state } from '../../state.ts';
+import type { PageAsset } from '../../assets/state.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
 import { batchMediaType, type ShotPlan } from '../planning/shot-plan.ts';
@@ -12,6 +12,8 @@ import type { BatchExecution, BatchRecord, BatchShot } from '../records/batch.ts
 import { remainingExecution } from '../records/progress.ts';
 import { batchIdOf, filterAutomationMedia, isUploaded, prepareAutomationTask } from '../submission/references.ts';
 import { type BatchRun, boundReferences, type PreparedReferences } from './run.ts';
+import { taskList } from '../../tasks/list.ts';
+import { composer } from '../../composer/content.ts';
 
 const PREPARATION_MS = 120_000;
 
@@ -88,9 +90,9 @@ function makeShotTask(
     ...boundReferences(plan.bindings),
   };
   const previousId = shot.history?.at(-1);
-  const previous = state.tasks.find(task => task.localId === previousId && task.projectId === batch.projectId);
+  const previous = taskList.tasks.find(task => task.localId === previousId && task.projectId === batch.projectId);
   const task = makeGenerationTask({
-    taskNo: ++state.nextTaskNo,
+    taskNo: taskList.takeTaskNo(),
     prompt: shot.text,
     fixedPrompt: execution.fixedPrompt,
     requestPrompt: shot.text,
@@ -133,7 +135,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
     if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText })) throw new Failure('本镜未能加入提交队列');
   } catch (error) {
     // A task that the queue has accepted will be submitted, whatever failed after that.
-    if (!state.tasks.includes(task)) {
+    if (!taskList.tasks.includes(task)) {
       delete shot.taskId;
       throw error;
     }
@@ -154,18 +156,19 @@ function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation
 export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;
-  if (session.busy || !batch?.execution || !run.isRunning(batch) || state.taskClearInFlight) return;
+  if (session.busy || !batch?.execution || !run.isRunning(batch) || taskList.taskClearInFlight) return;
   const [item] = remainingExecution(batch);
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return;
-  const generation = state.taskClearGeneration;
+  const generation = taskList.taskClearGeneration;
   if (run.generations.get(batch) !== generation) {
     run.abandon(batch);
     return session.say('任务列表已清理，后续分镜已暂停。');
   }
-  if (state.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch)) return;
+  if (taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch))
+    return;
   // Coming back to a project, its library is empty for a moment: every shot would look changed.
-  if (state.projectEditorRestoring || assetListState() === 'reading') return;
+  if (composer.projectEditorRestoring || assetListState() === 'reading') return;
 
   const stop = new AbortController();
   const isCurrent = session.watch();
@@ -176,7 +179,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     number: batch.shots.indexOf(shot) + 1,
     fingerprint: item.fingerprint,
     signal: stop.signal,
-    isWanted: () => isCurrent() && state.taskClearGeneration === generation && run.isRunning(batch),
+    isWanted: () => isCurrent() && taskList.taskClearGeneration === generation && run.isRunning(batch),
   };
   run.preparation = stop;
   const late = setTimeout(() => stop.abort(new Failure('本镜素材准备超时，请检查素材后重试')), PREPARATION_MS);

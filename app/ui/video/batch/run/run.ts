@@ -6,7 +6,6 @@ import { renderTasks } from '../../drawing.ts';
 import { element } from '../../elements.ts';
 import { selectedDerodoModel } from '../../models/catalog.ts';
 import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
-import { state } from '../../state.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { persistTaskList } from '../../tasks/entries.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
@@ -20,6 +19,8 @@ import { batchIdOf, prepareAutomationTask } from '../submission/references.ts';
 import type { ComposerValue } from './composer-content.ts';
 import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
+import { taskList } from '../../tasks/list.ts';
+import { videoModels } from '../../models/state.ts';
 
 const USUAL_CONCURRENCY = 2;
 
@@ -91,7 +92,7 @@ export class BatchRun {
     return {
       model,
       resolution: resolution || modelResolutionFor(model),
-      ratio: draft?.ratio ?? state.selectedRatio,
+      ratio: draft?.ratio ?? videoModels.selectedRatio,
       duration: Number(draft?.duration ?? element('duration')?.value) / 1000 || 0,
       concurrency: queueConcurrency(USUAL_CONCURRENCY),
     };
@@ -111,7 +112,7 @@ export class BatchRun {
       fallbackResolution: batch.fallbackResolution ?? '',
     });
     if (!running) return;
-    this.generations.set(batch, state.taskClearGeneration);
+    this.generations.set(batch, taskList.taskClearGeneration);
     this.gate.authorised.set(batch.id, this.session.catalog);
     this.redraw();
   }
@@ -128,7 +129,7 @@ export class BatchRun {
   private halt(batchId: string): void {
     this.gate.stop(
       batchId,
-      state.tasks.filter(task => batchIdOf(task) === batchId),
+      taskList.tasks.filter(task => batchIdOf(task) === batchId),
     );
     this.preparation?.abort();
     this.preview.pause(batchId);
@@ -171,7 +172,7 @@ export class BatchRun {
   private commitComposerTask(task: VideoTaskRecord, { prompt, fixedPrompt, images, media }: ComposerValue): void {
     const batch = this.session.current;
     const references = task.automationReferences;
-    const isOpen = task.status === 'queued' && state.tasks.includes(task) && task.projectId === currentGenerationProjectId();
+    const isOpen = task.status === 'queued' && taskList.tasks.includes(task) && task.projectId === currentGenerationProjectId();
     if (!references || !isOpen || !(batch || this.gate.grantOf(task))) throw new Failure('任务状态已变化，修改未提交');
     if (!prompt.trim()) throw new Failure('请填写提示词');
 

@@ -3,12 +3,11 @@
 import { Failure } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInUser } from '../../assets/store.ts';
-import { hasUnlimitedCredits } from '../../balance.ts';
+import { hasUnlimitedCredits, authState } from '../../account/state.ts';
 import { currentFixedPrompt, requireGenerationProject } from '../../composer/drafts.ts';
 import { collectAdvancedOptions } from '../../credits.ts';
 import { validateTaskMedia } from '../../models/checks.ts';
 import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
-import { authState, state } from '../../state.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import type { TaskOptions } from '../../tasks/record.ts';
 import type { ShotPlan } from '../planning/shot-plan.ts';
@@ -18,6 +17,7 @@ import { batchProgress } from '../records/progress.ts';
 import { changeControl } from '../records/store.ts';
 import { chooseBatchModel } from './model-dialog.tsx';
 import type { BatchRun } from './run.ts';
+import { taskList } from '../../tasks/list.ts';
 
 export interface StartOptions {
   retryOnly?: boolean;
@@ -125,8 +125,8 @@ function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchS
 
 async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptions, isWanted: () => boolean): Promise<void> {
   const { session } = run;
-  const generation = state.taskClearGeneration;
-  const isCurrent = () => isWanted() && state.taskClearGeneration === generation;
+  const generation = taskList.taskClearGeneration;
+  const isCurrent = () => isWanted() && taskList.taskClearGeneration === generation;
   const guard = () => {
     if (!isCurrent()) throw new Failure('准备已停止或项目已变化，尚未新增生成任务');
     requireGenerationProject(batch.projectId);

@@ -6,8 +6,8 @@ import { onView } from '../../../kit/page/visible.ts';
 import { captureProjectEditorDraft } from '../../composer/project-draft.ts';
 import { availableProcessingSlots } from '../../credits.ts';
 import { saveProjectEditorDraft } from '../../drawing.ts';
-import { element } from '../../elements.ts';
-import { editor, type ProjectEditorDraft, state } from '../../state.ts';
+import { element, editor } from '../../elements.ts';
+import { type ProjectEditorDraft, composer } from '../../composer/content.ts';
 import { setStatus } from '../../status-line.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
@@ -28,6 +28,8 @@ import {
   showShotOptions,
   signatureOf,
 } from './composer-content.ts';
+import { submissionQueue } from '../../submit/state.ts';
+import { cancelPromptAssetScan } from '../../assets/as-references.ts';
 
 export interface PreviewHost {
   eligible(task: VideoTaskRecord): boolean;
@@ -141,12 +143,11 @@ export class BatchSubmitPreview {
     const draft = captureProjectEditorDraft();
     saveProjectEditorDraft();
     // A stored draft that is read later is joined to whatever the composer holds then.
-    if (!draft || !state.projectEditorDrafts?.has(draft.key)) throw new Failure('当前项目草稿尚未就绪');
+    if (!draft || !composer.projectEditorDrafts.has(draft.key)) throw new Failure('当前项目草稿尚未就绪');
     const held = new HeldComposer();
-    clearTimeout(state.projectEditorSaveTimer ?? undefined);
-    clearTimeout(state.promptAssetTimer ?? undefined);
-    state.promptAssetScanGeneration += 1;
-    state.batchComposerDraft = { scope: { owner: draft.owner, projectId: draft.projectId }, draft };
+    clearTimeout(composer.projectEditorSaveTimer ?? undefined);
+    cancelPromptAssetScan();
+    composer.set({ batchComposerDraft: { scope: { owner: draft.owner, projectId: draft.projectId }, draft } });
 
     const note = Object.assign(document.createElement('p'), { id: 'batchShotNote', className: 'notice number', role: 'status' });
     element('studioPromptLabel')?.parentElement?.before(note);
@@ -191,7 +192,7 @@ export class BatchSubmitPreview {
   }
 
   private isComposerOf({ draft }: ShownShot): boolean {
-    return state.projectEditorScope?.owner === draft.owner && state.projectEditorScope.projectId === draft.projectId;
+    return composer.projectEditorScope?.owner === draft.owner && composer.projectEditorScope.projectId === draft.projectId;
   }
 
   private tick(): void {
@@ -208,7 +209,7 @@ export class BatchSubmitPreview {
     if (!shown.started) return;
 
     const left = DISPLAY_MS - (performance.now() - shown.started);
-    const backOff = (state.submissionCapacityUntil ?? 0) - Date.now();
+    const backOff = (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
     if (left > 0) this.tellProgress(shown, `${seconds(left)} 秒后提交，直接编辑可暂停`);
     else if (backOff > 0) this.tellProgress(shown, `接口繁忙，${seconds(backOff)} 秒后自动重试`);
     else if (!availableProcessingSlots() || followsUnsentShot(task))
@@ -263,7 +264,7 @@ export class BatchSubmitPreview {
     clearInterval(this.timer);
     shown.note.remove();
     for (const mark of ['data-batch-task', 'data-batch-shown-at']) editor()?.removeAttribute(mark);
-    state.batchComposerDraft = null;
+    composer.set({ batchComposerDraft: null });
     shown.held.restoreOptions();
     if (isOwn) shown.held.restoreContent();
   }

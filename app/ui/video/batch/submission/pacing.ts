@@ -1,10 +1,11 @@
 // When a batch task may leave the queue, and the distance that the requests of such tasks keep from each other.
 import { Failure } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
-import { state } from '../../state.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { batchIdOf } from './references.ts';
+import { taskList } from '../../tasks/list.ts';
+import { submissionQueue } from '../../submit/state.ts';
 
 export const AUTOMATION_SPACING_MS = 2_000;
 const LOOK_MS = 250;
@@ -14,17 +15,17 @@ const NEVER = Number.POSITIVE_INFINITY;
 export const FINAL_STATUSES: ReadonlySet<string> = new Set(['succeed', 'failed', 'submit_failed', 'cancelled']);
 
 export const queueConcurrency = (unset: number): number =>
-  Math.min(MOST_AT_ONCE, Math.max(1, Math.floor(state.legacyTaskQueue.concurrency || unset)));
+  Math.min(MOST_AT_ONCE, Math.max(1, Math.floor(submissionQueue.legacyTaskQueue.concurrency || unset)));
 
 /** A task whose outcome is unknown counts: it may have been accepted. */
 export const automationActiveTaskCount = (): number =>
-  state.tasks.filter(
+  taskList.tasks.filter(
     task => task.automationReferences && task.status !== 'queued' && !FINAL_STATUSES.has(task.status) && taskIsActive(task),
   ).length;
 
 /** Whether an earlier shot of the batch has yet to send its request: a shot with a slow reference is not overtaken. */
 export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
-  state.tasks.some(
+  taskList.tasks.some(
     other =>
       other.status === 'submitting' &&
       batchIdOf(other) === batchIdOf(task) &&
@@ -37,7 +38,7 @@ export function automationSubmissionDelay(task: VideoTaskRecord): number {
   const isFree = batchIdOf(task)
     ? window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
     : automationActiveTaskCount() < queueConcurrency(MOST_AT_ONCE);
-  return isFree ? Math.max(0, (state.legacyTaskQueue.nextSubmissionAt ?? 0) - Date.now()) : NEVER;
+  return isFree ? Math.max(0, (submissionQueue.legacyTaskQueue.nextSubmissionAt ?? 0) - Date.now()) : NEVER;
 }
 
 /** `send` calls `dispatching` right before its request leaves: storing the task first takes time that must not count. */
@@ -46,7 +47,7 @@ export async function waitForAutomationRequestTurn<T>(
   send: (dispatching: () => void) => Promise<T>,
 ): Promise<T> {
   if (!task.automationReferences) return send(() => {});
-  const queue = state.legacyTaskQueue;
+  const queue = submissionQueue.legacyTaskQueue;
   const left = () => (queue.nextRequestAt ?? 0) - Date.now();
   task.automationWaitingForRequest = true;
   while (taskIsActive(task) && left() > 0) await pause(Math.min(LOOK_MS, left()));

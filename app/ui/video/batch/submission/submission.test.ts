@@ -1,14 +1,16 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { state } from '../../state.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { automationSubmissionDelay, waitForAutomationRequestTurn } from './pacing.ts';
 import { prepareAutomationTask } from './references.ts';
 import { automationSubjectInfo } from './subject.ts';
+import { taskList } from '../../tasks/list.ts';
+import { submissionQueue } from '../../submit/state.ts';
 
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
-  Object.assign(state, { tasks: [], legacyTaskQueue: {} });
+  taskList.set({ tasks: [] });
+  submissionQueue.set({ legacyTaskQueue: {} });
 });
 
 const item = (name: string) => ({
@@ -80,7 +82,7 @@ test('an older task has only the fields of its subject block completed', () => {
 
 test('a shot waits for the gate, and for the references of the shot before it', () => {
   const [before, task] = [shotTask(), shotTask()];
-  state.tasks = [before, task];
+  taskList.set({ tasks: [before, task] });
   expect(automationSubmissionDelay(task)).toBe(Number.POSITIVE_INFINITY);
   vi.stubGlobal('DaveduBatchRunner', { canSubmit: () => true });
   before.status = 'submitting';
@@ -91,7 +93,8 @@ test('a shot waits for the gate, and for the references of the shot before it', 
 
 test('requests keep their distance from dispatch to dispatch, and a removed task sends none', async () => {
   vi.useFakeTimers({ now: 0 });
-  const tasks = (state.tasks = [shotTask(), shotTask(), shotTask()]);
+  const tasks = [shotTask(), shotTask(), shotTask()];
+  taskList.set({ tasks });
   const sent: number[] = [];
   const turns = tasks.map((task, index) =>
     waitForAutomationRequestTurn(task, async dispatching => {
@@ -100,7 +103,7 @@ test('requests keep their distance from dispatch to dispatch, and a removed task
       sent.push(Date.now());
     }).catch(error => error.message),
   );
-  state.tasks = tasks.slice(0, 2);
+  taskList.set({ tasks: tasks.slice(0, 2) });
   await vi.runAllTimersAsync();
   expect([sent, await turns[2]]).toEqual([[3_000, 5_000], '任务已停止或清空，未发送生成请求']);
 });

@@ -11,7 +11,7 @@ import { Icon } from '../../../kit/design/icon.tsx';
 import { Badge, Blank } from '../../../kit/design/marks.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { capture } from '../../../kit/scope.ts';
-import { signedInName } from '../../account/name.ts';
+import { signedInName } from '../../account/state.ts';
 import type { Notify } from '../../downloads/single.ts';
 import { element } from '../../elements.ts';
 import { statusFits } from '../../history/history.ts';
@@ -19,7 +19,7 @@ import { historyTaskExpired, historyTaskStatus, normalizeHistoryTask, timeOf } f
 import { modelDisplayName } from '../../models/catalog.ts';
 import { openVideoPreview } from '../../player/player.tsx';
 import { downloadUserHistoryVideo } from '../../player/results.ts';
-import type { TaskListFilter } from '../../state.ts';
+import type { TaskListFilter } from '../../tasks/selection.ts';
 import { amountText, isAmount } from '../numbers.ts';
 import { type ApiRecords, apiRowId } from './records.ts';
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { taskDiagnostic } from '../../../../rules/task-diagnostic.ts';
-import { authState } from '../../state.ts';
+import { authState } from '../../account/state.ts';
 import { ApiRecords } from './records.ts';
 
 afterEach(() => void vi.unstubAllGlobals());

@@ -3,7 +3,7 @@
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../../rules/records.ts';
 import { capture } from '../../../kit/scope.ts';
-import { signedInName } from '../../account/name.ts';
+import { signedInName } from '../../account/state.ts';
 import { authRequest } from '../../account/request.ts';
 import { isAmount } from '../numbers.ts';
 

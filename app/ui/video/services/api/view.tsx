@@ -7,7 +7,7 @@ import { Notice } from '../../../kit/design/marks.tsx';
 import { Tabs } from '../../../kit/design/tabs.tsx';
 import { poll } from '../../../kit/page/visible.ts';
 import { showConfigMsg } from '../../account/dialog.tsx';
-import { apiAccessAllowed } from '../../account/name.ts';
+import { apiAccessAllowed } from '../../account/state.ts';
 import { ApiKeys } from '../../api-keys/keys.ts';
 import { ApiKeyPanel } from '../../api-keys/panel.tsx';
 import { element } from '../../elements.ts';

@@ -2,7 +2,8 @@
 import { own } from '../../../../rules/records.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from '../../models/catalog.ts';
 import { modelDurationsFor, modelRatiosFor, modelResolutionFor } from '../../models/checks.ts';
-import { authState, type ModelVariant, state } from '../../state.ts';
+import { authState } from '../../account/state.ts';
+import { type ModelVariant, videoModels } from '../../models/state.ts';
 import { isAmount } from '../numbers.ts';
 import { listedModelIds } from '../video-service/catalog.ts';
 
@@ -22,10 +23,10 @@ export interface GalleryEntry extends Record<Ability, boolean> {
 }
 
 function entryOf(id: string, index: number): GalleryEntry {
-  const name = own(state.modelDisplayNames, id);
-  const variants = own(state.modelVariants, id) ?? [];
+  const name = own(videoModels.modelDisplayNames, id);
+  const variants = own(videoModels.modelVariants, id) ?? [];
   const prices = variants.map(variant => variant.price).filter(price => isAmount(price) && price >= 0);
-  const ownPrice = own(state.modelPrices, id);
+  const ownPrice = own(videoModels.modelPrices, id);
   const can = modelCapabilitiesFor(id);
   return {
     id,

@@ -10,7 +10,7 @@ import { Select } from '../../../kit/design/select.tsx';
 import { Filter } from '../../../kit/design/tabs.tsx';
 import { element } from '../../elements.ts';
 import { loadDerodoModels } from '../../models/loading.ts';
-import { authState } from '../../state.ts';
+import { authState } from '../../account/state.ts';
 import { currentView } from '../current-view.ts';
 import { amountText } from '../numbers.ts';
 import type { ViewFeature } from '../views.ts';

@@ -2,7 +2,7 @@
 // result of one account would reach another.
 import { Failure } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
-import { signedInName } from '../../account/name.ts';
+import { signedInName } from '../../account/state.ts';
 import { authRequest } from '../../account/request.ts';
 import { factsOf } from '../../failure.ts';
 

@@ -2,24 +2,24 @@
 import { own } from '../../../../rules/records.ts';
 import type { VideoServiceModel } from '../../../../rules/workflow/video-run.ts';
 import type { VideoCatalog } from '../../../kit/contracts/video.ts';
-import { hasUnlimitedCredits } from '../../balance.ts';
+import { hasUnlimitedCredits } from '../../account/state.ts';
 import { element } from '../../elements.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from '../../models/catalog.ts';
 import { modelDurationsFor, modelRatiosFor, modelResolutionFor, modelUnitPriceFor } from '../../models/checks.ts';
 import { loadDerodoModels } from '../../models/loading.ts';
-import { state } from '../../state.ts';
 import { owned, ready, refused } from './account.ts';
+import { videoModels } from '../../models/state.ts';
 
 export const listedModelIds = (): string[] =>
   [...(element('derodoModel')?.options ?? [])].map(option => option.value).filter(Boolean);
 
 export function serviceModel(id: string): VideoServiceModel {
   const can = modelCapabilitiesFor(id);
-  const variants = own(state.modelVariants, id) ?? [];
+  const variants = own(videoModels.modelVariants, id) ?? [];
   const isComplete = variants.length > 0 || can.source === 'live';
   return structuredClone({
     id,
-    name: own(state.modelDisplayNames, id) || id,
+    name: own(videoModels.modelDisplayNames, id) || id,
     catalogStatus: can.catalogStatus,
     capabilitiesSource: can.source,
     durations: modelDurationsFor(id),
@@ -43,7 +43,7 @@ export async function videoServiceCatalog(owner: string): Promise<VideoCatalog> 
   await ready(owner);
   await owned(owner, loadDerodoModels({ silent: true, checkOnly: true, waitForAll: true }));
   const models = listedModelIds().map(serviceModel);
-  if (state.modelLoadError && !models.some(model => model.catalogStatus === 'ready'))
-    throw refused(`视频模型读取失败：${state.modelLoadError}`, 503);
+  if (videoModels.modelLoadError && !models.some(model => model.catalogStatus === 'ready'))
+    throw refused(`视频模型读取失败：${videoModels.modelLoadError}`, 503);
   return { models, billingExempt: hasUnlimitedCredits() };
 }

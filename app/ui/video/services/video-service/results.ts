@@ -7,10 +7,10 @@ import type { SavedVideo, WorkflowVideoJob, WorkflowVideoRun } from '../../../..
 import type { ProjectVideo, WorkflowVideoService } from '../../../kit/contracts/video.ts';
 import { localMode } from '../../../kit/desktop.ts';
 import { isVersionedContent } from '../../../kit/media/continuity-media.ts';
-import { state } from '../../state.ts';
 import { readStoredTaskEntries } from '../../tasks/entries.ts';
 import { owned, ownedRequest, ownerHeader, ready, refused, waitWhile } from './account.ts';
 import { readAsset } from './runs.ts';
+import { taskList } from '../../tasks/list.ts';
 
 type Service = WorkflowVideoService;
 
@@ -25,12 +25,12 @@ export const projectVideos: Service['projectVideos'] = async (owner, projectId) 
   await ready(owner);
   const stored = () => readStoredTaskEntries().filter(entry => entry.projectId === projectId);
   const isRestoring = () => {
-    if (typeof state.serverHistoryRestoreGeneration === 'number') return true;
-    const restored = new Set(state.tasks.filter(task => !task.restorePending).map(task => task.parentTaskId));
+    if (typeof taskList.serverHistoryRestoreGeneration === 'number') return true;
+    const restored = new Set(taskList.tasks.filter(task => !task.restorePending).map(task => task.parentTaskId));
     return stored().some(entry => !entry.localOnly && !restored.has(entry.parentTaskId));
   };
   await owned(owner, waitWhile(isRestoring, RESTORE_MS));
-  const tasks = [...stored(), ...state.tasks.filter(task => task.projectId === projectId)];
+  const tasks = [...stored(), ...taskList.tasks.filter(task => task.projectId === projectId)];
   const latest = new Map(tasks.map(task => [task.parentTaskId ?? '', task]));
   return [...latest]
     .filter(([id, task]) => id && FINISHED.has(task.status))

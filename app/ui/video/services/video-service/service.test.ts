@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { databases, recordKeys } from '../../../../rules/databases.ts';
 import { database } from '../../../kit/database.ts';
-import { authState } from '../../state.ts';
+import { authState } from '../../account/state.ts';
 import { videoService } from './index.ts';
 
 vi.mock('../../assets/upload-image.ts', () => ({ optimizeImageForUpload: async (file: File) => file }));

@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { storedKeys } from '../../rules/stored-keys.ts';
-import { apiUrl, clientId, generationIdempotencyKey, localServerUrl, selectedServer, storageSet } from './state.ts';
+import { apiUrl, localServerUrl, selectedServer } from './configuration.ts';
+import { clientId } from './ids.ts';
+import { generationIdempotencyKey } from './tasks/keys.ts';
+import { storageSet } from './storage.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();

@@ -1,0 +1,36 @@
+// The account that is signed in, and what the sign-in dialog is open for.
+import { Store } from '../store.ts';
+
+export interface SignedInUser {
+  username: string;
+  loginName?: string;
+  email?: string;
+  role: 'admin' | 'studio' | 'user';
+  /** In balance units, at most six decimals. */
+  credits?: number;
+  wallet?: number;
+  unlimitedCredits?: boolean;
+  rechargeVisible?: boolean;
+  apiAccessEnabled?: boolean;
+}
+
+class Account extends Store {
+  readonly authenticated: boolean = false;
+  readonly user: SignedInUser | null = null;
+  readonly registerMode: boolean = false;
+  readonly authMode: 'login' | 'register' | 'forgot' | 'reset' = 'login';
+}
+export const authState = new Account();
+
+/** The account that is signed in now, or nothing. Work that waits compares it before and after. */
+export const signedInName = (): string => (authState.authenticated && authState.user?.username) || '';
+
+/** Whether the account may use the public API. */
+export const apiAccessAllowed = (): boolean =>
+  authState.authenticated && (authState.user?.role === 'admin' || authState.user?.apiAccessEnabled === true);
+
+export const hasUnlimitedCredits = (): boolean =>
+  authState.authenticated && (authState.user?.unlimitedCredits === true || authState.user?.role === 'admin');
+
+/** Tells whether the account may use the video service; the key itself never reaches the page. */
+export const currentDerodoApiKey = (): string => (authState.authenticated ? 'server-session' : '');

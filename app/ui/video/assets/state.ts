@@ -1,0 +1,76 @@
+// The page's list of the account's reusable pictures, sounds and clips.
+import { Store } from '../store.ts';
+
+/** A record of the account's library with the fields that this page adds. Fields unknown here pass through unchanged. */
+export interface PageAsset {
+  id: string;
+  name: string;
+  originalName?: string;
+  projectId?: string;
+  kind?: string;
+  mediaType?: string;
+  type?: string;
+  mimeType?: string;
+  dataUrl?: string;
+  url?: string;
+  src?: string;
+  thumbnailUrl?: string;
+  version?: number;
+  createdAt?: number | string;
+  updatedAt?: number | string;
+  prompt?: string;
+  allowDuplicate?: boolean;
+  cloudSaved?: boolean;
+  localSaved?: boolean;
+  inLibrary?: boolean;
+  reviewState?: string;
+  taskId?: string;
+  projectAlias?: boolean;
+  projectName?: string;
+  projectUses?: string[];
+  mediaMissing?: boolean;
+  pendingUpload?: boolean;
+  saveError?: string;
+  sourceImageOwner?: string;
+  /** In memory only, never stored. */
+  blob?: Blob;
+  previewUrl?: string;
+  originalFile?: File;
+  uploading?: boolean;
+  [field: string]: unknown;
+}
+
+/** One file of a batch, under its own name. */
+export interface AssetBatchItem {
+  name: string;
+  /** Empty when the file never became a record. */
+  assetId: string;
+  status: 'stored' | 'failed';
+  error: string;
+}
+
+export interface AssetBatchReport {
+  id: string;
+  startedAt: number;
+  completedAt: number;
+  total: number;
+  ignored: number;
+  success: number;
+  failed: number;
+  verified: number;
+  verification: 'pending' | 'verified' | 'unavailable';
+  verificationError: string;
+  results: AssetBatchItem[];
+}
+
+class AssetLibrary extends Store {
+  readonly assets: readonly PageAsset[] = [];
+  readonly selectedAssetIds: Set<string> = new Set();
+  /** A change of the library runs. */
+  readonly assetMutationBusy: boolean = false;
+  readonly lastAssetBatch: AssetBatchReport | null = null;
+  /** Where the assets are kept; empty while not yet known. */
+  readonly assetStorageMode: string = '';
+  readonly assetStorageWarning: string = '';
+}
+export const assetLibrary = new AssetLibrary();

@@ -1,0 +1,47 @@
+// The rows of the account's video history that have been read, and what is done with them.
+import { Store } from '../store.ts';
+import type { TaskListFilter } from '../tasks/selection.ts';
+
+/** One row of the account's video history; the cloud's further fields travel with it. */
+export interface HistoryTask {
+  taskId: string;
+  projectId: string;
+  source: string;
+  modelId: string;
+  modelName: string;
+  model: string;
+  prompt: string;
+  resolution: string;
+  ratio: string;
+  duration: number;
+  status: 'queued' | 'processing' | 'succeeded' | 'failed' | 'reconciliation_required';
+  videoUrl: string;
+  coverUrl: string;
+  error: string;
+  amount: number | null;
+  billing: object | null;
+  chargeStatus: string;
+  createdAt: string | number;
+  updatedAt: string | number;
+  completedAt: string | number;
+  expiresAt: string | number;
+  [field: string]: unknown;
+}
+
+class VideoHistory extends Store {
+  readonly tasks: readonly HistoryTask[] = [];
+  readonly nextCursor: string = '';
+  readonly filter: TaskListFilter = 'all';
+  readonly selectedTaskIds: Set<string> = new Set();
+  readonly deleting: boolean = false;
+  readonly loading: boolean = false;
+  readonly loaded: boolean = false;
+  /** Raised by every reading, and by whatever makes its answer worthless. */
+  readonly requestId: number = 0;
+  readonly generation: number = 0;
+  readonly notice: string = '';
+  readonly noticeIsError: boolean = false;
+  readonly loadError: string = '';
+  readonly refreshingIds: Set<string> = new Set();
+}
+export const userVideoHistoryState = new VideoHistory();

@@ -1,0 +1,36 @@
+// The page's key-value store. Settings may be forgotten; a store that is off, full or refused never stops the page.
+
+export function storageGet(key: string, fallback = ''): string {
+  try {
+    return localStorage.getItem(key) || fallback;
+  } catch {
+    return fallback;
+  }
+}
+
+export function storageSet(key: string, value: string | null | undefined): void {
+  try {
+    localStorage.setItem(key, value ?? '');
+  } catch {}
+}
+
+export function storageRemove(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {}
+}
+
+export function safeStorageJsonGet<T>(key: string, fallback: T): T {
+  try {
+    const text = localStorage.getItem(key);
+    return text ? (JSON.parse(text) as T) : fallback;
+  } catch {
+    return fallback;
+  }
+}
+
+export function safeStorageJsonSet(key: string, value: unknown): void {
+  try {
+    localStorage.setItem(key, JSON.stringify(value));
+  } catch {}
+}

@@ -1,0 +1,39 @@
+// The account's tasks on this page, and what is stored of those that are no cards yet.
+import { Store } from '../store.ts';
+import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
+
+export type PersistenceFailure = '' | 'account' | 'unavailable' | 'quota' | 'access' | 'unknown';
+
+class TaskList extends Store {
+  /** In display order, newest first. */
+  readonly tasks: readonly VideoTaskRecord[] = [];
+  /** The account's stored entries, those that need recovery first. */
+  readonly storedTaskEntries: readonly StoredTaskEntry[] = [];
+  /** How many of them, from the front, are cards already. The rest is carried over by every write of the list. */
+  readonly storedTaskLoadedCount: number = 0;
+  readonly taskRestoreBatchRunning: boolean = false;
+  /** The clear generation that a sync with the cloud's history runs for. */
+  readonly serverHistoryRestoreGeneration: number | null = null;
+  readonly serverHistorySyncAt: number = Number.NEGATIVE_INFINITY;
+
+  /** Raised by every clearing of the list and every change of account: work that captured an older value drops its result. */
+  readonly taskClearGeneration: number = 0;
+  readonly taskClearInFlight: boolean = false;
+  /** Selection keys, cloud ids and idempotency keys of tasks that must not come back. */
+  readonly cancelledTaskKeys: Set<string> = new Set();
+
+  readonly nextTaskNo: number = 0;
+  readonly nextQueueSeq: number = 0;
+
+  readonly taskStorageModuleUnavailable: boolean = false;
+  /** The task list key whose records are loaded; nothing is written or submitted while it isn't the current account's. */
+  readonly taskStorageReadyKey: string = '';
+  readonly taskPersistenceFailure: PersistenceFailure = '';
+
+  /** The number of a new task: above all that are in use. */
+  takeTaskNo(): number {
+    this.set({ nextTaskNo: this.nextTaskNo + 1 } as Partial<this>);
+    return this.nextTaskNo;
+  }
+}
+export const taskList = new TaskList();
