@@ -10,12 +10,18 @@ const scratch = mkdtempSync(join(tmpdir(), 'davedu-test-'));
 let passed = 0;
 let failed = 0;
 let skipped = 0;
+/** Told once more at the end: whoever reads a long log begins there. */
+const failures = [];
 
 const run = (title, args, env = {}) => {
   console.log(`\n— ${title}`);
   return spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } }).status === 0;
 };
-const count = ok => (ok ? passed++ : failed++);
+const step = (title, args) => {
+  if (run(title, args)) return passed++;
+  failures.push(title);
+  return failed++;
+};
 
 /** A run that ended before it wrote its figures counts as one failure. */
 const figures = (ok, file) => {
@@ -23,9 +29,11 @@ const figures = (ok, file) => {
     const report = JSON.parse(readFileSync(file, 'utf8'));
     passed += report.numPassedTests;
     skipped += report.numPendingTests;
-    for (const { status, fullName } of report.testResults?.flatMap(file => file.assertionResults) ?? []) {
+    for (const { status, fullName, failureMessages } of report.testResults?.flatMap(file => file.assertionResults) ?? []) {
       if (status === 'skipped') console.log(`– skipped: ${fullName}`);
+      if (status === 'failed') failures.push(`${fullName}\n${failureMessages.join('\n')}`);
     }
+    failures.push(...(report.failures ?? []));
     failed += Math.max(report.numFailedTests, ok ? 0 : 1);
   } catch {
     failed++;
@@ -34,9 +42,9 @@ const figures = (ok, file) => {
 
 try {
   await prepare({ node22: true, browser: true });
-  count(run('types', ['scripts/types.mjs']));
-  count(run('lint', ['node_modules/@biomejs/biome/bin/biome', 'check', 'app', 'cloud', 'tests', 'scripts']));
-  count(run('imports', ['scripts/imports.mjs']));
+  step('types', ['scripts/types.mjs']);
+  step('lint', ['node_modules/@biomejs/biome/bin/biome', 'check', 'app', 'cloud', 'tests', 'scripts']);
+  step('imports', ['scripts/imports.mjs']);
   const units = join(scratch, 'units.json');
   figures(
     run('unit tests', [
@@ -53,5 +61,6 @@ try {
 } finally {
   rmSync(scratch, { recursive: true, force: true });
 }
+for (const text of failures) console.log(`\n✗ ${text.slice(0, 4000)}`);
 console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ''}`);
 process.exitCode = failed ? 1 : 0;

@@ -76,9 +76,12 @@ async function run(name: string, times: number | undefined, shared: boolean): Pr
     });
   }
   const seconds = ((performance.now() - began) / 1000).toFixed(1);
-  console.log(`${failure ? '✗' : '✓'} ${name} · ${title} (${seconds} s)`);
-  for (const line of lines) console.log(`    ${line}`);
-  if (failure) console.log(`    ${failure instanceof Error ? failure.stack : String(failure)}`);
+  const report = [`${name} · ${title} (${seconds} s)`, ...lines];
+  if (failure) {
+    report.push(failure instanceof Error ? (failure.stack ?? failure.message) : String(failure));
+    failures.push(`${report[0]}\n${report.slice(1).join('\n').slice(-3000)}`);
+  }
+  console.log(`${failure ? '✗' : '✓'} ${report.join('\n    ')}`);
   return failure ? 'failed' : 'passed';
 }
 
@@ -91,6 +94,7 @@ const unknown = wanted.filter(name => !names.includes(name));
 if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}. There are: ${names.join(', ')}`);
 
 const counts = { passed: 0, failed: 0, skipped: 0 };
+const failures: string[] = [];
 // Those that kill the program take longest, and so begin first.
 const next = wanted.toSorted((a, b) => (all ? Number(b.endsWith('-once')) - Number(a.endsWith('-once')) : 0));
 const later: string[] = [];
@@ -109,6 +113,6 @@ const report = process.env['JOURNEY_REPORT'];
 if (report)
   writeFileSync(
     report,
-    JSON.stringify({ numPassedTests: counts.passed, numFailedTests: counts.failed, numPendingTests: counts.skipped }),
+    JSON.stringify({ numPassedTests: counts.passed, numFailedTests: counts.failed, numPendingTests: counts.skipped, failures }),
   );
 process.exit(counts.failed ? 1 : 0);
