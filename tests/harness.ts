@@ -12,6 +12,7 @@ import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
 import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
 import { type Desktop, fakeDesktop } from './harness-desktop.ts';
+import { partsOf } from './installed-program.ts';
 
 const root = join(import.meta.dirname, '..');
 export const buildFolder = process.env['DAVEDU_BUILD_DIR'] || join(root, 'build');
@@ -27,6 +28,8 @@ export interface AppOptions {
   env?: Record<string, string>;
   /** Changes to the simulated cloud; by default it is quick and its clips are tiny. */
   cloud?: Parameters<typeof createCloud>[0];
+  /** Runs the program from this folder, in which it lies as an installer would put it; see installed-program.ts. */
+  installed?: string;
   /** Waits until the workspace stands; false for starts that are meant to fail. */
   open?: boolean;
   /** Files that are loaded into the main process before its own code. */
@@ -126,7 +129,10 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
 
   const launch = () => {
     const preload = (options.preload ?? []).map(file => `--import=${pathToFileURL(file)}`);
-    const started = spawn(process.execPath, [...preload, join(buildFolder, 'main.cjs'), `--user-data-dir=${userData}`], {
+    const { executable, resources } = options.installed
+      ? partsOf(options.installed)
+      : { executable: process.execPath, resources: buildFolder };
+    const started = spawn(executable, [...preload, join(resources, 'main.cjs'), `--user-data-dir=${userData}`], {
       env,
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     });

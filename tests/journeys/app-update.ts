@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AppUpdateInfo } from '../../app/updates/index.ts';
+import { UPDATE_PATHS } from '../../app/rules/releases.ts';
+import { deltaOf, releaseOf, TEST_KEY } from '../../app/updates/installer/test-releases.ts';
+import { type App, cloudOrigin } from '../harness.ts';
+import { installations, installProgram, makeInstaller, partsOf, releaseInstaller } from '../installed-program.ts';
+import type { Journey, Traveller } from '../journey.ts';
+
+export default {
+  title: 'A new version is fetched through cuts, installed when its user wants it, and reported when it failed',
+  run: update,
+} satisfies Journey;
+
+type Action = 'info' | 'check' | 'restart';
+const ask = (app: App, action: Action) =>
+  app.page.evaluate(action => window.DaveduClientRelease!.appUpdates!(action), action) as Promise<AppUpdateInfo>;
+
+/** Checks for updates, and gives what that came to. */
+async function check(app: App): Promise<AppUpdateInfo> {
+  await ask(app, 'check');
+  let info = await ask(app, 'info');
+  await app.until(async () => ['ready', 'failed', 'idle'].includes((info = await ask(app, 'info')).status));
+  return info;
+}
+
+async function update({ start, tell }: Traveller): Promise<void> {
+  const place = mkdtempSync(join(tmpdir(), 'davedu-installed-'));
+  const at = (name: string) => join(place, name);
+  installProgram(at('应用 程序'), '1.3.0');
+  mkdirSync(at('releases'));
+  // The installing process starts the program without arguments. The stand-in executable would then do nothing.
+  writeFileSync(
+    at('boot.cjs'),
+    `if (process.argv.length === 1) {
+      const { readFileSync, writeFileSync } = require('fs');
+      writeFileSync(${JSON.stringify(at('running'))}, String(process.pid));
+      process.argv.push(${JSON.stringify(join(partsOf(at('应用 程序')).resources, 'main.cjs'))});
+      process.argv.push('--user-data-dir=' + readFileSync(${JSON.stringify(at('user-data'))}, 'utf8'));
+      require(process.argv[1]);
+    }`,
+  );
+  const app = await start({
+    as: 'demo',
+    installed: at('应用 程序'),
+    cloud: { releases: at('releases') },
+    env: { DAVEDU_UPDATE_SYSTEM: 'win32-x64', DAVEDU_UPDATE_KEY: TEST_KEY, NODE_OPTIONS: `--require=${at('boot.cjs')}` },
+  });
+  writeFileSync(at('user-data'), app.userData);
+  const publish = (version: string, installer: Buffer, more = {}) => {
+    const release = releaseInstaller(at('releases'), cloudOrigin, version, installer, more);
+    app.cloud.inside.releases.publish('app', release);
+    app.cloud.log.clear();
+    return release;
+  };
+  const fetched = () =>
+    app.cloud.log
+      .find({ method: 'GET', path: /^\/(?:releases|desktop-updates\/deltas)\// })
+      .map(({ headers, status }) => `${status} for ${headers['range'] ?? 'all'}`)
+      .join(', ');
+  let running = 0;
+  /** Restarts into the update, and takes hold of the program that the installing process starts. */
+  const restart = async () => {
+    const before = running;
+    // The program ends instead of answering.
+    await Promise.race([ask(app, 'restart').then(info => assert.fail(info.error)), app.page.waitForFunction('false')]).catch(
+      () => {},
+    );
+    await app.until(() => (running = Number(readFileSync(at('running'), { encoding: 'utf8', flag: 'a+' }))) !== before);
+    await app.reattach();
+    return app.page.evaluate(async () => (await window.DaveduClientRelease!.info()).version);
+  };
+
+  const generate = () => app.request('POST', '/api/derodo/v1/videos', { prompt: '雪夜灯笼' });
+
+  try {
+    const padding = randomBytes(1 << 20);
+    const second = makeInstaller('1.4.0', { padding });
+    const base = publish('1.4.0', second);
+    app.cloud.arm('cut-body', { match: { path: /^\/releases\// } });
+    assert.equal((await check(app)).status, 'ready');
+    assert.match(fetched(), /^200 for all, 206 for bytes=[1-9]\d*-$/);
+    assert.equal(await restart(), '1.4.0');
+    tell('the download was cut and went on in the middle; after the restart the new version opened its workspace');
+
+    // All that differs from the last installer stands before the padding.
+    const third = makeInstaller('1.5.0', { padding, exitCode: 3 });
+    const head = third.length - padding.length;
+    const { delta, file } = deltaOf(base, releaseOf(third, '1.5.0'), [
+      { kind: 'download', offset: 0, bytes: head },
+      { kind: 'copy', offset: second.length - padding.length, bytes: padding.length },
+    ]);
+    mkdirSync(at('releases/desktop-updates/deltas'), { recursive: true });
+    writeFileSync(at(`releases${UPDATE_PATHS.deltaPlan(delta.sha256)}`), file);
+    publish('1.5.0', third, { updateMode: 'required', deltas: [delta] });
+    assert.notEqual((await generate()).status, 426);
+    app.cloud.arm('release.no-ranges', { match: { path: /^\/releases\// } });
+    assert.equal((await check(app)).status, 'ready');
+    assert.equal(fetched(), `200 for all, 200 for bytes=0-${head - 1}, 200 for all`);
+    const refused = await generate();
+    assert.deepEqual([refused.status, refused.body.requiredVersion], [426, '1.5.0']);
+    assert.equal((await app.request('GET', '/api/user/tasks')).status, 200);
+    tell('a delta failed and the whole installer came; once it was there, only generation had to wait for the required version');
+
+    assert.equal(await restart(), '1.4.0');
+    assert.match((await ask(app, 'info')).installError, /^上次自动安装未完成/);
+    assert.equal((await ask(app, 'info')).status, 'ready');
+    tell('the installer failed: the old version opened again and says so');
+
+    publish('1.6.0', makeInstaller('1.6.0'), { updateMode: 'urgent' });
+    app.cloud.arm('burst', { match: { path: /^\/releases\// }, times: 2 });
+    assert.equal((await check(app)).error, '更新下载暂时不可用，稍后会重试');
+    assert.equal((await generate()).body.requiredVersion, '1.6.0');
+    tell('an urgent version stops generation even while its installer can not be had');
+    assert.deepEqual(installations(at('应用 程序')), ['1.4.0']);
+  } finally {
+    if (running) {
+      process.kill(running);
+      await app.until(() => !existsSync(`/proc/${running}`));
+    }
+    rmSync(place, { recursive: true, force: true });
+  }
+}
