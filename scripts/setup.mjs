@@ -59,6 +59,8 @@ function systemPrograms(needs) {
   if (needs.display && !screen && !onPath('Xvfb')) missing.push('xvfb');
   // Folder choosers and message boxes.
   if (needs.display && !onPath('zenity') && !onPath('kdialog')) missing.push('zenity');
+  if (needs.installers && !onPath('makensis')) missing.push('nsis');
+  if (needs.wine && !onPath('wine')) missing.push('wine', 'wine64');
   if (!missing.length) return;
   if (!onPath('apt-get')) throw new Error(`This machine lacks ${missing.join(', ')}. Please install that and start again.`);
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
@@ -78,7 +80,7 @@ function systemPrograms(needs) {
 
 /**
  * Ends the process with a plain message when something can't be put in place.
- * @param {{browser?: boolean, display?: boolean, node22?: boolean}} needs
+ * @param {{browser?: boolean, display?: boolean, node22?: boolean, installers?: boolean, wine?: boolean}} needs
  */
 export async function prepare(needs = {}) {
   try {

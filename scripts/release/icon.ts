@@ -1,0 +1,40 @@
+/** The program's icon in the form that Windows wants. */
+import sharp from 'sharp';
+
+const SIZES = [16, 24, 32, 48, 64, 256];
+
+/** Small ones uncompressed, which every part of Windows reads; the largest as PNG, or it alone would take 256 KB. */
+async function image(picture: Buffer, size: number): Promise<Buffer> {
+  const scaled = sharp(picture).resize(size, size);
+  if (size === 256) return scaled.png({ compressionLevel: 9 }).toBuffer();
+  const pixels = await scaled.ensureAlpha().raw().toBuffer();
+  const header = Buffer.alloc(40);
+  header.writeUInt32LE(40, 0);
+  header.writeInt32LE(size, 4);
+  header.writeInt32LE(size * 2, 8); // colours and the mask, which is empty: the colours have transparency
+  header.writeUInt16LE(1, 12);
+  header.writeUInt16LE(32, 14);
+  const rows = Array.from({ length: size }, (_, row) => {
+    const line = Buffer.from(pixels.subarray(row * size * 4, (row + 1) * size * 4));
+    for (let at = 0; at < line.length; at += 4) [line[at], line[at + 2]] = [line[at + 2]!, line[at]!];
+    return line;
+  });
+  return Buffer.concat([header, ...rows.reverse(), Buffer.alloc(Math.ceil(size / 32) * 4 * size)]);
+}
+
+export async function windowsIcon(picture: Buffer): Promise<Buffer> {
+  const images = await Promise.all(SIZES.map(size => image(picture, size)));
+  const head = Buffer.alloc(6 + 16 * images.length);
+  head.writeUInt16LE(1, 2);
+  head.writeUInt16LE(images.length, 4);
+  let place = head.length;
+  images.forEach((bytes, index) => {
+    const at = 6 + 16 * index;
+    const size = SIZES[index]! % 256;
+    head.set([size, size, 0, 0, 1, 0, 32, 0], at);
+    head.writeUInt32LE(bytes.length, at + 8);
+    head.writeUInt32LE(place, at + 12);
+    place += bytes.length;
+  });
+  return Buffer.concat([head, ...images]);
+}

@@ -1,0 +1,188 @@
+; Installs the program for one user, without asking for rights. The tool that calls this names what to install; see installer.ts.
+;
+;   SETUP.exe /S --updated /D=C:\Any folder     the last argument, without quotes: silently, over an older version
+;
+; Everything is unpacked beside the old version and takes its place at the very end, so that whatever goes wrong before (a full
+; disk, a program that still runs) leaves the old one whole. Exit code 0 means that the new version stands.
+Unicode true
+Target amd64-unicode
+ManifestDPIAware true
+RequestExecutionLevel user
+; Every file is compressed by itself and carries no date: then an update has to fetch only what has changed.
+SetCompressor ${COMPRESSOR}
+SetDateSave off
+SetOverwrite on
+AllowSkipFiles off
+
+!include MUI2.nsh
+!include FileFunc.nsh
+
+!define UNINSTALL_KEY "Software\Microsoft\Windows\CurrentVersion\Uninstall\${NAME}"
+!define OWN_KEY "Software\${NAME}"
+!define COMING "$INSTDIR\.new"
+!define LEAVING "$INSTDIR\.old"
+
+Name "${NAME}"
+OutFile "${OUTPUT}"
+InstallDir "$LOCALAPPDATA\Programs\${NAME}"
+InstallDirRegKey HKCU "${OWN_KEY}" "Folder"
+BrandingText " "
+VIProductVersion "${VERSION}.0"
+VIAddVersionKey /LANG=2052 "ProductName" "${NAME}"
+VIAddVersionKey /LANG=2052 "FileDescription" "${NAME}"
+VIAddVersionKey /LANG=2052 "ProductVersion" "${VERSION}"
+VIAddVersionKey /LANG=2052 "FileVersion" "${VERSION}"
+VIAddVersionKey /LANG=2052 "LegalCopyright" ""
+
+!define MUI_ICON "${ICON}"
+!define MUI_UNICON "${ICON}"
+!define MUI_ABORTWARNING
+!define MUI_FINISHPAGE_RUN "$INSTDIR\${NAME}.exe"
+!insertmacro MUI_PAGE_DIRECTORY
+!insertmacro MUI_PAGE_INSTFILES
+!insertmacro MUI_PAGE_FINISH
+!insertmacro MUI_UNPAGE_CONFIRM
+!insertmacro MUI_UNPAGE_INSTFILES
+!insertmacro MUI_LANGUAGE "SimpChinese"
+
+; Windows lets nobody write to a program that runs. Silently there is nobody to close it.
+!macro RefuseWhileRunning
+  ${Do}
+    ${IfNot} ${FileExists} "$INSTDIR\${NAME}.exe"
+      ${ExitDo}
+    ${EndIf}
+    ClearErrors
+    FileOpen $0 "$INSTDIR\${NAME}.exe" a
+    ${IfNot} ${Errors}
+      FileClose $0
+      ${ExitDo}
+    ${EndIf}
+    MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${NAME} 正在运行。请先保存作品并退出软件，然后重试。" /SD IDCANCEL IDRETRY +3
+    SetErrorLevel 3
+    Quit
+  ${Loop}
+!macroend
+
+; Virus scanners hold new files for a moment.
+!macro MoveSoon FROM TO
+  StrCpy $1 0
+  ${Do}
+    ClearErrors
+    Rename "${FROM}" "${TO}"
+    ${IfNot} ${Errors}
+    ${OrIf} $1 >= 40
+      ${ExitDo}
+    ${EndIf}
+    IntOp $1 $1 + 1
+    Sleep 250
+  ${Loop}
+!macroend
+
+Function .onInit
+  SetShellVarContext current
+FunctionEnd
+
+; The executable comes in pieces, because a new version changes only a few places of it. Adds the piece to what is there.
+Function addPiece
+  System::Call 'kernel32::CreateFileW(w "${COMING}\piece", i 0x80000000, i 1, p 0, i 3, i 0, p 0) p .r1'
+  System::Call 'kernel32::ReadFile(p r1, p r8, i ${PIECE}, *i .r2, p 0) i .r3'
+  System::Call 'kernel32::CloseHandle(p r1)'
+  System::Call 'kernel32::WriteFile(p r9, p r8, i r2, *i .r4, p 0) i .r5'
+  ${If} $3 = 0
+  ${OrIf} $5 = 0
+  ${OrIf} $2 <> $4
+    System::Call 'kernel32::CloseHandle(p r9)'
+    Abort "磁盘空间不足或无法写入"
+  ${EndIf}
+FunctionEnd
+
+Function .onInstFailed
+  SetOutPath "$TEMP"
+  RMDir /r "${COMING}"
+FunctionEnd
+
+Section
+  !insertmacro RefuseWhileRunning
+  RMDir /r "${COMING}"
+  ; An interrupted end of an earlier installation.
+  ${If} ${FileExists} "${LEAVING}\resources\*.*"
+  ${AndIfNot} ${FileExists} "$INSTDIR\resources\*.*"
+    Rename "${LEAVING}\resources" "$INSTDIR\resources"
+  ${EndIf}
+  RMDir /r "${LEAVING}"
+
+  SetOutPath "${COMING}"
+  File /r "${PROGRAM}\*"
+  System::Alloc ${PIECE}
+  Pop $8
+  System::Call 'kernel32::CreateFileW(w "${COMING}\${NAME}.exe", i 0x40000000, i 0, p 0, i 2, i 0x80, p 0) p .r9'
+  !include "${PIECES}"
+  System::Call 'kernel32::FlushFileBuffers(p r9)'
+  System::Call 'kernel32::CloseHandle(p r9)'
+  System::Free $8
+  Delete "${COMING}\piece"
+  WriteUninstaller "${COMING}\Uninstall.exe"
+  SetOutPath "$TEMP"
+
+  CreateDirectory "${LEAVING}"
+  ${If} ${FileExists} "$INSTDIR\resources\*.*"
+    !insertmacro MoveSoon "$INSTDIR\resources" "${LEAVING}\resources"
+    ${If} ${Errors}
+      Abort "旧版本的文件正在使用，请关闭相关程序后重试"
+    ${EndIf}
+  ${EndIf}
+  !insertmacro MoveSoon "${COMING}\resources" "$INSTDIR\resources"
+  ${If} ${Errors}
+    Rename "${LEAVING}\resources" "$INSTDIR\resources"
+    Abort "无法写入安装目录"
+  ${EndIf}
+  ; In one step: at no moment is there no program.
+  System::Call 'kernel32::MoveFileExW(w "${COMING}\${NAME}.exe", w "$INSTDIR\${NAME}.exe", i 9) i .r1'
+  ${If} $1 = 0
+    Rename "$INSTDIR\resources" "${COMING}\resources"
+    Rename "${LEAVING}\resources" "$INSTDIR\resources"
+    Abort "无法替换程序文件"
+  ${EndIf}
+  System::Call 'kernel32::MoveFileExW(w "${COMING}\Uninstall.exe", w "$INSTDIR\Uninstall.exe", i 9)'
+  System::Call 'kernel32::MoveFileExW(w "${COMING}\${NOTICES}", w "$INSTDIR\${NOTICES}", i 9)'
+  RMDir /r "${COMING}"
+  RMDir /r "${LEAVING}"
+
+  ; An update leaves alone what the user has made of the links.
+  ${GetParameters} $0
+  ClearErrors
+  ${GetOptions} $0 "--updated" $1
+  ${If} ${Errors}
+    CreateShortCut "$SMPROGRAMS\${NAME}.lnk" "$INSTDIR\${NAME}.exe"
+    CreateShortCut "$DESKTOP\${NAME}.lnk" "$INSTDIR\${NAME}.exe"
+  ${EndIf}
+  WriteRegStr HKCU "${OWN_KEY}" "Folder" "$INSTDIR"
+  WriteRegStr HKCU "${UNINSTALL_KEY}" "DisplayName" "${NAME}"
+  WriteRegStr HKCU "${UNINSTALL_KEY}" "DisplayVersion" "${VERSION}"
+  WriteRegStr HKCU "${UNINSTALL_KEY}" "DisplayIcon" "$INSTDIR\${NAME}.exe"
+  WriteRegStr HKCU "${UNINSTALL_KEY}" "InstallLocation" "$INSTDIR"
+  WriteRegStr HKCU "${UNINSTALL_KEY}" "UninstallString" '"$INSTDIR\Uninstall.exe"'
+  WriteRegStr HKCU "${UNINSTALL_KEY}" "QuietUninstallString" '"$INSTDIR\Uninstall.exe" /S'
+  WriteRegDWORD HKCU "${UNINSTALL_KEY}" "EstimatedSize" ${SIZE_KB}
+  WriteRegDWORD HKCU "${UNINSTALL_KEY}" "NoModify" 1
+  WriteRegDWORD HKCU "${UNINSTALL_KEY}" "NoRepair" 1
+SectionEnd
+
+; Works, drafts and settings stay. The cache of installers is of no use to anybody.
+Section Uninstall
+  SetShellVarContext current
+  !insertmacro RefuseWhileRunning
+  SetOutPath "$TEMP"
+  RMDir /r "$INSTDIR\resources"
+  RMDir /r "${COMING}"
+  RMDir /r "${LEAVING}"
+  Delete "$INSTDIR\${NAME}.exe"
+  Delete "$INSTDIR\${NOTICES}"
+  Delete "$INSTDIR\Uninstall.exe"
+  RMDir "$INSTDIR"
+  RMDir /r "$APPDATA\${NAME}\app-updates"
+  Delete "$SMPROGRAMS\${NAME}.lnk"
+  Delete "$DESKTOP\${NAME}.lnk"
+  DeleteRegKey HKCU "${UNINSTALL_KEY}"
+  DeleteRegKey HKCU "${OWN_KEY}"
+SectionEnd

@@ -1,0 +1,56 @@
+/** Packs a Windows program into its installer, with Debian's NSIS. */
+import { execFileSync } from 'node:child_process';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { windowsIcon } from './icon.ts';
+import { NAME, NOTICES } from './program.ts';
+
+/** Small enough that a new version number costs little, large enough to be compressed well. */
+const PIECE = 1 << 20;
+
+async function sizeOf(folder: string): Promise<number> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = await Promise.all(entries.filter(entry => entry.isFile()).map(entry => stat(join(entry.parentPath, entry.name))));
+  return files.reduce((sum, { size }) => sum + size, 0);
+}
+
+export interface InstallerOptions {
+  /** The folder that `makeProgram` made. */
+  program: string;
+  version: string;
+  /** The installer's path. */
+  output: string;
+  /** Takes a third of the time and makes it a third larger. */
+  quick?: boolean;
+}
+
+export async function makeInstaller({ program, version, output, quick }: InstallerOptions): Promise<void> {
+  const scratch = await mkdtemp(join(tmpdir(), 'davedu-installer-'));
+  try {
+    const executable = `${NAME}.exe`;
+    const rest = join(scratch, 'program');
+    await cp(program, rest, { recursive: true, filter: file => file !== join(program, executable) });
+    const bytes = await readFile(join(program, executable));
+    const pieces: string[] = [];
+    for (let at = 0; at < bytes.length; at += PIECE) {
+      const piece = join(scratch, `piece-${pieces.length}`);
+      await writeFile(piece, bytes.subarray(at, at + PIECE));
+      pieces.push(`File "/oname=piece" "${piece}"\nCall addPiece\n`);
+    }
+    const [icon, list] = [join(scratch, 'icon.ico'), join(scratch, 'pieces.nsh')];
+    await writeFile(icon, await windowsIcon(await readFile(join(program, 'resources/app/icon.png'))));
+    await writeFile(list, pieces.join(''));
+    await mkdir(join(output, '..'), { recursive: true });
+    const settings = {
+      ...{ NAME, NOTICES, VERSION: version, OUTPUT: output, PROGRAM: rest, PIECES: list, PIECE, ICON: icon },
+      SIZE_KB: Math.ceil((await sizeOf(program)) / 1024),
+      COMPRESSOR: quick ? 'zlib' : 'lzma',
+    };
+    const script = join(import.meta.dirname, 'installer.nsi');
+    const defines = Object.entries(settings).map(([name, value]) => `-D${name}=${value}`);
+    execFileSync('makensis', ['-V2', '-INPUTCHARSET', 'UTF8', ...defines, script], { stdio: ['ignore', 'inherit', 'inherit'] });
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,44 @@
+/** The key that releases are signed with. It lies in a file outside the repository; programs carry only its public half. */
+import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import type { ReleaseSignature } from '../../app/rules/releases.ts';
+
+export interface Signer {
+  /** PEM, as programs carry it. */
+  readonly publicKey: string;
+  sign(bytesAt: (issuedAt: number) => Uint8Array): ReleaseSignature;
+}
+
+export const publicHalf = (key: KeyObject): string => createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString();
+
+/** Everything that one signer signs has the same signing time: that of the release. */
+export function signer(key: KeyObject, issuedAt = Date.now()): Signer {
+  if (key.asymmetricKeyType !== 'ed25519') throw new Error('Releases are signed with an Ed25519 key');
+  return {
+    publicKey: publicHalf(key),
+    sign: bytesAt => ({ algorithm: 'Ed25519', issuedAt, value: sign(null, bytesAt(issuedAt), key).toString('base64') }),
+  };
+}
+
+/** The signer whose key lies in the file that DAVEDU_SIGNING_KEY names. */
+export function readSigner(): Signer {
+  const file = process.env['DAVEDU_SIGNING_KEY'];
+  if (!file) {
+    throw new Error(
+      'A release has to be signed. Make a key with `npm run package -- key FILE` and name the file in DAVEDU_SIGNING_KEY.',
+    );
+  }
+  const found = signer(createPrivateKey(readFileSync(file)));
+  const expected = process.env['DAVEDU_UPDATE_KEY'];
+  if (expected && publicHalf(createPublicKey(expected) as KeyObject) !== found.publicKey) {
+    throw new Error('DAVEDU_UPDATE_KEY is not the public half of the signing key: no program would take this release.');
+  }
+  return found;
+}
+
+/** Never replaces a file: with a lost key, no installed program can be updated any more. */
+export function makeKey(file: string): string {
+  const { privateKey } = generateKeyPairSync('ed25519');
+  writeFileSync(file, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600, flag: 'wx' });
+  return publicHalf(privateKey);
+}
