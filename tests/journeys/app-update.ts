@@ -9,10 +9,20 @@ import { deltaOf, releaseOf, TEST_KEY } from '../../app/updates/installer/test-r
 import { type App, cloudOrigin } from '../harness.ts';
 import { installations, installProgram, makeInstaller, partsOf, releaseInstaller } from '../installed-program.ts';
 import type { Journey, Traveller } from '../journey.ts';
+import { atDisk, atRequest, type Round, startKills } from '../kills/index.ts';
 
 export default {
   title: 'A new version is fetched through cuts, installed when its user wants it, and reported when it failed',
-  run: update,
+  rounds: 7,
+  async run(traveller) {
+    const place = mkdtempSync(join(tmpdir(), 'davedu-installed-'));
+    try {
+      await update(traveller, join(place, 'first'));
+      await killed(traveller, join(place, 'second'));
+    } finally {
+      rmSync(place, { recursive: true, force: true });
+    }
+  },
 } satisfies Journey;
 
 type Action = 'info' | 'check' | 'restart';
@@ -27,8 +37,7 @@ async function check(app: App): Promise<AppUpdateInfo> {
   return info;
 }
 
-async function update({ start, tell }: Traveller): Promise<void> {
-  const place = mkdtempSync(join(tmpdir(), 'davedu-installed-'));
+async function update({ start, tell }: Traveller, place: string): Promise<void> {
   const at = (name: string) => join(place, name);
   installProgram(at('应用 程序'), '1.3.0');
   mkdirSync(at('releases'));
@@ -121,6 +130,55 @@ async function update({ start, tell }: Traveller): Promise<void> {
       process.kill(running);
       await app.until(() => !existsSync(`/proc/${running}`));
     }
-    rmSync(place, { recursive: true, force: true });
   }
+}
+
+const INSTALLER = /app-updates\/[0-9a-f]{64}\.exe$/;
+const crash = { crash: true } as const;
+
+/** Each name begins with what the user does. */
+const MOMENTS = {
+  'check: the new version is about to be recorded': atDisk('before', 'rename', /app-updates\/state\.json$/),
+  'check: half of the installer has come': atRequest('during', { path: /^\/releases\// }),
+  'check: the installer is whole and has no name yet': atDisk('before', 'rename', INSTALLER),
+  'check: the installer has just got its name': atDisk('after', 'rename', INSTALLER),
+  'restart: the installing process is about to start': atDisk('after', 'write', /install-[0-9a-f-]+\.json$/, crash),
+  'restart: everything is saved, and the installation not yet allowed': atDisk('before', 'write', /\.commit$/, crash),
+  'restart: the installation has just been allowed': atDisk('after', 'write', /\.commit$/, crash),
+};
+
+/** However the program ends, only an installation that it has allowed takes place, and the next start opens one whole version. */
+async function killed(traveller: Traveller, place: string): Promise<void> {
+  const [installed, releases] = [join(place, '应用 程序'), join(place, 'releases')];
+  installProgram(installed, '1.3.0');
+  const env = { DAVEDU_UPDATE_SYSTEM: 'win32-x64', DAVEDU_UPDATE_KEY: TEST_KEY };
+  const kills = await startKills(traveller, { as: 'demo', installed, cloud: { releases }, env });
+  const { app, until } = kills;
+  const isReady = async () => (await ask(app, 'info')).status === 'ready';
+  const allowed: string[] = [];
+  const versionOf = ({ number }: Round) => `1.4.${number}`;
+  await kills.run({
+    moments: MOMENTS,
+    async prepare(round) {
+      const version = versionOf(round);
+      app.cloud.inside.releases.publish('app', releaseInstaller(releases, cloudOrigin, version, makeInstaller(version)));
+      if (round.moment.startsWith('check')) return;
+      await ask(app, 'check');
+      await until(isReady);
+    },
+    work: ({ moment }) => ask(app, moment.startsWith('check') ? 'check' : 'restart'),
+    async whileDead(round) {
+      if (!round.moment.endsWith('allowed') || round.moment.includes('not yet')) return;
+      allowed.push(versionOf(round));
+      await app.until(() => installations(installed).length === allowed.length);
+    },
+    async check(round) {
+      const { version } = await app.page.evaluate(() => window.DaveduClientRelease!.info());
+      assert.equal(version, allowed.at(-1) ?? '1.3.0');
+      // Nobody asks for it again: the download goes on by itself.
+      if (version !== versionOf(round)) await until(isReady);
+      assert.deepEqual(installations(installed), allowed);
+    },
+  });
+  traveller.tell(`only what had been allowed was installed: ${allowed.join(', ')}`);
 }

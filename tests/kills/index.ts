@@ -154,7 +154,7 @@ export async function startKills({ start, tell, times }: Traveller, options: App
     await Promise.race([acting, pause(2000)]);
     aim = null;
     writeOrders();
-    dropUnflushed(join(folder, 'unflushed.jsonl'), [app.home, app.userData]);
+    if (!moment.crash) dropUnflushed(join(folder, 'unflushed.jsonl'), [app.home, app.userData]);
     return hit;
   };
 

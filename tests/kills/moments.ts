@@ -27,6 +27,8 @@ export type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir
 interface Counted {
   /** So many that fit pass first. */
   skip?: number;
+  /** Only the program ends and not the computer: what it has written stays, and processes that it has started go on. */
+  crash?: true;
 }
 
 export type Moment = Counted &
