@@ -12,7 +12,7 @@ export interface Jobs {
   /** The card's running job, else the last one of the kind that it generates. */
   state(node: CanvasNode): CanvasJob | undefined;
   isGenerating(node: CanvasNode): boolean;
-  /** An unfinished video always holds a restart up; a picture or an upscale only while it is being followed. */
+  /** A video holds a restart up until it is finished or the cloud doesn't know it; a picture or an upscale while it is followed. */
   holdsUpRestart(): boolean;
 }
 
@@ -30,7 +30,7 @@ export function createJobs(api: GenerationApi): Jobs {
     state: node => running(node) ?? (modeOf(node) === 'video' ? videos : images).state(node),
     isGenerating: node => running(node) !== undefined,
     holdsUpRestart() {
-      const hasVideo = api.store.board?.videoJobs?.some(job => isPending(job) && job.status !== 'cancelled');
+      const hasVideo = api.store.board?.videoJobs?.some(job => videos.isUnderWay(job) && job.status !== 'cancelled');
       return hasVideo || images.isFollowing() || upscales.isFollowing();
     },
   };

@@ -53,8 +53,10 @@ test.each<[object, string]>([
   [{ status: 422, submissionOutcomeUnknown: true }, '正在核对原提交，请勿重复生成；暂未查到记录，可联系管理员核对'],
 ])('a submission that fails with %j is not sent again', async (failure, message) => {
   const { submit, job } = videoJob(failure);
-  await resume({ videoJobs: [job] });
+  const { jobs } = await resume({ videoJobs: [job] });
   expect([submit.mock.calls.length, job.message]).toEqual([1, message]);
+  // Nothing is left of it but the question where it is.
+  expect(jobs.holdsUpRestart()).toBe(false);
 });
 
 test('a video that could not be stored as submitting is not sent, and stays queued', async () => {

@@ -28,6 +28,9 @@ const WAIT_MS = { usual: 5000, least: 2500, most: 30_000, undecided: 10_000, ser
 
 type VideoWatch = Watch<CanvasVideoJob>;
 
+/** Sent, as far as is known here, and unknown to the cloud. Looking for them may never end. */
+const unfound = new WeakSet<CanvasVideoItem>();
+
 let ownFrame: HTMLIFrameElement | undefined;
 
 /** Outside the workspace the page keeps a video page of its own, out of sight. */
@@ -115,12 +118,14 @@ async function advance(watch: VideoWatch, item: CanvasVideoItem): Promise<number
   if (!item.taskId) {
     const { state, taskId, message } = await service.lookupCanvas(item.key, job);
     if (!watch.current()) return 0;
+    unfound.delete(item);
     if (state === 'found' && taskId) item.taskId = taskId;
     else if (state === 'not_found' && item.status === 'queued') item.taskId = await submit(watch, item, service);
     else if (state === 'not_submitted' || state === 'deleted' || state === 'expired') {
       fail(job.items.filter(isPending), message || '原任务已结束');
       return 0;
     } else {
+      if (state === 'not_found') unfound.add(item);
       job.message = `正在核对原提交，请勿重复生成${state === 'not_found' ? '；暂未查到记录，可联系管理员核对' : ''}`;
       return WAIT_MS.undecided;
     }
@@ -174,6 +179,8 @@ async function drive(watch: VideoWatch): Promise<void> {
 }
 
 export interface VideoJobs extends Watchers<CanvasVideoJob> {
+  /** Something is left to do for the job, and not only to look for an order that never arrived. */
+  isUnderWay(job: CanvasVideoJob): boolean;
   catalog(): Promise<VideoServiceModel[]>;
   start(node: CanvasNode): Promise<void>;
 }
@@ -240,5 +247,10 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
     });
   }
 
-  return { ...watchers, catalog, start };
+  const isUnderWay = (job: CanvasVideoJob) => {
+    const next = job.items.find(isPending);
+    return isPending(job) && !(next && unfound.has(next));
+  };
+
+  return { ...watchers, catalog, start, isUnderWay };
 }
