@@ -181,7 +181,7 @@ it('does nothing where it is disabled, and trusts no folder that leads elsewhere
   expect(await server.names()).toEqual([]);
 
   await mkdir(join(server.folder, 'real'));
-  await symlink(join(server.folder, 'real'), join(server.folder, 'link'));
+  await symlink(join(server.folder, 'real'), join(server.folder, 'link'), 'junction');
   await expect(server.service({ directory: join(server.folder, 'link') }).init()).rejects.toThrow('更新缓存目录不可用');
   expect(() => server.service({ origin: 'http://cloud.test' })).toThrow('更新服务地址无效');
 });
