@@ -22,6 +22,8 @@ export const pageFiles = {
     { file: 'client-updates.js', kind: 'module' },
     { file: 'update-restart-gate.js', kind: 'script' },
   ],
+  /** Added to the host page by `client-updates.js`. */
+  updateAdditions: { gate: 'desktop-ui-updates.js', style: 'client-updates.css' },
   demoAdditions: { script: 'demo-experience.js', style: 'demo-experience.css' },
   /** Modules that the main process has the window import. */
   referenceReader: 'local-project-reference-reader.js',

@@ -149,12 +149,3 @@ export function promptCatalog(): PromptCatalog {
     templates: Object.fromEntries(PURPOSE_KEYS.map(key => [key, prompts[key]])) as PromptsRelease['templates'],
   };
 }
-
-/** The release that an installed record holds, or none when the record is missing or no longer valid. */
-export function installedPrompts(stored: unknown): PromptsRelease | null {
-  try {
-    return validateRelease('prompts', stored);
-  } catch {
-    return null;
-  }
-}

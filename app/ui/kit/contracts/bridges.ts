@@ -37,10 +37,18 @@ export interface DaveduDownloadSettings {
   onNotice(callback: (notice: string | DownloadNotice) => void): () => void;
 }
 
+export interface ClientReleaseInfo {
+  version: string;
+  development: boolean;
+  demo: boolean;
+  platform: string;
+  arch: string;
+}
+
 export interface DaveduClientRelease {
-  info(): Promise<{ version: string; development: boolean; demo: boolean; platform: string; arch: string }>;
-  pageUpdates(action: 'info' | 'check'): Promise<unknown>;
-  appUpdates(action: 'info' | 'check' | 'restart' | 'restart-discard'): Promise<unknown>;
+  info(): Promise<ClientReleaseInfo>;
+  pageUpdates?(action: 'info' | 'check'): Promise<unknown>;
+  appUpdates?(action: 'info' | 'check' | 'restart' | 'restart-discard'): Promise<unknown>;
   readDraft?(): Promise<unknown>;
   saveDraft?(value: unknown): Promise<unknown>;
 }

@@ -1,0 +1,10 @@
+// Whether the user is in the middle of something that a dialog would interrupt.
+
+const takesSpace = (element: Element) => element.getClientRects().length > 0;
+
+/** A dialog of the page, or the desktop's question whether to leave. */
+export const hasOpenDialog = (document: Document): boolean =>
+  [...document.querySelectorAll('dialog[open], [aria-modal="true"], #desktopExitModal:not([hidden])')].some(takesSpace);
+
+export const playsMedia = (document: Document): boolean =>
+  [...document.querySelectorAll<HTMLMediaElement>('video, audio')].some(media => !media.paused && !media.ended);

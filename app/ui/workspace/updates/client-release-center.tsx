@@ -1,0 +1,499 @@
+// Where the makers of the service write what a release brings, look at it as users will, and publish it. The draft lies on this
+// computer; a publication keeps its identity until the cloud has answered, so that a repeated attempt publishes nothing twice.
+import type { VNode } from 'preact';
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { notice } from '../../../rules/notice.ts';
+import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
+import {
+  type AvailableUpdate,
+  PUBLISHED_STYLES,
+  promptCatalog,
+  PURPOSE_KEYS,
+  type ReleaseKind,
+  validateRelease,
+} from '../../../rules/release-validation.ts';
+import {
+  type AppRelease,
+  compareVersions,
+  normalizeUpdateMode,
+  type PromptsRelease,
+  type UpdateMode,
+} from '../../../rules/releases.ts';
+import { TEMPLATE_LABELS } from '../../../rules/workflow-core.ts';
+import { createActions } from '../../kit/action.ts';
+import type { ClientReleaseInfo, DaveduClientRelease } from '../../kit/contracts/bridges.ts';
+import { Button } from '../../kit/design/button.tsx';
+import { DialogClose, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
+import { Field } from '../../kit/design/field.tsx';
+import { Select, type SelectOption } from '../../kit/design/select.tsx';
+import { bridgeMessage } from '../../kit/desktop.ts';
+import { operationId } from '../../kit/one-time.ts';
+import { request, RequestFailure, withUserMessage } from '../../kit/request.ts';
+import { beijingTime } from '../../kit/times.ts';
+
+const ADDRESS = '/api/admin/client-release';
+const READ_LIMIT_MS = 12_000;
+const PUBLISH_LIMIT_MS = 20_000;
+
+const KINDS: readonly SelectOption<ReleaseKind>[] = [
+  { value: 'app', label: '软件功能更新 · EXE 下载通知' },
+  { value: 'prompts', label: '仅提示词模板 · 无需重装' },
+];
+const MODES: readonly SelectOption<UpdateMode>[] = [
+  { value: 'optional', label: '普通更新 · 可稍后重启' },
+  { value: 'required', label: '强制更新 · 准备好后重启' },
+  { value: 'urgent', label: '紧急修复 · 立即暂停新生成' },
+];
+const MODE_NAMES: Record<UpdateMode, string> = { optional: '普通可选更新', required: '强制更新', urgent: '紧急修复' };
+const PROMPTS: readonly SelectOption<string>[] = [
+  ...PUBLISHED_STYLES.map(([id, label]) => ({ value: `style:${id}`, label })),
+  ...PURPOSE_KEYS.map(key => ({ value: `template:${key}`, label: `${TEMPLATE_LABELS[key]}模板` })),
+];
+
+type Collected = { kind: 'app'; release: AppRelease } | { kind: 'prompts'; release: PromptsRelease };
+
+type Draft = Collected & {
+  /** The publication that the draft builds on; 0 when none is known. */
+  revision: number;
+  /** Names one attempt to publish exactly this content. */
+  mutationId: string;
+};
+
+interface Published {
+  revision: number;
+  app?: AppRelease | null;
+  prompts?: PromptsRelease | null;
+}
+
+interface CenterOptions {
+  bridge: DaveduClientRelease;
+  info: ClientReleaseInfo;
+  preview(item: AvailableUpdate): void;
+  onPublished(): Promise<void>;
+}
+
+/** The cloud's answer; without a reply that says so, nothing has succeeded. */
+async function ask(
+  method: 'GET' | 'PUT',
+  json?: Draft,
+): Promise<{ status: number; answer: JsonObject; published: Published | null }> {
+  const timeoutMs = method === 'GET' ? READ_LIMIT_MS : PUBLISH_LIMIT_MS;
+  try {
+    const answer = objectOf(await request<unknown>(ADDRESS, { method, json, timeoutMs, okFalse: 'passes' }));
+    const confirmed = answer['ok'] === true && Number.isSafeInteger(answer['revision']);
+    return { status: 200, answer, published: confirmed ? (answer as unknown as Published) : null };
+  } catch (error) {
+    if (!(error instanceof RequestFailure)) throw withUserMessage(error);
+    return { status: error.status ?? 0, answer: error.reply, published: null };
+  }
+}
+
+const versionOf = (release: { version: string } | null | undefined) => (release ? `v${release.version}` : '暂无');
+
+let open: OpenDialog | null = null;
+
+export function openReleaseCenter({ bridge, info, preview, onPublished }: CenterOptions): void {
+  if (open) return;
+  const form = {
+    kind: 'app' as ReleaseKind,
+    version: '',
+    size: '',
+    minClientVersion: info.version,
+    updateMode: 'optional' as UpdateMode,
+    downloadUrl: '',
+    notes: '',
+  };
+  let catalog = promptCatalog();
+  let promptKey = 'style:film';
+  let published: Published | null = null;
+  let draft: Draft | null = null;
+  /** The installer of a loaded draft. Its hashes and signature hold as long as nobody changes what they stand for. */
+  let prepared: AppRelease | null = null;
+  let cloudLine = '';
+  let status = '';
+
+  const actions = createActions({
+    onChange: redraw,
+    report: error => say(bridgeMessage(error instanceof Error ? error : messageOf(error))),
+  });
+  function redraw(): void {
+    dialog.update(<Body />);
+  }
+  function say(text: string): void {
+    status = notice.text(text);
+    redraw();
+  }
+  function change(part: Partial<typeof form>): void {
+    Object.assign(form, part);
+    redraw();
+  }
+
+  /** The text that stands behind a key of the prompt list. */
+  const promptAt = (key: string) => {
+    const [group, id = ''] = key.split(':');
+    const style = group === 'style' ? catalog.styles.find(one => one.id === id) : undefined;
+    const purpose = id as keyof PromptsRelease['templates'];
+    return {
+      text: style ? style.prompt : catalog.templates[purpose],
+      write(text: string) {
+        if (style) style.prompt = text;
+        else catalog.templates[purpose] = text;
+        redraw();
+      },
+    };
+  };
+
+  function collect(): Collected {
+    const { kind, notes, downloadUrl, size, updateMode, minClientVersion } = form;
+    const version = form.version.trim();
+    if (kind === 'prompts')
+      return { kind, release: validateRelease(kind, { version, notes, minClientVersion: minClientVersion.trim(), ...catalog }) };
+    const { sha256, bytes, signature } = prepared ?? {};
+    const hashes = { ...(sha256 !== undefined && { sha256 }), ...(bytes !== undefined && { bytes }) };
+    const release = validateRelease(kind, { version, notes, downloadUrl, size, updateMode, ...hashes });
+    const signed = signature && (['version', 'downloadUrl', 'sha256', 'bytes', 'updateMode'] as const);
+    return { kind, release: signed?.every(key => release[key] === prepared?.[key]) ? { ...release, signature } : release };
+  }
+
+  const isRetry = ({ kind, release }: Collected) =>
+    Boolean(draft?.mutationId) &&
+    JSON.stringify({ kind, release }) === JSON.stringify({ kind: draft?.kind, release: draft?.release });
+
+  async function store(collected: Collected, identity: Pick<Draft, 'revision' | 'mutationId'>): Promise<Draft> {
+    if (!bridge.saveDraft) throw new Failure('仅本机开发版可以管理发布草稿');
+    const { kind, release } = collected;
+    const { revision, mutationId } = identity;
+    draft = (await bridge.saveDraft({ kind, release, revision, mutationId })) as Draft;
+    return draft;
+  }
+  const saveDraft = (collected: Collected): Promise<Draft> =>
+    store(collected, draft && isRetry(collected) ? draft : { revision: published?.revision ?? 0, mutationId: '' });
+
+  function load(value: unknown): void {
+    if (!isObject(value)) return;
+    const kind = value['kind'] as ReleaseKind;
+    const release = validateRelease(kind, value['release']);
+    draft = { ...value, kind, release } as Draft;
+    const { version, notes } = release;
+    if ('styles' in release) {
+      const { styles, templates, minClientVersion } = release;
+      catalog = { styles, templates };
+      prepared = null;
+      change({ kind, version, notes, size: '', downloadUrl: '', updateMode: 'optional', minClientVersion });
+    } else {
+      prepared = { ...release, ...normalizeUpdateMode(release) };
+      const { size, downloadUrl, updateMode } = prepared;
+      change({ kind, version, notes, size, downloadUrl, updateMode, minClientVersion: info.version });
+    }
+  }
+
+  async function readPublished(): Promise<void> {
+    published = null;
+    redraw();
+    const { answer, published: found } = await ask('GET');
+    if (!found) throw new Failure(stringOf(answer['error']) || '云端尚未接入版本发布功能，需要先更新云端服务。');
+    published = found;
+    cloudLine = `云端已发布：客户端 ${versionOf(found.app)}；提示词 ${versionOf(found.prompts)}。当前客户端 v${info.version}。`;
+  }
+
+  async function publish(): Promise<void> {
+    if (!published) throw new Failure('请先读取云端版本');
+    const collected = collect();
+    const { kind, release } = collected;
+    if (kind === 'app' && !info.demo) {
+      await saveDraft(collected);
+      throw new Failure('此窗口仅用于本地模拟更新。正式版本须先完成构建、上传和线上验收；当前草稿已保留。');
+    }
+    const before = published[kind];
+    // The first attempt of a retry may have arrived: then this version is already there.
+    if (!isRetry(collected) && before && compareVersions(before.version, release.version) >= 0)
+      throw new Failure(`云端已有此类型 v${before.version}，请填写更高版本号。`);
+    if (!(await confirmPublication(collected, info.demo))) return;
+
+    let sent = await saveDraft(collected);
+    // Kept before it leaves: an attempt whose outcome stays unknown is repeated under the same name.
+    if (!sent.mutationId) sent = await store(sent, { revision: sent.revision, mutationId: operationId() });
+    const { status: code, answer, published: now } = await ask('PUT', sent);
+    if (!now) {
+      const reason = stringOf(answer['error']);
+      if (code !== 409) throw new Failure(reason || '发布结果未确认，请保留草稿重试');
+      published = null;
+      await store(sent, { revision: 0, mutationId: '' });
+      throw new Failure(`${reason || '发布记录冲突'}。请点击“读取云端版本”，核对版本号后重试；草稿已保留。`);
+    }
+    published = now;
+    cloudLine = `已发布记录 ${now.revision} · ${beijingTime(answer['publishedAt'], '')}`;
+    say(`${info.demo ? '已发布到本地模拟客户端' : '发布成功'}：v${release.version}。`);
+    await onPublished();
+  }
+
+  const saveLocally = () =>
+    actions.run(async () => {
+      await saveDraft(collect());
+      say('草稿已保存到本机，尚未发布。');
+    });
+  const showPreview = () =>
+    actions.run(() => {
+      const { kind, release } = collect();
+      preview({ kind, ...release, compatible: true } as AvailableUpdate);
+    });
+  const readAgain = () =>
+    actions.run(async () => {
+      await readPublished();
+      say('已读取云端版本。本地编辑内容保持不变。');
+    });
+
+  function AppFields({ disabled }: { disabled: boolean }): VNode {
+    return (
+      <>
+        <Field label="更新方式">
+          <Select
+            name="updateMode"
+            value={form.updateMode}
+            options={MODES}
+            disabled={disabled}
+            onChange={updateMode => change({ updateMode })}
+          />
+        </Field>
+        <Field label="安装包大小">
+          <input
+            class="input"
+            name="size"
+            maxLength={50}
+            placeholder="例如 173 MB"
+            value={form.size}
+            disabled={disabled}
+            onInput={event => change({ size: event.currentTarget.value })}
+          />
+        </Field>
+        <div class="whole">
+          <Field label="新版安装包下载地址">
+            <input
+              class="input"
+              name="downloadUrl"
+              type="url"
+              required
+              maxLength={2048}
+              placeholder="https://…/DaveduAI-Setup-1.3.0-x64.exe"
+              value={form.downloadUrl}
+              disabled={disabled}
+              onInput={event => {
+                prepared = null;
+                change({ downloadUrl: event.currentTarget.value });
+              }}
+            />
+          </Field>
+        </div>
+      </>
+    );
+  }
+
+  function PromptFields({ disabled }: { disabled: boolean }): VNode {
+    const { text, write } = promptAt(promptKey);
+    return (
+      <>
+        <Field label="最低客户端版本">
+          <input
+            class="input"
+            name="minClientVersion"
+            required
+            maxLength={20}
+            value={form.minClientVersion}
+            disabled={disabled}
+            onInput={event => change({ minClientVersion: event.currentTarget.value })}
+          />
+        </Field>
+        <Field label="编辑提示词">
+          <Select
+            name="promptKey"
+            value={promptKey}
+            options={PROMPTS}
+            disabled={disabled}
+            onChange={key => {
+              promptKey = key;
+              redraw();
+            }}
+          />
+        </Field>
+        <textarea
+          class="input whole"
+          name="promptText"
+          aria-label="待发布提示词"
+          rows={4}
+          maxLength={4000}
+          value={text}
+          disabled={disabled}
+          onInput={event => write(event.currentTarget.value)}
+        />
+        <Button
+          kind="quiet"
+          size="s"
+          class="whole"
+          icon="rotate-cw"
+          disabled={disabled}
+          onClick={() => {
+            catalog = promptCatalog();
+            say('已载入本地代码中的模板，尚未发布。');
+          }}
+        >
+          载入本地代码中的模板
+        </Button>
+      </>
+    );
+  }
+
+  function Body(): VNode {
+    const disabled = actions.busy;
+    const forApp = form.kind === 'app';
+    return (
+      <form
+        onSubmit={event => {
+          event.preventDefault();
+          void actions.run(publish);
+        }}
+      >
+        <DialogClose label="关闭更新测试" disabled={disabled} onPress={() => dialog.dismiss()} />
+        <header>
+          <small class="eyebrow">仅本机开发版可见</small>
+          <h2 id="clientReleaseCenterTitle">提示词与客户端更新通知</h2>
+          <p class="hint">
+            {info.demo
+              ? '模拟发布：仅修改这台电脑的测试数据，不连接真实云端。'
+              : '本地保存不会推送给用户。只有核对并确认发布后，客户端才会收到更新提醒。'}
+          </p>
+        </header>
+        <div class="release-fields">
+          <Field label="更新类型">
+            <Select
+              name="kind"
+              value={form.kind}
+              options={KINDS}
+              disabled={disabled}
+              onChange={kind => {
+                prepared = null;
+                change({ kind, version: '', updateMode: 'optional' });
+              }}
+            />
+          </Field>
+          <Field label="发布版本号">
+            <input
+              class="input"
+              name="version"
+              required
+              maxLength={20}
+              placeholder="例如 1.3.0"
+              value={form.version}
+              disabled={disabled}
+              onInput={event => {
+                prepared = null;
+                change({ version: event.currentTarget.value, updateMode: 'optional' });
+              }}
+            />
+          </Field>
+          {forApp ? <AppFields disabled={disabled} /> : <PromptFields disabled={disabled} />}
+          <div class="whole">
+            <Field label="更新说明">
+              <textarea
+                class="input"
+                name="notes"
+                required
+                rows={5}
+                maxLength={10_000}
+                placeholder="写明新增功能、优化和修复，用户将直接看到这些内容。"
+                value={form.notes}
+                disabled={disabled}
+                onInput={event => change({ notes: event.currentTarget.value })}
+              />
+            </Field>
+          </div>
+          <p class="hint whole">
+            {forApp
+              ? '本窗口用于模拟客户端与提示词更新，保存草稿或预览不会发布真实版本。正式版本需完成构建、上传和线上验收。'
+              : '这里只更新提示词模板，不会更新注册、充值、权限等软件功能。包含9种画风与角色、场景、道具、分镜图、视频模板，用户安装后自行载入。'}
+          </p>
+        </div>
+        <footer>
+          <p class="hint">{cloudLine}</p>
+          <p class="status" role="status">
+            {status}
+          </p>
+          <div class="actions">
+            <Button disabled={disabled} onClick={saveLocally}>
+              保存本地草稿
+            </Button>
+            <Button disabled={disabled} onClick={showPreview}>
+              预览用户弹窗
+            </Button>
+            <Button disabled={disabled} onClick={readAgain}>
+              读取云端版本
+            </Button>
+            <Button kind="primary" type="submit" disabled={disabled || !published}>
+              核对并发送通知
+            </Button>
+          </div>
+        </footer>
+      </form>
+    );
+  }
+
+  const dialog = openDialog({
+    id: 'clientReleaseCenter',
+    label: '提示词与客户端更新通知',
+    class: 'release-center',
+    dismiss: 'escape',
+    busy: () => actions.busy,
+    body: <Body />,
+    onClose() {
+      open = null;
+    },
+  });
+  open = dialog;
+  dialog.element.dataset.updateDialog = '';
+  void actions.run(async () => {
+    load(await bridge.readDraft?.());
+    await readPublished();
+  });
+}
+
+/** True only when the maker confirms; every other way out publishes nothing. */
+function confirmPublication({ kind, release }: Collected, demo: boolean): Promise<boolean> {
+  const mode = kind === 'app' ? ` · ${MODE_NAMES[release.updateMode]}` : '';
+  const reach = demo ? '仅本地测试' : '面向所有用户';
+  return new Promise(resolve => {
+    const dialog = openDialog({
+      label: '确认发送更新通知？',
+      class: 'update-dialog',
+      dismiss: 'escape',
+      onClose: () => resolve(false),
+      body: (
+        <>
+          <header>
+            <h2>确认发送更新通知？</h2>
+            <p class="number">
+              {kind === 'app' ? '客户端' : '提示词'} v{release.version}
+              {mode} · {reach}
+            </p>
+          </header>
+          <p class="notes">{release.notes}</p>
+          <p class="hint">
+            这一步只发送更新通知。请确认对应内容已准备好；软件功能更新还需网站已上线、EXE
+            已上传且可下载。客户端会在下次检查时收到提醒。
+          </p>
+          <div class="actions">
+            <Button onClick={() => dialog.close()}>返回修改</Button>
+            <Button
+              kind="primary"
+              onClick={() => {
+                resolve(true);
+                dialog.close();
+              }}
+            >
+              确认发布
+            </Button>
+          </div>
+        </>
+      ),
+    });
+    dialog.element.dataset.updateDialog = '';
+  });
+}

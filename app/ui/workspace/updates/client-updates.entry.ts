@@ -1,0 +1,4 @@
+import './updates.css';
+import { startClientUpdates } from './client-updates.ts';
+
+void startClientUpdates();
