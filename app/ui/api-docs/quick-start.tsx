@@ -62,7 +62,7 @@ function KeyTest({ reading, model }: { reading: Reading; model: string }): VNode
       </summary>
       <div class="account-section">
         <p class="hint">仅向当前站点读取模型与余额，不上传素材、不创建视频。Key 仅用于本次检查，不保存、不放进复制示例。</p>
-        <div class="api-pickers">
+        <div class="api-pickers" data-unsaved="false">
           <Field label="接口地址">
             <input id="apiCheckOrigin" class="input" readOnly value={location.origin} />
           </Field>

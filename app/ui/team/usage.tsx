@@ -124,7 +124,7 @@ export function createUsage(team: TeamPage) {
       about="选择日期查看当天使用金额，累计已用额度不受日期筛选影响。"
       tools={<Button onClick={() => void load()}>刷新用量</Button>}
     >
-      <div class="team-filters">
+      <div class="team-filters" data-unsaved="false">
         <Field label="员工">
           <Select
             value={query.employee}

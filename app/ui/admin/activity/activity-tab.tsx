@@ -111,7 +111,7 @@ export function createActivityTab(admin: AdminConsole): ConsoleTab {
         : '今天起暂无符合条件的记录。';
     return (
       <>
-        <form class="tools" noValidate onSubmit={submitting(() => read(1))}>
+        <form class="tools" data-unsaved="false" noValidate onSubmit={submitting(() => read(1))}>
           {choice('view', '记录分类', VIEWS)}
           <SearchField label="搜索创作记录" placeholder="账号、名称或请求编号" {...bind(admin, filter, 'q')} />
           {choice('action', '功能', [['', '全部功能'], ...Object.entries(ACTIONS)])}

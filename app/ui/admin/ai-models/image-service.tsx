@@ -153,7 +153,7 @@ export function createImageService(admin: AdminConsole) {
     const locked = !usable || busy || testing;
     const keyPlaceholder = saved?.apiKeyConfigured ? '已保存，留空保留现有密钥' : '首次启用外部接口时必填';
     return (
-      <form class="long-form" id="imageSettingsForm" onSubmit={submitting(save)}>
+      <form class="long-form" id="imageSettingsForm" data-unsaved={String(dirty)} onSubmit={submitting(save)}>
         <div class="admin-group">
           <h2>AI 生图 API 配置</h2>
           <p class="hint">填写服务商提供的生图接口地址、API Key 和模型名称。保存后立即用于前台生图。</p>
@@ -210,7 +210,7 @@ export function createImageService(admin: AdminConsole) {
   function SelfTest(): VNode {
     const tiers = Object.keys(saved ? enabledTiersOf(saved) : {}).map(key => [key, key.toUpperCase()] as const);
     return (
-      <section class="admin-group">
+      <section class="admin-group" data-unsaved="false">
         <h2>接口自检</h2>
         <p class="hint">
           使用已保存的地址、密钥和模型，真实生成 1

@@ -53,7 +53,7 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
     );
     return (
       <>
-        <div class="tools">
+        <div class="tools" data-unsaved="false">
           <ActionButton admin={admin} id="modelOrderBtn" run={() => openModelOrder(admin, order => tell({ order }))}>
             模型排序
           </ActionButton>

@@ -50,7 +50,7 @@ export function createLedgerTab(admin: AdminConsole): ConsoleTab {
     },
     View: () => (
       <>
-        <form class="tools" onSubmit={submitting(() => list.turnTo(1))}>
+        <form class="tools" data-unsaved="false" onSubmit={submitting(() => list.turnTo(1))}>
           <Select id="ledgerKind" label="类型" options={kinds} value={filters.kind} onChange={chooseKind} />
           <SearchField id="ledgerSearch" label="搜索账号" {...bind(admin, filters, 'q')} />
           <Button type="submit">搜索</Button>

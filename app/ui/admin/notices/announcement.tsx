@@ -47,7 +47,12 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
     load: () => data.loadData({ reuse: true, scope: 'announcement' }),
     View: () => (
       <div class="admin-scroll">
-        <form class="admin-group announcement-form" aria-label="系统公告" onSubmit={submitting(save)}>
+        <form
+          class="admin-group announcement-form"
+          aria-label="系统公告"
+          data-unsaved={String(edited !== null)}
+          onSubmit={submitting(save)}
+        >
           <p class="hint">
             启用后，用户进入首页会自动弹出公告；已打开首页会在 30
             秒内检查更新。用户可选择「今天不再提醒」或「已读」，也可点击顶部铃铛重新查看。每次保存都会作为新通知提醒。

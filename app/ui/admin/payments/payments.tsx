@@ -153,6 +153,7 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
   let channels = new Map<string, PaymentChannelSettings>();
   let supported = false;
   let busy = false;
+  let edited = false;
   let message: Message | null = null;
 
   function configured(): PaymentChannelSettings | undefined {
@@ -162,12 +163,18 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
 
   function fill(provider = form.provider): void {
     form.provider = provider;
+    edited = false;
     const { min = 1, max = 5000 } = channels.get(provider) ?? {};
     const { gateway = DEFAULT_GATEWAY, pid = '', channelId = '', enabled = false } = configured() ?? {};
     Object.assign(form, { gateway, pid, channelId, enabled, merchantKey: '', min: String(min), max: String(max) });
     message = {
       text: enabled ? '当前渠道已启用。请完成小额真实支付验收后向用户开放。' : '当前渠道关闭，可先保存资料，补齐后启用。',
     };
+    page.redraw();
+  }
+
+  function markEdited(): void {
+    edited = true;
     page.redraw();
   }
 
@@ -215,7 +222,7 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
     const locked = busy || !supported || !channels.size;
     return (
       <div class="admin-scroll">
-        <form class="admin-group" onSubmit={submitting(save)}>
+        <form class="admin-group" data-unsaved={String(edited)} onInput={markEdited} onSubmit={submitting(save)}>
           <h2>在线扫码充值</h2>
           <p class="hint">
             使用码支付商户后台「API 接口」中的商户 ID 和密钥。先在码支付绑定收款通道，再保存配置并启用对应支付方式。

@@ -129,7 +129,7 @@ function StylesView({ library }: Props): VNode {
             </Button>
           ))}
         </nav>
-        <form id="styleForm" onSubmit={submitting(() => library.save())}>
+        <form id="styleForm" data-unsaved={String(library.dirty)} onSubmit={submitting(() => library.save())}>
           <div class="admin-scroll long-form">
             <Group disabled={locked}>
               <Basics library={library} />

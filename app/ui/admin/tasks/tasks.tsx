@@ -205,7 +205,7 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
       .sort((a, b) => a.localeCompare(b))
       .map(value => ({ value, label: taskSourceName(value) }));
     return (
-      <form class="tools" onSubmit={submitting(() => filter({}))}>
+      <form class="tools" data-unsaved="false" onSubmit={submitting(() => filter({}))}>
         <Select id="taskKind" label="任务类型" options={KINDS} value={kind} onChange={next => filter({ kind: next })} />
         <Select
           id="taskModel"

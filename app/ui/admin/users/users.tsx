@@ -89,7 +89,7 @@ export function createUsersTab(admin: AdminConsole): ConsoleTab {
     usersPage = Math.min(usersPage, pages);
     return (
       <>
-        <form class="tools" onSubmit={submitting(() => turnTo(1))}>
+        <form class="tools" data-unsaved="false" onSubmit={submitting(() => turnTo(1))}>
           <SearchField
             id="userSearchInput"
             label="搜索账号或邮箱"

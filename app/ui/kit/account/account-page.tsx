@@ -38,7 +38,11 @@ export const Section = ({ id, title, about, tools, children }: SectionProps): VN
         <h2>{title}</h2>
         {about && <p class="hint">{about}</p>}
       </div>
-      {tools && <div class="row">{tools}</div>}
+      {tools && (
+        <div class="row" data-unsaved="false">
+          {tools}
+        </div>
+      )}
     </header>
     {children}
   </section>

@@ -1,4 +1,7 @@
 // A page's answers to the two update gates: the restart of the application, and the quiet reload of the pages.
+//
+// A page that answers no restart is judged by its fields: what was typed or stands in them counts as unsaved. Below an element
+// with `data-unsaved="false"` it doesn't: filters, and settings that are saved.
 import type { RestartCheck } from '../contracts/page.ts';
 
 /**

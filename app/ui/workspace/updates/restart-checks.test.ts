@@ -38,6 +38,8 @@ test.each<[string, string, unknown, unknown]>([
   ['<input value="雨夜" readonly><textarea> </textarea><input type="checkbox" value="on">', '', true, true],
   ['<select><option>1</select>', 'select', EDITED, true],
   ['<input type="search" value="雨夜">', 'input', true, true],
+  ['<form data-unsaved="false"><input value="雨夜">', 'input', true, true],
+  ['<form data-unsaved="true"><input value="雨夜">', '', FILLED, true],
   ['<p aria-busy="true">', '', BUSY, BUSY],
   ['<div data-update-dialog><input value="雨夜"><p aria-busy="true"></div>', 'input', true, true],
 ])('a page without an answer of its own is judged by what it shows: %s', async (html, typed, careful, careless) => {

@@ -19,6 +19,8 @@ const FIELDS = 'input, textarea, select, [contenteditable="true"]';
 const EDITORS =
   'textarea, [contenteditable="true"], input:not([type]), input:is([type="text"], [type="password"], [type="email"], [type="file"])';
 const SEARCH = '[type="search"], [role="searchbox"]';
+/** Said by a page of its filters, and of forms that hold nothing but what is saved. */
+const SAVED = '[data-unsaved="false"]';
 
 const TEXTS = {
   loading: '页面仍在加载，请稍后重试更新。',
@@ -114,7 +116,8 @@ export function createRestartChecks(host: Window): UpdateRestartGate {
   function checkForms({ document }: Asked, { discardUnsaved }: RestartOptions): void {
     if (outsideUpdates(document, '[aria-busy="true"]').length) refuse('busy');
     if (discardUnsaved) return;
-    const open = (selector: string) => outsideUpdates(document, selector).filter(element => !isReadOnly(element));
+    const open = (selector: string) =>
+      outsideUpdates(document, selector).filter(element => !isReadOnly(element) && !element.closest(SAVED));
     if (open(FIELDS).some(element => edited.has(element) && !element.matches(SEARCH))) refuse('edited');
     if (open(EDITORS).some(isFilled)) refuse('filled');
   }
