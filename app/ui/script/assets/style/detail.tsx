@@ -1,5 +1,7 @@
 // A public style seen closely, or the user's own style being written.
 import type { VNode } from 'preact';
+import { PUBLISHED_STYLES } from '../../../../rules/release-validation.ts';
+import type { PromptsRelease } from '../../../../rules/releases.ts';
 import {
   STYLE_PURPOSES,
   type StyleChoice,
@@ -164,16 +166,27 @@ export function createStyleDetail(host: AssetHost, { locked, saving, choice, sav
     );
   }
 
+  function open(style?: StyleEntry): void {
+    if (locked() || style?.id === 'none') return;
+    entry = style;
+    custom = editable(choice());
+    purpose = 'base';
+    preview = style?.preview ?? '';
+    opened = capture(host.owner, host.draft);
+    status = NO_STATUS;
+    dialog.open();
+  }
+
   return {
-    open(style?: StyleEntry): void {
-      if (locked() || style?.id === 'none') return;
-      entry = style;
-      custom = editable(choice());
-      purpose = 'base';
-      preview = style?.preview ?? '';
-      opened = capture(host.owner, host.draft);
-      status = NO_STATUS;
-      dialog.open();
+    open,
+    /** Puts a published style into the user's own one, where it can still be changed. What the release doesn't speak of stays. */
+    openPublished({ version, styles, templates }: PromptsRelease, id: string): void {
+      const style = styles.find(one => one.id === id);
+      const name = PUBLISHED_STYLES.find(([preset]) => preset === id)?.[1];
+      if (locked() || !style || !name) return;
+      open();
+      write({ name, prompts: { ...custom.prompts, ...templates, base: style.prompt } });
+      tell({ text: `已载入“${name}”的新版提示词 v${version}，保存画风后生效。` });
     },
     tell,
     update: dialog.redraw,

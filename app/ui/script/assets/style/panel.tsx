@@ -1,8 +1,10 @@
 // The first thing that a project asks for: its art style.
 import './style.css';
 import type { ComponentChildren, VNode } from 'preact';
+import { PUBLISHED_STYLES } from '../../../../rules/release-validation.ts';
 import type { StyleEntry } from '../../../../rules/studio-styles.ts';
 import { Button } from '../../../kit/design/button.tsx';
+import { openMenu, OPENS_MENU } from '../../../kit/design/menu.tsx';
 import { StatusLine } from '../parts.tsx';
 import type { StyleSettings } from './settings.ts';
 
@@ -35,6 +37,25 @@ function PresetCard({ style, entry }: { style: StyleSettings; entry: StyleEntry 
   );
 }
 
+/** Takes over a style of the prompt templates that were installed from an update. */
+function LoadPublished({ style }: { style: StyleSettings }): VNode | null {
+  const release = style.published();
+  if (!release) return null;
+  const items = PUBLISHED_STYLES.map(([id, label]) => ({ label, choose: () => style.openPublished(release, id) }));
+  return (
+    <Button
+      {...OPENS_MENU}
+      kind="quiet"
+      icon="sparkles"
+      title={`提示词 v${release.version}`}
+      disabled={style.locked()}
+      onClick={event => openMenu(event.currentTarget, items)}
+    >
+      载入新版提示词
+    </Button>
+  );
+}
+
 interface PanelProps {
   style: StyleSettings;
   /** No style has been chosen yet. */
@@ -52,6 +73,7 @@ export function StylePanel({ style, initial, welcome, ratio }: PanelProps): VNod
       <header class="bar">
         <h2>作品画风</h2>
         <p class="hint one-line">选择全项目画风，人物、场景、道具与分镜保持一致。</p>
+        <LoadPublished style={style} />
         <Button kind="quiet" icon="refresh-cw" busy={style.catalog.loading()} disabled={style.locked()} onClick={style.refresh}>
           刷新画风库
         </Button>

@@ -4,6 +4,7 @@ import { own } from '../../../../rules/records.ts';
 import { STYLE_CATALOG, type StyleChoice, validateStyleChoice } from '../../../../rules/studio-styles.ts';
 import { createActions } from '../../../kit/action.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
+import { installedPrompts, onInstalledPrompts } from '../../../kit/published-prompts.ts';
 import { capture } from '../../../kit/scope.ts';
 import { studioSettings } from '../../core/settings.ts';
 import { type AssetHost, openDraft } from '../host.ts';
@@ -63,6 +64,7 @@ export function createStudioStyleSettings(host: AssetHost) {
     });
   }
 
+  const forget = onInstalledPrompts(host.render);
   const detail = createStyleDetail(host, { locked, saving: () => saving.busy, choice, save });
 
   /** Undefined while no style is chosen. */
@@ -80,6 +82,8 @@ export function createStudioStyleSettings(host: AssetHost) {
     status: () => status,
     openDetail: detail.open,
     openCustom: () => detail.open(),
+    published: installedPrompts,
+    openPublished: detail.openPublished,
     refresh: catalog.refresh,
     ensureLoaded: catalog.ensureLoaded,
     name: (): string => (choice() ? chosenName() : presetName(host.draft()?.studio?.style)) || '选择画风',
@@ -95,6 +99,7 @@ export function createStudioStyleSettings(host: AssetHost) {
     unsaved: detail.unsaved,
     close(): void {
       disposed = true;
+      forget();
       catalog.close();
       detail.close();
     },

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { promptCatalog } from '../../../../rules/release-validation.ts';
 import { readStyleCatalog } from '../../core/style-cache.ts';
 import { draftWith, press, showPanels, shows, type } from '../test-studio.tsx';
 
@@ -41,4 +42,18 @@ it('takes only a style of its own from a server without public styles', async ()
   type('#studioStyleDetail textarea', '版画');
   await press('保存画风');
   expect(draft.studio?.styleChoice).toEqual({ type: 'custom', name: '我的画风', prompts: { base: '版画' } });
+});
+
+it('takes a published style over into the own one, and keeps what the release says nothing about', async () => {
+  const { styles, templates } = promptCatalog();
+  const { draft, panels } = visit(async () => Response.json({}));
+  const own = { type: 'custom' as const, name: '旧', prompts: { base: '旧', extraction_prop: '只提取兵器' } };
+  draft.studio = { styleChoice: own };
+  panels.style.openPublished({ version: '1.0.3', notes: '新', minClientVersion: '1.2.0', styles, templates }, 'ink');
+  await shows('保存画风后生效');
+  expect(draft.studio?.styleChoice).toEqual(own);
+  await press('保存画风');
+  const base = styles.find(({ id }) => id === 'ink')?.prompt;
+  const prompts = { extraction_prop: '只提取兵器', ...templates, base };
+  expect(draft.studio?.styleChoice).toEqual({ type: 'custom', name: '水墨', prompts });
 });
