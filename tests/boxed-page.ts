@@ -29,6 +29,9 @@ const MODULES = {
   tables: 'models/state.ts',
   drawing: 'drawing.ts',
   models: 'models/catalog.ts',
+  prices: 'models/prices.ts',
+  selects: 'models/selects.ts',
+  loading: 'models/loading.ts',
   queue: 'submit/queue.ts',
   deletion: 'list/deletion.ts',
   entries: 'tasks/entries.ts',
@@ -48,6 +51,9 @@ export interface PageModules {
   tables: typeof import('../app/ui/video/models/state.ts');
   drawing: typeof import('../app/ui/video/drawing.ts');
   models: typeof import('../app/ui/video/models/catalog.ts');
+  prices: typeof import('../app/ui/video/models/prices.ts');
+  selects: typeof import('../app/ui/video/models/selects.ts');
+  loading: typeof import('../app/ui/video/models/loading.ts');
   queue: typeof import('../app/ui/video/submit/queue.ts');
   deletion: typeof import('../app/ui/video/list/deletion.ts');
   entries: typeof import('../app/ui/video/tasks/entries.ts');
@@ -127,6 +133,7 @@ export interface Page extends PageModules {
   written: number;
   diskFull: boolean;
   window: Record<string, unknown>;
+  document: Document;
   /** Lets time pass and everything happen that is due. Ends at once when the page dies. */
   pass(ms: number): Promise<void>;
   /**
@@ -257,7 +264,7 @@ export async function createWorld(
 
     const { Event: DomEvent } = dom.window;
     const document = dom.window.document.implementation.createHTMLDocument();
-    document.body.innerHTML = '<select id="derodoModel"></select><p id="statusLine"></p>';
+    document.body.innerHTML = '<div id="editor"></div><select id="derodoModel"></select><p id="statusLine"></p>';
     const events = new dom.window.EventTarget();
     const window: Record<string, unknown> = {
       innerWidth: 1440,
@@ -302,6 +309,7 @@ export async function createWorld(
     const page: Page = {
       ...start(box),
       window,
+      document,
       drawn: 0,
       written: 0,
       diskFull: false,
@@ -324,7 +332,7 @@ export async function createWorld(
     const { body } = await person.get('/auth/me');
     page.account.authState.set({ authenticated: body.authenticated, user: body.user ?? null });
     void page.restore.switchTaskStateForAuth();
-    void page.models.loadDerodoModels({ silent: true });
+    void page.loading.loadDerodoModels({ silent: true });
     const sync = () => {
       page.historySync.syncVisibleTaskHistory();
       after(sync, 15_000);

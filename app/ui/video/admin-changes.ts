@@ -1,9 +1,8 @@
 // Balance and models change while the page is open: a recharge, another price, a model switched off.
 import { onPageEvent } from '../../rules/events.ts';
 import { inView } from '../kit/page/visible.ts';
-import { updateAuthUi } from './account/dialog.tsx';
-import { syncGenerateButtonState, refreshCredits } from './credits.ts';
-import { loadDerodoModels } from './models/catalog.ts';
+import { refreshCredits } from './account/credits.ts';
+import { loadDerodoModels } from './models/loading.ts';
 import { authState } from './account/state.ts';
 import { submissionQueue } from './submit/state.ts';
 
@@ -15,8 +14,6 @@ export async function syncAdminChanges(): Promise<void> {
   if (!authState.authenticated || !inView() || submissionQueue.isGenerating || Date.now() - adminSyncAt < GAP_MS) return;
   adminSyncAt = Date.now();
   await Promise.allSettled([refreshCredits(), loadDerodoModels({ silent: true, checkOnly: true })]);
-  updateAuthUi();
-  syncGenerateButtonState();
 }
 
 export function followAdminChanges(): void {

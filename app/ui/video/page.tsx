@@ -4,7 +4,8 @@ import './page.css';
 import { render, type VNode } from 'preact';
 import { Button } from '../kit/design/button.tsx';
 import { openPage } from '../kit/page/frame-client.ts';
-import { drawSignIn, openConfigModal, SignInDialog } from './account/dialog.tsx';
+import { SignInDialog, bindAccountUi } from './account/dialog.tsx';
+import { openConfigModal } from './account/mode.ts';
 import { placeLibrary } from './assets/index.ts';
 import { AssetPreviewDialog } from './assets/panel.tsx';
 import { ImagePreviewDialog } from './composer/image-preview.tsx';
@@ -83,5 +84,5 @@ export function drawPage(): void {
   app.id = 'studioApp';
   render(<Page />, app);
   document.body.append(app);
-  drawSignIn();
+  bindAccountUi();
 }

@@ -10,6 +10,7 @@ import { DaveduVideoModelPicker } from './models/picker.tsx';
 import { authState } from './account/state.ts';
 import { assetLibrary } from './assets/state.ts';
 import { composer } from './composer/content.ts';
+import { projectEditor } from './composer/drafts.ts';
 import { videoModels } from './models/state.ts';
 import { editedTask } from './player/edited-task.ts';
 import type { Store } from './store.ts';
@@ -22,7 +23,7 @@ import { DaveduTaskRecordStore } from './tasks/record-store.ts';
 import { regenerateTask } from './tasks/recovery.ts';
 import { taskList } from './tasks/list.ts';
 
-const STORES = { taskList, taskSelection, submissionQueue, composer, videoModels, assetLibrary, editedTask };
+const STORES = { taskList, taskSelection, submissionQueue, composer, projectEditor, videoModels, assetLibrary, editedTask };
 type Stores = typeof STORES;
 
 /** What the page knows, as one object to read. */
@@ -31,6 +32,7 @@ export type VideoPageState = Omit<
     Stores['taskSelection'] &
     Stores['submissionQueue'] &
     Stores['composer'] &
+    Stores['projectEditor'] &
     Stores['videoModels'] &
     Stores['assetLibrary'] &
     Stores['editedTask'],

@@ -8,7 +8,7 @@ import { taskId } from '../../rules/task-reply.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
 import { RequestFailure, request } from '../kit/request.ts';
 import { VideoFailure } from './failure.ts';
-import { selectedDerodoModel } from './models/catalog.ts';
+import { selectedDerodoModel } from './models/chosen.ts';
 import { apiUrl, localServerUrl, FIXED_BACKEND_BASE, pageConfiguration } from './configuration.ts';
 import { authState } from './account/state.ts';
 import { clientId } from './ids.ts';

@@ -5,12 +5,14 @@ import { authState } from './account/state.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
 import { taskList } from './tasks/list.ts';
 import { composer } from './composer/content.ts';
+import { projectEditor } from './composer/drafts.ts';
 
 const task = (status: VideoTaskRecord['status']) => ({ status }) as VideoTaskRecord;
 
 beforeEach(() => {
   taskList.set({ tasks: [], taskClearInFlight: false });
-  composer.set({ images: [], projectEditorScope: null, projectEditorRestoring: false });
+  composer.set({ images: [] });
+  projectEditor.set({ projectEditorScope: null, projectEditorRestoring: false });
   Object.assign(authState, { authenticated: false, user: null });
   document.body.innerHTML = '<div id="editor"> \n</div>';
   document.body.dataset.studioView = 'generate';
@@ -28,7 +30,7 @@ test.each([
     '视频任务仍在准备或提交，请等待提交完成后再更新。',
   ],
   ['records are being cleared', () => taskList.set({ taskClearInFlight: true }), '视频任务记录正在清理或同步，请完成后再更新。'],
-  ['a draft is being read', () => composer.set({ projectEditorRestoring: true }), '项目草稿正在读取，请读取完成后再更新。'],
+  ['a draft is being read', () => projectEditor.set({ projectEditorRestoring: true }), '项目草稿正在读取，请读取完成后再更新。'],
   [
     'a reference is on its way',
     () => composer.set({ images: [{ id: 'a', name: 'a', status: 'uploading' } as ReferenceImageItem] }),

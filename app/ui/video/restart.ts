@@ -2,7 +2,7 @@
 import { Failure } from '../../rules/failure.ts';
 import type { RestartOptions } from '../kit/contracts/page.ts';
 import { onRestart } from '../kit/page/restart.ts';
-import { saveProjectEditorDraft } from './drawing.ts';
+import { saveProjectEditorDraft } from './composer/project-draft.ts';
 import { authState } from './account/state.ts';
 import { editor } from './elements.ts';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
@@ -10,6 +10,7 @@ import { taskList } from './tasks/list.ts';
 import { submissionQueue } from './submit/state.ts';
 import { composer } from './composer/content.ts';
 import { assetLibrary } from './assets/state.ts';
+import { projectEditor } from './composer/drafts.ts';
 
 const QUIET_VIEWS = new Set(['home', 'generate', 'projects']);
 
@@ -20,7 +21,7 @@ function refuseWhileBusy(): void {
   if (submissionQueue.isGenerating || taskList.tasks.some(task => task.status === 'submitting'))
     refuse('视频任务仍在准备或提交，请等待提交完成后再更新。');
   if (taskList.taskClearInFlight) refuse('视频任务记录正在清理或同步，请完成后再更新。');
-  if (composer.projectEditorRestoring) refuse('项目草稿正在读取，请读取完成后再更新。');
+  if (projectEditor.projectEditorRestoring) refuse('项目草稿正在读取，请读取完成后再更新。');
   if ([...composer.images, ...composer.referenceMedia].some(item => item.status === 'uploading'))
     refuse('参考素材仍在上传，请上传完成后再更新。');
   if (assetLibrary.assetMutationBusy) refuse('正在处理素材，请稍候');
@@ -33,12 +34,12 @@ async function saveTasks(failure: string): Promise<void> {
 }
 
 async function saveDraft(): Promise<void> {
-  const scope = composer.projectEditorScope;
+  const scope = projectEditor.projectEditorScope;
   if (scope?.owner && scope.projectId) {
-    clearTimeout(composer.projectEditorSaveTimer ?? undefined);
-    composer.set({ projectEditorSaveTimer: null });
+    clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
+    projectEditor.set({ projectEditorSaveTimer: null });
     saveProjectEditorDraft();
-    await composer.projectDraftWrites;
+    await projectEditor.projectDraftWrites;
   } else if (editor()?.textContent?.trim() || composer.images.length || composer.referenceMedia.length)
     throw new Failure('视频草稿尚未保存到项目，请先保存内容再更新。');
 }
@@ -47,7 +48,7 @@ async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
   refuseWhileBusy();
   if (discardUnsaved) {
     await saveTasks('任务记录未能保存，请稍后重试。');
-    await Promise.resolve(composer.projectDraftWrites).catch(() => undefined);
+    await Promise.resolve(projectEditor.projectDraftWrites).catch(() => undefined);
     return true;
   }
   if (!QUIET_VIEWS.has(document.body.dataset.studioView ?? ''))

@@ -1,31 +1,31 @@
 // The start of the video page in its order: first the store of paid tasks, then the account, then everything that belongs to
 // the account. Whatever fails, the user is left in front of a sign-in dialog or a text that says what to do, never a blank page.
 import { Failure } from '../../rules/failure.ts';
-import { storedKeys } from '../../rules/stored-keys.ts';
 import { restoreTheme } from '../kit/page/theme.ts';
 import { clearStartupWatchdog, initAuth, showStartup } from './account/check.ts';
-import { openConfigModal, showConfigMsg } from './account/dialog.tsx';
+import { openConfigModal } from './account/mode.ts';
+import { showConfigMsg } from './account/form.ts';
 import { setAuthGateLocked } from './account/sign-in.ts';
 import { bindAssetLibraryUi } from './assets/index.ts';
 import { bindComposerUi } from './composer/bind.ts';
 import { bindFixedPromptInput, switchProjectEditor } from './composer/project-draft.ts';
-import { bindVideoChannel, renderDurations, renderRatios, setAdvancedOptions, syncGenerateButtonState } from './credits.ts';
+import { bindVideoChannel } from './models/controls.ts';
+import { renderDurations, renderRatios, setAdvancedOptions } from './models/selects.ts';
 import { bindWheelBoost } from './display.ts';
-import { loadAssets, renderImages, renderTasks } from './drawing.ts';
+import { loadAssets } from './assets/store.ts';
+import { renderTasks } from './drawing.ts';
 import { element } from './elements.ts';
 import { bindDownloadUi } from './downloads/dialog.tsx';
 import { bindTaskListUi } from './list/list.tsx';
-import { selectedDerodoModel } from './models/catalog.ts';
 import { bindEditPromptUi } from './player/regenerate.tsx';
 import { loadAnnouncement } from './services/announcement.tsx';
 import { authState } from './account/state.ts';
-import { storageSet } from './storage.ts';
 import { handleGenerateClick } from './submit/queue.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
 import { projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { bindTaskRestoreScroll, ensureStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
 import { taskList } from './tasks/list.ts';
-import { composer } from './composer/content.ts';
+import { projectEditor } from './composer/drafts.ts';
 
 const STORE_MISSING = 'task_storage_module_unavailable';
 
@@ -40,24 +40,13 @@ function requireTaskStore(): void {
   });
 }
 
-function bindOrder(): void {
-  element('count')?.addEventListener('change', syncGenerateButtonState);
-  const duration = element('duration');
-  duration?.addEventListener('change', () => {
-    const model = selectedDerodoModel();
-    if (model) storageSet(storedKeys.videoDuration(model), duration.value);
-    syncGenerateButtonState();
-  });
-  element('generateBtn')?.addEventListener('click', () => void handleGenerateClick());
-}
-
 /** The composer belongs to a project; changes reported before this step have nothing to act on. */
 async function enterProject(): Promise<void> {
   const projects = window.DaveduProjects;
   if (!projectWorkspaceEnabled() || !projects) return;
   // A list that can't be read is no reason to lock the page: the project hub says so and offers to read it again.
   await projects.ready().catch(() => undefined);
-  composer.set({ projectEditorInitialized: true });
+  projectEditor.set({ projectEditorInitialized: true });
   await switchProjectEditor();
 }
 
@@ -70,7 +59,7 @@ export async function init(): Promise<void> {
   bindVideoChannel();
   renderRatios();
   renderDurations();
-  bindOrder();
+  element('generateBtn')?.addEventListener('click', () => void handleGenerateClick());
   bindComposerUi();
   bindFixedPromptInput();
   bindAssetLibraryUi();
@@ -79,7 +68,6 @@ export async function init(): Promise<void> {
   setAdvancedOptions();
   await enterProject();
   await loadAssets();
-  renderImages();
   bindWheelBoost(element('editor'), 1.45);
   bindWheelBoost(element('taskList'), 1.65);
   bindWheelBoost(document.scrollingElement, 1.85);
@@ -95,7 +83,6 @@ export async function init(): Promise<void> {
     openConfigModal();
   }
   await loadAnnouncement();
-  syncGenerateButtonState();
 }
 
 export function startFailed(error: unknown): void {

@@ -21,6 +21,7 @@ async function open() {
     ...(await import('./dialog.tsx')),
     ...(await import('./email-code.ts')),
     ...(await import('./invitation.ts')),
+    ...(await import('./mode.ts')),
     ...(await import('./sign-in.ts')),
     ...(await import('./state.ts')),
     store: (await import('../tasks/record-store.ts')).DaveduTaskRecordStore,

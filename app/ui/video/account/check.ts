@@ -1,10 +1,9 @@
 // Who is signed in, asked at the start. Only the cloud's own word counts: no network, a full service or a strange answer never
 // signs anybody out, so this goes on asking until it knows.
 import { Failure } from '../../../rules/failure.ts';
-import { syncGenerateButtonState, refreshCredits } from '../credits.ts';
+import { refreshCredits } from './credits.ts';
 import { element } from '../elements.ts';
 import { authState, type SignedInUser, hasUnlimitedCredits } from './state.ts';
-import { updateAuthUi } from './dialog.tsx';
 import { authRequest } from './request.ts';
 import { setAuthGateLocked } from './sign-in.ts';
 
@@ -75,7 +74,5 @@ export async function initAuth(): Promise<typeof authState> {
   document.documentElement.classList.remove('auth-checking');
   setAuthGateLocked(!authState.authenticated);
   clearStartupWatchdog();
-  updateAuthUi();
-  syncGenerateButtonState();
   return authState;
 }

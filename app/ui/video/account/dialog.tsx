@@ -6,15 +6,14 @@ import { pageEvent } from '../../../rules/events.ts';
 import { money } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
-import { renderLoginStatus } from '../credits.ts';
-import { drawWith } from '../drawing.ts';
+import { renderLoginStatus } from './credits.ts';
 import { element } from '../elements.ts';
-import { syncAnnouncementAccount } from '../services/announcement.tsx';
-import { closeModal, openModal } from '../services/page-hooks.ts';
+import { closeModal } from '../services/modals.ts';
 import { authState, hasUnlimitedCredits } from './state.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
-import { type AuthMode, currentMode, empty, form, typed, write } from './form.ts';
+import { type AuthMode, currentMode, empty, form, write } from './form.ts';
 import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
+import { setAuthMode } from './mode.ts';
 
 const SUBMITS: Record<AuthMode, string> = { login: '登录', register: '注册账号', forgot: '重置密码', reset: '保存新密码' };
 const HEADINGS: Record<AuthMode, string> = {
@@ -259,26 +258,15 @@ export function drawSignIn(): void {
 
 // ---- Operations
 
-export function showConfigMsg(text: string, error = false): void {
-  form.message = text;
-  form.messageIsError = error && Boolean(text);
-  drawSignIn();
-  window.dispatchEvent(pageEvent('rozudovu:config-message', { text, error }));
-}
-
 /** The account as the dialog shows it, for everybody who shows it elsewhere too. */
 function updateAuthUserInfo(): void {
   drawSignIn();
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
 }
-drawWith({ updateAuthUserInfo });
 
+/** The account wherever the page shows it. */
 export function updateAuthUi(): void {
   const { authenticated: signed, user } = authState;
-  const asked = currentMode();
-  const mode = signed && asked !== 'reset' ? 'login' : asked;
-  authState.set({ authMode: mode, registerMode: mode === 'register' });
-
   const recharge = element('rechargeEntryBtn');
   if (recharge) {
     const shown = signed && ['user', 'studio', 'admin'].includes(user?.role ?? '') && user?.rechargeVisible !== false;
@@ -292,43 +280,11 @@ export function updateAuthUi(): void {
   element('configBtn')?.setAttribute('aria-label', signed ? `个人账户：${name?.textContent}` : '登录账号');
   renderLoginStatus();
   if (form.invitation) write('authReferralInput', form.invitation);
-  syncAnnouncementAccount();
+  updateAuthUserInfo();
 }
 
-export function openConfigModal(): void {
-  const { authenticated: signed, user } = authState;
-  if (user) write('authUsernameInput', user.loginName || user.username);
-  empty('authPasswordInput', 'authCurrentPasswordInput', 'authPasswordConfirmInput', 'authEmailInput');
-  if (signed) {
-    authState.set({ authMode: 'login', registerMode: false });
-  }
-  updateAuthUi();
-  showConfigMsg('');
-  openModal('configModal');
-  if (!signed) element(typed('authUsernameInput') ? 'authPasswordInput' : 'authUsernameInput')?.focus();
-}
-
-const MISSING_DISCLAIMER = '使用说明暂未载入，请刷新后重试。';
-
-/** Whether the usage notes have been read for a registration; says so when they can't be shown. */
-export async function disclaimerRead(): Promise<boolean> {
-  if (window.DaveduDisclaimer) return window.DaveduDisclaimer.ensureRegistration();
-  showConfigMsg(MISSING_DISCLAIMER, true);
-  return false;
-}
-
-export async function setAuthMode(wanted: string): Promise<void> {
-  if (form.submitting) return;
-  const mode = wanted in HEADINGS ? (wanted as AuthMode) : 'login';
-  if (mode !== authState.authMode) {
-    form.revision += 1;
-    empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
-  }
-  authState.set({ authMode: mode, registerMode: mode === 'register' });
-  updateAuthUi();
-  showConfigMsg('');
-  if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
-  if (!window.DaveduDisclaimer) return showConfigMsg(MISSING_DISCLAIMER, true);
-  const read = await window.DaveduDisclaimer.ensureRegistration();
-  if (!read && authState.authMode === 'register') await setAuthMode('login');
+export function bindAccountUi(): void {
+  authState.onChange(updateAuthUi);
+  form.onChange(drawSignIn);
+  drawSignIn();
 }

@@ -1,11 +1,9 @@
 // Codes by e-mail, for a registration and for a forgotten password. The countdown holds whatever comes of a request: the cloud
 // counts it, and a second press would only be refused.
 import { messageOf } from '../../../rules/failure.ts';
-import { element } from '../elements.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
 import { authState } from './state.ts';
-import { drawSignIn, showConfigMsg } from './dialog.tsx';
-import { currentMode, emailTyped, form, isEmail, typed } from './form.ts';
+import { showConfigMsg, currentMode, emailTyped, form, isEmail, typed, focusField } from './form.ts';
 
 const WAIT_SECONDS = 60;
 let ticker: ReturnType<typeof setInterval> | undefined;
@@ -21,12 +19,12 @@ export function codeButton(): { text: string; disabled: boolean } {
 
 export function renderRegistrationEmailButton(): void {
   if (!secondsLeft()) clearInterval(ticker);
-  drawSignIn();
+  form.changed();
 }
 
 export function registrationEmailCooldown(seconds: unknown): void {
   const wait = Number(seconds);
-  form.retryAt = Date.now() + (wait > 0 && Number.isFinite(wait) ? wait : 0) * 1000;
+  form.set({ retryAt: Date.now() + (wait > 0 && Number.isFinite(wait) ? wait : 0) * 1000 });
   clearInterval(ticker);
   ticker = setInterval(renderRegistrationEmailButton, 1000);
   renderRegistrationEmailButton();
@@ -43,17 +41,17 @@ export async function requestRegistrationEmail(): Promise<void> {
   const email = emailTyped();
   if (forgot && !isAccount(username)) {
     showConfigMsg('请先填写有效的账号', true);
-    element('authUsernameInput')?.focus();
+    focusField('authUsernameInput');
     return;
   }
   if (!isEmail(email)) {
     showConfigMsg('请先填写有效的注册邮箱', true);
-    element('authEmailInput')?.focus();
+    focusField('authEmailInput');
     return;
   }
 
   const stillWanted = () => form.revision === revision && currentMode() === mode && !authState.authenticated;
-  form.sendingCode = true;
+  form.set({ sendingCode: true });
   showConfigMsg('');
   try {
     const reply = await authRequest<{ retryAfter?: unknown; message?: unknown }>(
@@ -69,13 +67,13 @@ export async function requestRegistrationEmail(): Promise<void> {
     if (emailTyped() !== email || (forgot && typed('authUsernameInput').trim() !== username))
       return showConfigMsg('账号或邮箱已修改，请等待倒计时结束后重新获取验证码', true);
     showConfigMsg(String(reply.message || '验证码已发送，请查收邮箱'));
-    element('authEmailCodeInput')?.focus();
+    focusField('authEmailCodeInput');
   } catch (error) {
     const { retryAfter } = error as { retryAfter?: number };
     if (retryAfter) registrationEmailCooldown(retryAfter);
     if (stillWanted()) showConfigMsg(messageOf(error, '验证码发送失败，请重试'), true);
   } finally {
-    form.sendingCode = false;
+    form.set({ sendingCode: false });
     renderRegistrationEmailButton();
   }
 }

@@ -1,23 +1,40 @@
 // What the sign-in dialog knows beyond the account itself, and how its inputs are read.
+import { pageEvent } from '../../../rules/events.ts';
 import { element } from '../elements.ts';
+import { Store } from '../store.ts';
 import { authState } from './state.ts';
 
 export type AuthMode = (typeof authState)['authMode'];
 
-export const form = {
+class SignInForm extends Store {
   /** Raised whenever the dialog changes its purpose: a code request made before it drops its outcome. */
-  revision: 0,
+  readonly revision: number = 0;
   /** The code of an invitation link. The first one wins, and it can't be edited. */
-  invitation: '',
-  submitting: false,
-  message: '',
-  messageIsError: false,
-  sendingCode: false,
+  readonly invitation: string = '';
+  readonly submitting: boolean = false;
+  readonly message: string = '';
+  readonly messageIsError: boolean = false;
+  readonly sendingCode: boolean = false;
   /** No new code may be asked for before this time. */
-  retryAt: 0,
-};
+  readonly retryAt: number = 0;
+}
+export const form = new SignInForm();
 
-export const currentMode = (): AuthMode => authState.authMode || (authState.registerMode ? 'register' : 'login');
+/** Somebody who is signed in can only change the password. */
+export function currentMode(): AuthMode {
+  const mode = authState.authMode || (authState.registerMode ? 'register' : 'login');
+  return authState.authenticated && mode !== 'reset' ? 'login' : mode;
+}
+
+export const setMode = (authMode: AuthMode): void => authState.set({ authMode, registerMode: authMode === 'register' });
+
+export function showConfigMsg(text: string, error = false): void {
+  form.set({ message: text, messageIsError: error && Boolean(text) });
+  window.dispatchEvent(pageEvent('rozudovu:config-message', { text, error }));
+}
+
+/** At the end of the turn: until then the dialog may still hide it. */
+export const focusField = (field: Field): void => queueMicrotask(() => element(field)?.focus());
 
 type Field =
   | 'authUsernameInput'

@@ -4,7 +4,7 @@ import { publish } from '../../kit/publish.ts';
 import type { DaveduInvitation } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
 import { authState } from './state.ts';
-import { openConfigModal, setAuthMode } from './dialog.tsx';
+import { openConfigModal, setAuthMode } from './mode.ts';
 import { form, write } from './form.ts';
 
 type Outcome = 'invalid' | 'signed-in' | 'retained' | 'register';
@@ -15,7 +15,7 @@ export function forgetInvitation(): void {
   void bridge()
     ?.clear(form.invitation)
     .catch(() => undefined);
-  form.invitation = '';
+  form.set({ invitation: '' });
   write('authReferralInput', '');
 }
 
@@ -40,7 +40,7 @@ export async function openInvitation(code: string): Promise<Outcome> {
     return 'signed-in';
   }
   if (form.invitation && form.invitation !== code) return 'retained';
-  form.invitation = code;
+  form.set({ invitation: code });
   write('authReferralInput', code);
   openConfigModal();
   void setAuthMode('register');

@@ -6,22 +6,34 @@ import { pageEvent } from '../../../rules/events.ts';
 import { clear as clearMedia } from '../../kit/media/media-compat.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
 import { restoreTheme } from '../../kit/page/theme.ts';
-import { syncGenerateButtonState, refreshCredits } from '../credits.ts';
-import { clearUserVideoHistoryState, loadAssets, renderAssetLibrary } from '../drawing.ts';
+import { refreshCredits } from './credits.ts';
+import { clearUserVideoHistoryState } from '../drawing.ts';
+import { loadAssets, forgetAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
-import { loadDerodoModels } from '../models/catalog.ts';
+import { loadDerodoModels } from '../models/loading.ts';
 import { maybeShowAnnouncement } from '../services/announcement.tsx';
-import { closeModal } from '../services/page-hooks.ts';
+import { closeModal } from '../services/modals.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
 import { authState, type SignedInUser } from './state.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { taskStorageKey } from '../tasks/keys.ts';
 import { switchTaskStateForAuth } from '../tasks/restore.ts';
-import { disclaimerRead, drawSignIn, openConfigModal, showConfigMsg, updateAuthUi } from './dialog.tsx';
-import { type AuthMode, currentMode, emailTyped, empty, form, isEmail, typed, write } from './form.ts';
+import { disclaimerRead, openConfigModal } from './mode.ts';
+import {
+  showConfigMsg,
+  type AuthMode,
+  currentMode,
+  emailTyped,
+  empty,
+  form,
+  isEmail,
+  typed,
+  write,
+  focusField,
+  setMode,
+} from './form.ts';
 import { forgetInvitation } from './invitation.ts';
 import { taskList } from '../tasks/list.ts';
-import { assetLibrary } from '../assets/state.ts';
 
 const CLOSES_AFTER_MS = 700;
 
@@ -30,10 +42,6 @@ export function setAuthGateLocked(locked: boolean): void {
   document.body.classList.toggle('auth-locked', locked);
   restoreTheme();
   window.dispatchEvent(pageEvent('rozudovu:account-updated'));
-}
-
-function setMode(mode: AuthMode): void {
-  authState.set({ authMode: mode, registerMode: mode === 'register' });
 }
 
 interface SignInReply {
@@ -125,13 +133,11 @@ export async function submitAuthForm(): Promise<void> {
 export async function submitAuthFormEvent(event: Event): Promise<void> {
   event.preventDefault();
   if (form.submitting || !element('saveConfigBtn')) return;
-  form.submitting = true;
-  drawSignIn();
+  form.set({ submitting: true });
   try {
     await submitAuthForm();
   } finally {
-    form.submitting = false;
-    drawSignIn();
+    form.set({ submitting: false });
   }
 }
 
@@ -155,12 +161,11 @@ function passwordWasSet({ authenticated }: SignInReply): void {
     showConfigMsg('密码重置结果未确认，请先尝试使用新密码登录', true);
     return;
   }
-  form.revision += 1;
+  form.set({ revision: form.revision + 1 });
   setMode('login');
   empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
-  updateAuthUi();
   showConfigMsg('密码重置成功，请使用新密码登录');
-  element('authPasswordInput')?.focus();
+  focusField('authPasswordInput');
 }
 
 /** The cloud ends the session when a password changes, unless it says otherwise. */
@@ -169,7 +174,6 @@ async function signedOutByNewPassword(): Promise<void> {
   if (authState.authenticated) await post('/auth/logout').catch(() => undefined);
   lockOut();
   empty('authPasswordInput', 'authPasswordConfirmInput');
-  updateAuthUi();
   showConfigMsg('密码修改成功，请使用新密码登录');
 }
 
@@ -177,7 +181,6 @@ function lockOut(): void {
   authState.set({ authenticated: false, user: null });
   setMode('login');
   setAuthGateLocked(true);
-  syncGenerateButtonState();
 }
 
 async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
@@ -185,18 +188,14 @@ async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
   if (form.invitation) forgetInvitation();
   window.DaveduDisclaimer?.resetRegistration();
   window.rozudovuLibrary?.setOwner(user.username);
-  assetLibrary.set({ assets: [] });
-  assetLibrary.selectedAssetIds.clear();
+  forgetAssets();
   loadAssets().catch(() => undefined);
   await switchTaskStateForAuth();
   setAuthGateLocked(false);
-  syncGenerateButtonState();
-  updateAuthUi();
   void refreshCredits();
   void loadDerodoModels({ silent: true });
   showConfigMsg(mode === 'register' ? '账号注册成功' : '登录成功');
   setMode('login');
-  updateAuthUi();
   setTimeout(() => {
     closeModal('configModal');
     maybeShowAnnouncement();
@@ -223,7 +222,6 @@ async function showSignedOut(): Promise<void> {
   clearUserVideoHistoryState();
   await switchTaskStateForAuth();
   lockOut();
-  updateAuthUi();
   openConfigModal();
   showConfigMsg('已退出登录');
 }
@@ -235,9 +233,7 @@ export async function logoutAuth(): Promise<void> {
     // The host ends the work of every page and starts anew.
     if (window.RozudovuWorkspace) return window.RozudovuWorkspace.resetSession();
     window.rozudovuLibrary?.setOwner('');
-    assetLibrary.set({ assets: [] });
-    assetLibrary.selectedAssetIds.clear();
-    renderAssetLibrary();
+    forgetAssets();
     await showSignedOut();
   } catch (error) {
     showConfigMsg(messageOf(error, '退出登录失败'), true);

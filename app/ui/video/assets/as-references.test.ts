@@ -1,24 +1,22 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { drawWith } from '../drawing.ts';
 import { attachSavedPromptAssets, autoUploadAssetsFromPrompt, uploadAssetsToMediaList } from './as-references.ts';
 import { assetToFile, extensionFromMimeType } from './asset-file.ts';
 import { asset, project, testLibrary } from './test-library.ts';
 import { composer } from '../composer/content.ts';
+import { editor } from '../elements.ts';
 import { assetLibrary } from './state.ts';
 
 const sent = vi.hoisted(() => vi.fn());
 vi.mock('../request.ts', async original => ({ ...(await original<object>()), api: sent }));
 
-let prompt = '';
 beforeEach(() => {
   testLibrary();
-  document.body.innerHTML = '<p id="statusLine"></p>';
-  drawWith({ exportPrompt: () => prompt });
+  document.body.innerHTML = '<div id="editor"></div><p id="statusLine"></p>';
   sent.mockReset();
 });
 
 test('who names an asset gets it as a reference, once', async () => {
-  prompt = '一只小猫咪在雨里';
+  editor()?.append('一只小猫咪在雨里');
   assetLibrary.set({
     assets: [asset('cat', { name: '猫' }), asset('dog', { name: '狗' }), asset('rain', { name: '雨', mediaType: 'audio' })],
   });

@@ -4,8 +4,8 @@ import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { isId } from '../../../rules/records.ts';
 import { capture } from '../../kit/scope.ts';
-import { type ImageUploadOptions, uploadFiles, uploadFilesToImageList } from '../composer/images.tsx';
-import { exportPrompt, renderImages, renderReferenceMedia } from '../drawing.ts';
+import { type ImageUploadOptions, uploadFiles, uploadFilesToImageList } from '../composer/image-uploads.ts';
+import { exportPrompt } from '../composer/prompt-text.ts';
 import { api } from '../request.ts';
 import { type PageAsset, assetLibrary } from './state.ts';
 import { uid } from '../ids.ts';
@@ -13,8 +13,8 @@ import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { assetToFile } from './asset-file.ts';
-import { assetMediaType, fileStem, isReferenceLibraryAsset } from './helpers.ts';
-import { assetDbGetAll, assetProjectId, isSaved, signedInUser } from './store.ts';
+import { assetMediaType, fileStem, isReferenceLibraryAsset, isSaved } from './helpers.ts';
+import { assetDbGetAll, assetProjectId, signedInUser } from './store.ts';
 import { composer } from '../composer/content.ts';
 
 export interface ReferenceOptions {
@@ -35,6 +35,8 @@ const clipTypeOf = (asset: PageAsset): Clip | '' => {
   const type = assetMediaType(asset);
   return type === 'image' ? '' : type;
 };
+
+const redraw = () => composer.changed();
 
 const inProject = (asset: PageAsset) => !projectWorkspaceEnabled() || asset.projectId === assetProjectId();
 
@@ -60,7 +62,12 @@ function libraryAddress(asset: PageAsset): string {
 
 /** Binds what the library has saved, without a download or an upload. */
 export function attachSavedPromptAssets(assets: readonly PageAsset[], options: ReferenceOptions = {}): void {
-  const { targetImages = composer.images, targetMedia = composer.referenceMedia, automationContextId = '', renderFn } = options;
+  const {
+    targetImages = composer.images,
+    targetMedia = composer.referenceMedia,
+    automationContextId = '',
+    renderFn = redraw,
+  } = options;
   const added = { images: false, media: false };
   for (const asset of assets) {
     if (!isReferenceLibraryAsset(asset) || !inProject(asset) || !isSaved(asset) || asset.pendingUpload || asset.mediaMissing)
@@ -87,8 +94,7 @@ export function attachSavedPromptAssets(assets: readonly PageAsset[], options: R
     } else targetImages.push(item);
     added[type ? 'media' : 'images'] = true;
   }
-  if (added.images) (renderFn ?? renderImages)();
-  if (added.media) (renderFn ?? renderReferenceMedia)();
+  if (added.images || added.media) renderFn();
 }
 
 // ---- By upload
@@ -98,7 +104,7 @@ const filesOf = (assets: readonly PageAsset[], signal?: AbortSignal) =>
 const always = () => true;
 
 export async function uploadAssetsToImageList(assets: readonly PageAsset[], options: ReferenceOptions = {}): Promise<void> {
-  const { isCurrent = always, targetImages, renderFn = renderImages, signal, automationContextId } = options;
+  const { isCurrent = always, targetImages, renderFn = redraw, signal, automationContextId } = options;
   const wanted = assets.filter(asset => !clipTypeOf(asset) && !isPresent(asset, options));
   if (!isCurrent() || !wanted.length) return;
   const files = await filesOf(wanted, signal);
@@ -235,7 +241,7 @@ export async function autoUploadAssetsFromPrompt(generation = scan): Promise<Pag
     return named;
   }
   await uploadAssetsToImageList(missing, { isCurrent });
-  await uploadAssetsToMediaList(missing, { isCurrent, renderFn: renderReferenceMedia });
+  await uploadAssetsToMediaList(missing, { isCurrent, renderFn: redraw });
   if (!isCurrent()) return [];
   setStatus(`已从资产库自动上传：${missing.map(nameOf).join('、')}`);
   return named;

@@ -2,10 +2,8 @@
 import { fromBase64 } from '../../../rules/bytes.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
-import { drawWith } from '../drawing.ts';
 import type { PageAsset } from './state.ts';
-import { assetMediaType } from './helpers.ts';
-import { isSaved } from './store.ts';
+import { assetMediaType, isSaved } from './helpers.ts';
 
 const READ_MS = 60_000;
 const USUAL_TYPES = { video: 'video/mp4', audio: 'audio/mpeg', image: 'image/png' } as const;
@@ -73,4 +71,3 @@ export async function assetToFile(asset: PageAsset, { signal }: { signal?: Abort
   const extension = extensionFromMimeType(asset.mimeType || blob.type || usualTypeOf(asset));
   return new File([blob], name + extension, { type: asset.mimeType || blob.type || 'image/png' });
 }
-drawWith({ assetToFile });

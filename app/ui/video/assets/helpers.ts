@@ -1,12 +1,8 @@
 // How assets are named, what kind they are, and the list in the key-value store that serves while the object database can't be
 // used. The image page reads and writes the same list.
-import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { onLibraryChange } from '../../kit/assets/library-signal.ts';
-import { stored } from '../../kit/stored.ts';
 import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
-import { loadAssets, renderAssetLibrary } from '../drawing.ts';
 import { $ } from '../elements.ts';
 import { type PageAsset, assetLibrary } from './state.ts';
 
@@ -62,6 +58,8 @@ export const isReferenceLibraryAsset = (asset: PageAsset | null | undefined): bo
   asset?.inLibrary !== false &&
   asset?.reviewState !== 'pending' &&
   !(assetMediaType(asset) === 'video' && asset?.taskId);
+
+export const isSaved = (asset: PageAsset): boolean => Boolean(asset.localSaved || asset.cloudSaved);
 
 export const isAssetFile = (file: File | null | undefined): boolean => isImageFile(file) || isReferenceMediaFile(file);
 
@@ -147,22 +145,3 @@ export const assetLibraryFilter = (): { mediaType: LibraryTab; query: string; in
 
 /** For a selector that looks an element up by a name. */
 export const cssEscapeValue = (value: unknown): string => CSS.escape(String(value ?? ''));
-
-// ---- Changes elsewhere
-
-const RELOAD_AFTER_MS = 100;
-let reload: ReturnType<typeof setTimeout> | undefined;
-
-/** A burst of changes reloads the list once; while this page changes assets itself, it will reload them anyway. */
-function reloadSoon(): void {
-  if (assetLibrary.assetMutationBusy) return;
-  clearTimeout(reload);
-  reload = setTimeout(() => void loadAssets().catch(() => undefined), RELOAD_AFTER_MS);
-}
-
-export function followAssetChanges(): void {
-  window.addEventListener('focus', reloadSoon);
-  onPageEvent(window, 'workspace:visibility', ({ active }) => (active ? reloadSoon() : renderAssetLibrary()));
-  onLibraryChange(reloadSoon);
-  stored(storedKeys.assetLibraryFallback).onChange(reloadSoon);
-}

@@ -4,7 +4,6 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pathOf, sortFilesByPath } from '../composer/dropped-files.ts';
 import { mediaTypeForFile } from '../composer/helpers.ts';
-import { renderAssetLibrary } from '../drawing.ts';
 import { type AssetBatchItem, type AssetBatchReport, type PageAsset, assetLibrary } from './state.ts';
 import { uid } from '../ids.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
@@ -137,7 +136,6 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
       }
       item.assetId = asset?.id ?? '';
       report.results.push(item);
-      renderAssetLibrary();
       const { success, failed } = report;
       assetMsg(`正在保存素材 ${success + failed}/${total}，成功 ${success}，失败 ${failed}`);
     }
@@ -151,7 +149,6 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
   guard();
   report.completedAt = Date.now();
   assetLibrary.set({ lastAssetBatch: report });
-  renderAssetLibrary();
   tell(report, label, Boolean(mediaType));
   schedulePromptAssetScan();
   const { success, failed, verified, verification, id: batchId, results } = report;

@@ -1,9 +1,9 @@
 // The asset library of this page: the panel, with the page's own store behind it.
-import { drawWith } from '../drawing.ts';
 import { addAssetsFromFiles } from './import.ts';
 import { createReferenceLibraryCore } from './panel.tsx';
 import { deleteSelectedAssets } from './removal.ts';
 import { assetDbPut, loadAssets, runAssetMutation } from './store.ts';
+import { assetLibrary } from './state.ts';
 
 export const { bindAssetLibraryUi, renderAssetLibrary, placeLibrary } = createReferenceLibraryCore({
   mutate: runAssetMutation,
@@ -12,4 +12,4 @@ export const { bindAssetLibraryUi, renderAssetLibrary, placeLibrary } = createRe
   remove: deleteSelectedAssets,
   load: loadAssets,
 });
-drawWith({ renderAssetLibrary });
+assetLibrary.onChange(renderAssetLibrary);

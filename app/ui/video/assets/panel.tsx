@@ -10,7 +10,7 @@ import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { collectDataTransferFiles } from '../composer/dropped-files.ts';
 import { markDragOver } from '../composer/editor.ts';
 import { element } from '../elements.ts';
-import { closeModal } from '../services/page-hooks.ts';
+import { closeModal } from '../services/modals.ts';
 import { type PageAsset, assetLibrary } from './state.ts';
 import { AssetCard, assetPreviewSrc, type CardActions } from './card.tsx';
 import {

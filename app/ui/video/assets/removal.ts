@@ -2,20 +2,10 @@
 // the list and selected, for another try.
 import { type Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
-import { renderAssetLibrary } from '../drawing.ts';
 import { type PageAsset, assetLibrary } from './state.ts';
-import { fallbackAssetList, assetLibraryFilter, writeFallbackAssets } from './helpers.ts';
+import { fallbackAssetList, assetLibraryFilter, writeFallbackAssets, isSaved } from './helpers.ts';
 import { MEDIA_TYPE_LABELS } from './import.ts';
-import {
-  assetDbDelete,
-  assetMsg,
-  forgetCopies,
-  type Guard,
-  isSaved,
-  libraryTypeAssets,
-  releaseFile,
-  runAssetMutation,
-} from './store.ts';
+import { assetDbDelete, assetMsg, forgetCopies, type Guard, libraryTypeAssets, releaseFile, runAssetMutation } from './store.ts';
 
 type Labelled = keyof typeof MEDIA_TYPE_LABELS;
 
@@ -81,7 +71,6 @@ async function removeFromLibrary(guard: Guard, assets: readonly PageAsset[]): Pr
   const fallback = fallbackAssetList();
   if (fallback.some(({ id }) => gone.has(id))) writeFallbackAssets(fallback.filter(({ id }) => !gone.has(id)));
   forget(assets.filter(({ id }) => gone.has(id)));
-  renderAssetLibrary();
   const kept = gone.size && library.isLocal() ? '；原文件保留，可在“作品中心”中查看或移入回收站' : '';
   const reason = failure ? `；${messageOf(failure)}` : '';
   assetMsg(`已从资产库移除 ${gone.size} 份素材${kept}${reason}`, Boolean(failure));
@@ -93,7 +82,6 @@ async function removeFromPage(guard: Guard, assets: readonly PageAsset[], select
     guard();
     forget([asset]);
   }
-  renderAssetLibrary();
   const local = assets.filter(({ localSaved }) => localSaved).length;
   const kept = local ? `；${local} 份旧本地素材的原文件保留` : '';
   assetMsg(`已从资产库移除${selected ? '选中' : '全部'}素材 ${assets.length} 份${kept}`);

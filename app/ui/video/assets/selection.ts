@@ -3,16 +3,15 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { capture } from '../../kit/scope.ts';
 import { bindImageFallback } from '../display.ts';
-import { loadAssets, renderAssetLibrary } from '../drawing.ts';
+import { loadAssets, assetDbPut, assetMsg, assetProjectId, signedInUser } from './store.ts';
 import { element } from '../elements.ts';
-import { openModal } from '../services/page-hooks.ts';
+import { openModal } from '../services/modals.ts';
 import { type PageAsset, assetLibrary } from './state.ts';
 import { uid } from '../ids.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileToDataUrl, makeUniqueAssetName } from './helpers.ts';
-import { assetDbPut, assetMsg, assetProjectId, signedInUser } from './store.ts';
 
 // ---- Choosing
 
@@ -20,7 +19,7 @@ export function setAssetSelected(id: string, selected: boolean, additive = false
   if (!additive) assetLibrary.selectedAssetIds.clear();
   if (selected) assetLibrary.selectedAssetIds.add(id);
   else assetLibrary.selectedAssetIds.delete(id);
-  renderAssetLibrary();
+  assetLibrary.changed();
 }
 
 const BAND_BEGINS_PX = 4;
@@ -91,7 +90,7 @@ function choose(grid: HTMLElement, band: DOMRect, additive: boolean): void {
     const touches = left <= band.right && right >= band.left && top <= band.bottom && bottom >= band.top;
     if (touches) assetLibrary.selectedAssetIds.add(card.dataset.asset ?? '');
   }
-  renderAssetLibrary();
+  assetLibrary.changed();
 }
 
 // ---- Looking
@@ -120,7 +119,7 @@ export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset 
   const scope = capture(signedInUser, assetProjectId);
   const isCurrent = () => scope.current() && Boolean(listed(source.id));
   duplicating = true;
-  renderAssetLibrary();
+  assetLibrary.changed();
   try {
     const file = await assetToFile(source);
     const dataUrl = await fileToDataUrl(file);
@@ -148,7 +147,7 @@ export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset 
     return copy;
   } finally {
     duplicating = false;
-    renderAssetLibrary();
+    assetLibrary.changed();
   }
 }
 
@@ -164,7 +163,7 @@ export function beginRenameAsset(asset: PageAsset): void {
     return;
   }
   renaming = asset.id;
-  renderAssetLibrary();
+  assetLibrary.changed();
 }
 
 /** A save must know what the one before it has made of the record. */
@@ -176,9 +175,9 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
   renaming = '';
   const asset = listed(id);
   const name = asset && text !== undefined ? makeUniqueAssetName(text.trim() || asset.name, id, assetMediaType(asset)) : '';
-  if (!asset || !name || name === asset.name) return renderAssetLibrary();
+  if (!asset || !name || name === asset.name) return assetLibrary.changed();
   asset.name = name;
-  renderAssetLibrary();
+  assetLibrary.changed();
   const user = signedInUser();
   try {
     await oneAfterAnother(async () => {
@@ -192,5 +191,5 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
   } catch (error) {
     assetMsg(messageOf(error, '名称修改失败'), true);
   }
-  renderAssetLibrary();
+  assetLibrary.changed();
 }

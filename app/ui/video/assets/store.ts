@@ -7,13 +7,10 @@ import { publicNoticeText } from '../../../rules/notice.ts';
 import { isAutomationId } from '../../kit/assets/automation-projects.ts';
 import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { database } from '../../kit/database.ts';
-import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
+import { stored } from '../../kit/stored.ts';
+import { announceLibraryChange, onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { capture } from '../../kit/scope.ts';
-import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../display.ts';
-import { drawWith, renderAssetLibrary, renderImages, renderReferenceMedia } from '../drawing.ts';
 import { element } from '../elements.ts';
-import { renderEditImages, renderEditReferenceMedia } from '../player/regenerate.tsx';
-import { isModalOpen } from '../services/page-hooks.ts';
 import { authState } from '../account/state.ts';
 import { type PageAsset, assetLibrary } from './state.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
@@ -28,14 +25,13 @@ import {
   isReferenceLibraryAsset,
   normalizeAssetForStorage,
   writeFallbackAssets,
+  isSaved,
 } from './helpers.ts';
-import { composer } from '../composer/content.ts';
-import { editedTask } from '../player/edited-task.ts';
+import { onPageEvent } from '../../../rules/events.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
 
 const KINDS = new Set(['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video']);
 const isLoaded = ({ kind }: PageAsset) => KINDS.has(String(kind));
-
-export const isSaved = (asset: PageAsset): boolean => Boolean(asset.localSaved || asset.cloudSaved);
 
 export const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
 export const assetProjectId = (): string => currentGenerationProjectId();
@@ -248,31 +244,7 @@ export const assetListState = (): 'reading' | 'read' | 'failed' =>
 /** The library gives times as text, this page as numbers. */
 const time = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : Date.parse(String(value)) || 0);
 
-function previewsOfReferences(): string {
-  const clips = [...composer.referenceMedia, ...editedTask.editMedia].map(item => referenceLibraryPreviewUrl(item, item.type));
-  const images = [...composer.images, ...editedTask.editImages].map(item => referenceLibraryPreviewUrl(item));
-  return [...images, ...clips].join('\n');
-}
-
-/** References show the library's own copy of themselves: a list that knows more may show more. */
-function redrawReferences(): void {
-  renderImages();
-  renderReferenceMedia();
-  if (isModalOpen('editPromptModal')) {
-    renderEditImages();
-    renderEditReferenceMedia();
-  }
-  const images = new Map([...editedTask.editImages, ...composer.images].map(image => [image.id, image]));
-  for (const icon of document.querySelectorAll<HTMLImageElement>('.ref-tag[data-type="image"] > img')) {
-    const image = images.get(icon.parentElement?.dataset.id ?? '');
-    if (!image) continue;
-    icon.src = safeImageUrl(image);
-    bindImageFallback(icon, image);
-  }
-}
-
 function showList(delivered: readonly PageAsset[]): void {
-  const before = previewsOfReferences();
   const user = signedInUser();
   const unconfirmed = assetLibrary.assets.filter(asset => asset.pendingUpload && asset.sourceImageOwner === user);
   const list = new Map([...unconfirmed, ...delivered].map(asset => [asset.id, asset]));
@@ -280,8 +252,6 @@ function showList(delivered: readonly PageAsset[]): void {
   const loaded = [...list.values()].filter(isLoaded).filter(inProject());
   const times = new Map(loaded.map(asset => [asset, time(asset.createdAt)]));
   assetLibrary.set({ assets: loaded.sort((a, b) => (times.get(b) ?? 0) - (times.get(a) ?? 0)) });
-  renderAssetLibrary();
-  if (previewsOfReferences() !== before) redrawReferences();
 }
 
 /** Raised by whatever makes the reading before worthless. */
@@ -324,6 +294,7 @@ async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () =>
     const read = await assetDbGetAll({ progressive: true, onFirst, onUpdate });
     if (!isCurrent()) return assetLibrary.assets;
     lastRead = { scope, failure: '' };
+    assetLibrary.changed();
     // The local list comes first; cloud records stay in view until the complete one is here.
     const kept = window.rozudovuLibrary?.isLocal() ? assetLibrary.assets.filter(asset => asset.cloudSaved) : [];
     showList([...kept, ...read]);
@@ -332,11 +303,10 @@ async function readList(scope: ReturnType<typeof captureScope>, isCurrent: () =>
     if (!isCurrent()) return assetLibrary.assets;
     lastRead = { scope, failure: messageOf(error, '资产库读取失败') };
     assetMsg(lastRead.failure, true);
-    renderAssetLibrary();
+    assetLibrary.changed();
   }
   return assetLibrary.assets;
 }
-drawWith({ loadAssets });
 
 // ---- One change at a time
 
@@ -352,14 +322,31 @@ export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>):
   const guard = () => scope.guard('账号或项目已切换，请重新打开资产库');
   assetLibrary.set({ assetMutationBusy: true });
   sequence += 1;
-  renderAssetLibrary();
   try {
     const library = window.rozudovuLibrary;
     return await (library ? library.batch(() => action(guard)) : action(guard));
   } finally {
     assetLibrary.set({ assetMutationBusy: false });
-    renderAssetLibrary();
     // Whoever came in meanwhile asked for their list in vain.
     if (!scope.current()) void loadAssets();
   }
+}
+
+// ---- Changes elsewhere
+
+const RELOAD_AFTER_MS = 100;
+let reload: ReturnType<typeof setTimeout> | undefined;
+
+/** A burst of changes reloads the list once; while this page changes assets itself, it will reload them anyway. */
+function reloadSoon(): void {
+  if (assetLibrary.assetMutationBusy) return;
+  clearTimeout(reload);
+  reload = setTimeout(() => void loadAssets().catch(() => undefined), RELOAD_AFTER_MS);
+}
+
+export function followAssetChanges(): void {
+  window.addEventListener('focus', reloadSoon);
+  onPageEvent(window, 'workspace:visibility', ({ active }) => (active ? reloadSoon() : assetLibrary.changed()));
+  onLibraryChange(reloadSoon);
+  stored(storedKeys.assetLibraryFallback).onChange(reloadSoon);
 }

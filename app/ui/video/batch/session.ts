@@ -12,7 +12,7 @@ import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
 import { attemptsOf } from './records/page-tasks.ts';
 import { readControl, StoredBatch } from './records/store.ts';
-import { composer } from '../composer/content.ts';
+import { projectEditor } from '../composer/drafts.ts';
 
 export interface BatchNotice {
   text: string;
@@ -196,7 +196,7 @@ export class BatchSession {
   /** A list that can't be read is no empty library: shots would be paid for without their references. */
   async reloadAssets(isWanted: () => boolean): Promise<void> {
     // A page that is still starting empties its list once more when it enters the project.
-    while (isWanted() && !composer.projectEditorInitialized) await pause(PAGE_LOOK_MS);
+    while (isWanted() && !projectEditor.projectEditorInitialized) await pause(PAGE_LOOK_MS);
     await loadAssets();
     if (!isWanted()) return;
     if (assetListState() === 'failed') throw new Failure('资产库读取失败');

@@ -6,7 +6,7 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { unload } from '../../kit/media/media.ts';
 import { referenceLibraryPreviewUrl } from '../display.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
-import { insertReference, keepsCaret } from './editor.ts';
+import { keepsCaret } from './caret.ts';
 import { referenceAudioTime } from './helpers.ts';
 
 export interface ReferenceAudioCard {
@@ -26,7 +26,7 @@ export type AudioCards = Map<string, ReferenceAudioCard>;
 export interface AudioCardOptions {
   /** Of these cards only one plays at a time. */
   cards: AudioCards;
-  insert?(item: ReferenceMediaItem): void;
+  insert(item: ReferenceMediaItem): void;
   remove(item: ReferenceMediaItem): void;
 }
 
@@ -127,8 +127,7 @@ function Card({ card }: { card: ReferenceAudioCard }): VNode {
         aria-label={`引用音频 ${name}`}
         onMouseDown={keepsCaret}
         onClick={() => {
-          const insert = options.get(card)?.insert ?? insertReference;
-          if ((item.status ?? 'ok') === 'ok') insert(card.item);
+          if ((item.status ?? 'ok') === 'ok') options.get(card)?.insert(card.item);
         }}
       >
         引用

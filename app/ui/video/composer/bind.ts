@@ -2,7 +2,11 @@
 import { element, imageList } from '../elements.ts';
 import { bindEditor, clearPromptAndImages, markDragOver } from './editor.ts';
 import { handleImageUploadDrop, handlePromptFiles } from './intake.ts';
-import { uploadReferenceMedia } from './media.tsx';
+import { uploadReferenceMedia } from './media-uploads.ts';
+import { composer } from './content.ts';
+import { renderImages } from './images.tsx';
+import { renderReferenceMedia } from './media.tsx';
+import { followLibraryPreviews } from './library-previews.ts';
 
 /** A button that opens a file picker; the same files may be picked again. */
 function bindPicker(
@@ -48,6 +52,11 @@ function scrollSideways(row: HTMLElement | null | undefined): void {
 }
 
 export function bindComposerUi(): void {
+  for (const draw of [renderImages, renderReferenceMedia]) {
+    composer.onChange(draw);
+    draw();
+  }
+  followLibraryPreviews();
   bindEditor();
   bindPicker('uploadBtn', 'fileInput', files => handlePromptFiles(files));
   bindPicker('uploadAudioBtn', 'audioFileInput', uploadReferenceMedia);

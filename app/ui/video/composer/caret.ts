@@ -89,3 +89,6 @@ export function getCaretRect(root: HTMLElement): DOMRect {
   const place = caret.getClientRects()[0] ?? (before instanceof Element ? before : root).getBoundingClientRect();
   return new DOMRect(before instanceof Element ? place.right : place.left, place.top, 0, place.height);
 }
+
+/** For the buttons beside a reference: their press must not take the caret out of the editor. */
+export const keepsCaret = (event: Event): void => event.preventDefault();

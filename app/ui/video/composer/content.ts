@@ -31,16 +31,20 @@ class ComposerContent extends Store {
   readonly fixedPrompt: string = '';
   /** While a batch shows its shots in the composer: what the user had in it before. */
   readonly batchComposerDraft: { scope: ProjectScope | null; draft: ProjectEditorDraft | null } | null = null;
-
-  /** The page knows its project. Changes that were announced before have nothing to act on. */
-  readonly projectEditorInitialized: boolean = false;
-  readonly projectEditorScope: ProjectScope | null = null;
-  /** The project's draft is being read. */
-  readonly projectEditorRestoring: boolean = false;
-  /** By key: the drafts that are complete, as they were read or have been written since. */
-  readonly projectEditorDrafts: Map<string, ProjectEditorDraft> = new Map();
-  readonly projectEditorSaveTimer: ReturnType<typeof setTimeout> | null = null;
-  /** Settles when all drafts are on the disk. */
-  readonly projectDraftWrites: Promise<unknown> | undefined = undefined;
 }
 export const composer = new ComposerContent();
+
+/** Tells of changes of the prompt itself, which stands in the editor. */
+export const promptEdits = new Store();
+
+/** Ids of references that were taken out of the composer. A tag that undo brings back is only words then, and looks it. */
+const gone = new Set<string>();
+
+/** Call it for each reference that leaves the composer. */
+export function forgetReferences(items: readonly { id: string }[]): void {
+  for (const { id } of items) gone.add(id);
+}
+
+/** A task that is taken up again brings its references back. */
+export const isForgotten = (id: string): boolean =>
+  gone.has(id) && ![...composer.images, ...composer.referenceMedia].some(item => item.id === id);

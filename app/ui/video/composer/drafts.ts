@@ -1,11 +1,25 @@
 // To whom the composer's content belongs: the account and project that it is written for, and the fixed text that every
 // request of a project ends with.
 import { Failure } from '../../../rules/failure.ts';
-import { saveProjectEditorDraft } from '../drawing.ts';
+import { Store } from '../store.ts';
 import { $ } from '../elements.ts';
 import { authState } from '../account/state.ts';
-import { type ProjectScope, composer } from './content.ts';
+import { type ProjectEditorDraft, type ProjectScope, composer } from './content.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+
+class ProjectEditor extends Store {
+  /** The page knows its project. Changes that were announced before have nothing to act on. */
+  readonly projectEditorInitialized: boolean = false;
+  readonly projectEditorScope: ProjectScope | null = null;
+  /** The project's draft is being read. */
+  readonly projectEditorRestoring: boolean = false;
+  /** By key: the drafts that are complete, as they were read or have been written since. */
+  readonly projectEditorDrafts: Map<string, ProjectEditorDraft> = new Map();
+  readonly projectEditorSaveTimer: ReturnType<typeof setTimeout> | null = null;
+  /** Settles when all drafts are on the disk. */
+  readonly projectDraftWrites: Promise<unknown> | undefined = undefined;
+}
+export const projectEditor = new ProjectEditor();
 
 /** The account and project of the composer; none while projects are off or nobody is signed in. */
 export function projectEditorScope(): ProjectScope | null {
@@ -28,19 +42,6 @@ export function requireGenerationProject(projectId?: string): string {
   const current = String(window.DaveduProjects?.requireCurrent().id ?? '');
   if (projectId && projectId !== current) throw new Failure('请打开该任务所属项目后操作；项目已删除时不能重新生成');
   return current;
-}
-
-const SAVE_DELAY_MS = 200;
-
-/** A burst of edits is saved once, when it is over. */
-export function scheduleProjectEditorSave(): void {
-  if (!projectWorkspaceEnabled() || composer.projectEditorRestoring) return;
-  clearTimeout(composer.projectEditorSaveTimer ?? undefined);
-  const projectEditorSaveTimer = setTimeout(() => {
-    composer.set({ projectEditorSaveTimer: null });
-    saveProjectEditorDraft();
-  }, SAVE_DELAY_MS);
-  composer.set({ projectEditorSaveTimer });
 }
 
 export const fixedPromptInput = () => $<HTMLTextAreaElement>('#fixedPromptInput');

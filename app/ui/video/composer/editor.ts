@@ -1,27 +1,19 @@
 // The composer's prompt editor: what is typed, dropped and chosen in it. Any other prompt editor of the page is built from the
 // same parts, which are exported here.
-import { syncGenerateButtonState } from '../credits.ts';
-import { drawWith, renderImages, renderReferenceMedia } from '../drawing.ts';
 import { element, editor } from '../elements.ts';
 import { dragged } from './drag.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { caretRangeFromPoint, characterBeforeCaret, endOf, focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
-import { projectEditorScope, projectEditorScopeMatches, scheduleProjectEditorSave } from './drafts.ts';
+import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { captureEditorRange } from './helpers.ts';
 import { type EditHistory, keepHistory } from './history.ts';
-import { collectDataTransferFiles, handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from './intake.ts';
+import { collectDataTransferFiles } from './dropped-files.ts';
+import { handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from './intake.ts';
 import { followMentions, hideMention } from './mention.tsx';
-import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
+import { restorePromptHtmlInto } from './prompt-text.ts';
 import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
-import { composer } from './content.ts';
-
-export { getTextBeforeCaret, insertNodeAtCaretIn, placeCaretAtEnd, setSelectionRange } from './caret.ts';
-export { captureEditorRange } from './helpers.ts';
-export { keepHistory } from './history.ts';
-export { hideMention, showMention } from './mention.tsx';
-export { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
-export { createRefTag, mediaIcon, removeTags, tagsIn } from './tags.ts';
+import { composer, promptEdits, isForgotten, forgetReferences } from './content.ts';
 
 // ---- Putting references in
 
@@ -63,11 +55,6 @@ const lastRange = (root: Node) => captureEditorRange(root) ?? referenceInsertRan
 
 // ---- The whole text
 
-export const exportPrompt = (): string => {
-  const root = editor();
-  return root ? exportPromptFromEditor(root) : '';
-};
-
 export function restorePromptHtml(prompt: string): void {
   const root = editor();
   if (root) restorePromptHtmlInto(root, prompt, composer.images, composer.referenceMedia);
@@ -80,21 +67,9 @@ export const forgetEdits = (): void => history?.forget();
 /** Resolves when the editor's text may be replaced without breaking off an input method. */
 export const editorIsCalm = (): Promise<void> => history?.calm() ?? Promise.resolve();
 
-/** Ids of references that were taken out of the composer. A tag that undo brings back is only words then, and looks it. */
-const gone = new Set<string>();
 const markGone = (root: HTMLElement) => {
-  // A task that is taken up again brings its references back.
-  const here = new Set([...composer.images, ...composer.referenceMedia].map(({ id }) => id));
-  for (const tag of tagsIn(root)) {
-    const { id = '' } = tag.dataset;
-    tag.classList.toggle('gone', gone.has(id) && !here.has(id));
-  }
+  for (const tag of tagsIn(root)) tag.classList.toggle('gone', isForgotten(tag.dataset.id ?? ''));
 };
-
-/** Call it for each reference that leaves the composer. */
-export function forgetReferences(items: readonly { id: string }[]): void {
-  for (const { id } of items) gone.add(id);
-}
 
 export function clearPromptAndImages(): void {
   forgetReferences([...composer.images, ...composer.referenceMedia]);
@@ -102,12 +77,8 @@ export function clearPromptAndImages(): void {
   composer.set({ images: [], referenceMedia: [] });
   const picker = element('fileInput');
   if (picker) picker.value = '';
-  renderImages();
-  renderReferenceMedia();
   hideMention();
 }
-
-drawWith({ exportPrompt, clearPromptAndImages });
 
 // ---- Dragging
 
@@ -170,17 +141,17 @@ export function bindEditor(): void {
   history = keepHistory(root, () => {
     markGone(root);
     // Not every change is an input: a reference chosen from a list is one as well.
-    scheduleProjectEditorSave();
+    promptEdits.changed();
   });
   document.addEventListener('selectionchange', () => {
     const selection = getSelection();
     if (selection?.rangeCount && root.contains(selection.anchorNode) && root.contains(selection.focusNode))
       referenceInsertRange = selection.getRangeAt(0).cloneRange();
   });
-  followMentions(root);
+  followMentions(root, insertImageRef);
   root.addEventListener('input', () => {
     schedulePromptAssetScan();
-    scheduleProjectEditorSave();
+    promptEdits.changed();
   });
   keepTagsInClipboard(root);
   root.addEventListener('paste', event => handlePromptPasteEvent(event, root, 'main'));
@@ -196,10 +167,6 @@ export function bindEditor(): void {
   });
 }
 
-/** For the buttons beside a reference: their press must not take the caret out of the editor. */
-export const keepsCaret = (event: Event): void => event.preventDefault();
-
 export function insertReference(item: Referable): void {
   insertImageRef(item);
-  syncGenerateButtonState();
 }

@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { placeCaretAtEnd } from './caret.ts';
 import { exportPromptFromEditor } from './prompt-text.ts';
-import { allocateImageNamesForList } from './images.tsx';
-import { collectDataTransferFiles, handlePromptPasteEvent } from './intake.ts';
-import { uploadReferenceMedia } from './media.tsx';
+import { allocateImageNamesForList } from './image-uploads.ts';
+import { collectDataTransferFiles } from './dropped-files.ts';
+import { handlePromptPasteEvent } from './intake.ts';
+import { uploadReferenceMedia } from './media-uploads.ts';
 import { composer } from './content.ts';
 
 document.body.innerHTML = '<div id="editor" contenteditable></div><select id="derodoModel"></select><p id="statusLine"></p>';

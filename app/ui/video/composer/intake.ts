@@ -4,43 +4,20 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { assetMediaType } from '../assets/helpers.ts';
-import { renderEditImages } from '../player/regenerate.tsx';
 import { editor } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
-import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject, scheduleProjectEditorSave } from './drafts.ts';
+import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject } from './drafts.ts';
 import { collectClipboardImageFiles, collectDataTransferFiles, holdsImage } from './dropped-files.ts';
 import { appendPlainTextWithBreaksTo, captureEditorRange, isImageFile, isReferenceMediaFile, isTextFile } from './helpers.ts';
-import { uploadFiles, uploadFilesToImageList } from './images.tsx';
-import { uploadReferenceMedia } from './media.tsx';
+import { uploadFiles, uploadFilesToImageList, type IntakeCounts } from './image-uploads.ts';
+import { uploadReferenceMedia } from './media-uploads.ts';
 import { isBlock, textOf } from './prompt-text.ts';
 import { createRefTag, isTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
-import { composer } from './content.ts';
+import { composer, promptEdits } from './content.ts';
 import { editedTask } from '../player/edited-task.ts';
 import { assetLibrary } from '../assets/state.ts';
-
-export {
-  collectClipboardImageFiles,
-  collectDataTransferFiles,
-  dataUrlToUploadFile,
-  imageSrcsFromHtml,
-  imageUrlToUploadFile,
-  sortFilesByPath,
-} from './dropped-files.ts';
-
-/** How one step of an intake ended. */
-export interface IntakeCounts {
-  total: number;
-  success: number;
-  failed: number;
-  /** The project or account changed meanwhile, or none is open. */
-  cancelled?: true;
-  /** What the status line said of those that failed. */
-  problem?: string;
-}
-
-export const NOTHING: IntakeCounts = { total: 0, success: 0, failed: 0 };
 
 // ---- Plain text
 
@@ -194,7 +171,7 @@ export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement 
     event.stopPropagation();
   };
   const changed = () => {
-    if (target === 'main') scheduleProjectEditorSave();
+    if (target === 'main') promptEdits.changed();
   };
 
   const pieces = readPieces(clipboard);
@@ -221,7 +198,7 @@ export function handlePromptPasteEvent(event: ClipboardEvent, root: HTMLElement 
   if (target === 'main') void uploadFiles(files);
   else {
     const images = editedTask.editImages;
-    void uploadFilesToImageList(files, images, renderEditImages).then(() => {
+    void uploadFilesToImageList(files, images, () => editedTask.changed()).then(() => {
       if (isCurrent()) autoBindSubjectReferences({ root, assets: images, silent: true });
     });
   }

@@ -3,8 +3,6 @@ import { render, type VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Icon } from '../../kit/design/icon.tsx';
 import { assetMediaType } from '../assets/helpers.ts';
-import { syncGenerateButtonState } from '../credits.ts';
-import { renderReferenceMedia } from '../drawing.ts';
 import { element, editor, mentionPopup } from '../elements.ts';
 import { attachSavedPromptAssets, uploadAssetsToMediaList } from '../assets/as-references.ts';
 import { libraryTypeAssets } from '../assets/store.ts';
@@ -12,7 +10,6 @@ import type { PageAsset } from '../assets/state.ts';
 import { setStatus } from '../status-line.ts';
 import { getCaretRect, getTextBeforeCaret, isInside, setSelectionRange } from './caret.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { insertImageRef } from './editor.ts';
 import { captureEditorRange } from './helpers.ts';
 import { mediaIcon, type Referable, showThumbnail } from './tags.ts';
 import { composer } from './content.ts';
@@ -45,19 +42,20 @@ async function bindClip(asset: PageAsset): Promise<Referable | undefined> {
   const isCurrent = () => projectEditorScopeMatches(scope);
   const bound = () => composer.referenceMedia.find(item => item.assetId === asset.id && isReady(item));
   attachSavedPromptAssets([asset], { isCurrent });
-  if (!bound()) await uploadAssetsToMediaList([asset], { isCurrent, renderFn: renderReferenceMedia });
+  if (!bound()) await uploadAssetsToMediaList([asset], { isCurrent, renderFn: () => composer.changed() });
   if (!isCurrent()) return undefined;
   const item = bound();
   if (!item) throw new Failure('参考视频尚未准备好，请重试');
   return item;
 }
 
+let insert: (item: Referable) => void;
 const busy = new Set<string>();
 
 async function choose({ item, asset }: Candidate): Promise<void> {
   const root = editor();
   if (!root || busy.has(item.id)) return;
-  if (!asset) return insertImageRef(item);
+  if (!asset) return insert(item);
   const scope = projectEditorScope();
   const range = captureEditorRange(root);
   busy.add(item.id);
@@ -66,8 +64,7 @@ async function choose({ item, asset }: Candidate): Promise<void> {
     const clip = await bindClip(asset);
     if (!clip) return;
     if (range?.startContainer.isConnected && isInside(root, range)) setSelectionRange(range);
-    insertImageRef(clip);
-    syncGenerateButtonState();
+    insert(clip);
   } catch (error) {
     if (projectEditorScopeMatches(scope)) setStatus(messageOf(error, '参考视频关联失败'), true);
   } finally {
@@ -172,7 +169,8 @@ function positionMentionPopup(): void {
 /** Until the text changes, a list that was sent away stays away. */
 let dismissed: string | null = null;
 
-export function followMentions(root: HTMLElement): void {
+export function followMentions(root: HTMLElement, insertReference: typeof insert): void {
+  insert = insertReference;
   const follow = (pattern: RegExp) => {
     const before = getTextBeforeCaret(root);
     if (before !== dismissed) dismissed = null;

@@ -5,10 +5,12 @@ import { authState } from '../account/state.ts';
 import { type ProjectEditorDraft, composer } from './content.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
-import { bindEditor, exportPrompt, forgetEdits } from './editor.ts';
+import { bindEditor, forgetEdits } from './editor.ts';
+import { exportPrompt } from './prompt-text.ts';
 import { appendPlainTextWithBreaks } from './helpers.ts';
 import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
 import { videoModels } from '../models/state.ts';
+import { projectEditor } from './drafts.ts';
 
 let project = '';
 window.DaveduProjects = {
@@ -59,9 +61,11 @@ function breakDatabase(): () => void {
   return () => broken.mockRestore();
 }
 
+followProjectChanges();
+
 beforeEach(async () => {
   await enter('');
-  composer.projectEditorDrafts.clear();
+  projectEditor.projectEditorDrafts.clear();
 });
 
 test('what can’t be read is never written over, and what was entered meanwhile comes after it', async () => {
@@ -103,7 +107,7 @@ test('of two changes in a row only the second one fills the composer', async () 
   await writeDraft(draft('d', '第一'));
   await writeDraft(draft('e', '第二'));
   await Promise.all([enter('d'), enter('e')]);
-  expect([exportPrompt(), composer.projectEditorRestoring]).toEqual(['第二', false]);
+  expect([exportPrompt(), projectEditor.projectEditorRestoring]).toEqual(['第二', false]);
 });
 
 test('an upload that was cut off comes back as failed, with its file', async () => {
@@ -119,8 +123,7 @@ test('an upload that was cut off comes back as failed, with its file', async () 
 });
 
 test('another account leaves nothing behind, and the same one finds its draft again', async () => {
-  followProjectChanges();
-  composer.set({ projectEditorInitialized: true });
+  projectEditor.set({ projectEditorInitialized: true });
   await enter('h');
   write('雨夜');
   await vi.waitFor(async () => expect(await stored('h')).toBe('雨夜'));

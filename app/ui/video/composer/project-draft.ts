@@ -8,43 +8,36 @@ import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { shared } from '../../../rules/queue.ts';
 import { makeUniqueName } from '../assets/helpers.ts';
-import { collectAdvancedOptions, renderDurations, setAdvancedOptions, syncGenerateButtonState } from '../credits.ts';
-import {
-  clearUserVideoHistoryState,
-  drawWith,
-  loadAssets,
-  renderAssetLibrary,
-  renderImages,
-  renderReferenceMedia,
-  renderTasks,
-} from '../drawing.ts';
+import { collectAdvancedOptions, renderDurations, setAdvancedOptions, applyModelResolution } from '../models/selects.ts';
+import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
+import { loadAssets, forgetAssets } from '../assets/store.ts';
 import { element, editor } from '../elements.ts';
-import { selectedDerodoModel } from '../models/catalog.ts';
-import { applyModelResolution, modelResolutionFor } from '../models/checks.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
+import { modelResolutionFor } from '../models/checks.ts';
 import { closeVideoPreview } from '../player/player.tsx';
-import { closeModal } from '../services/page-hooks.ts';
+import { closeModal } from '../services/modals.ts';
 import { authState } from '../account/state.ts';
-import { type ProjectEditorDraft, type ProjectScope, composer } from './content.ts';
+import { type ProjectEditorDraft, type ProjectScope, composer, promptEdits } from './content.ts';
 import { storageGet, storageSet } from '../storage.ts';
 import { taskReferenceTokens } from '../submit/references.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
-import { currentFixedPrompt, fixedPromptInput, projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { editorIsCalm, exportPrompt, forgetEdits, hideMention } from './editor.ts';
-import { restorePromptHtmlInto } from './prompt-text.ts';
+import { currentFixedPrompt, fixedPromptInput, projectEditorScope, projectEditorScopeMatches, projectEditor } from './drafts.ts';
+import { editorIsCalm, forgetEdits } from './editor.ts';
+import { exportPrompt, restorePromptHtmlInto } from './prompt-text.ts';
+import { hideMention } from './mention.tsx';
 import { videoModels } from '../models/state.ts';
 import { taskSelection } from '../tasks/selection.ts';
 import { editedTask } from '../player/edited-task.ts';
-import { forgetAssets } from '../assets/store.ts';
 import { cancelPromptAssetScan } from '../assets/as-references.ts';
 
 const keyOf = ({ owner, projectId }: ProjectScope) => recordKeys.projectEditor(owner, projectId);
 const isSame = (a: ProjectScope | null | undefined, b: ProjectScope | null | undefined) =>
   a?.owner === b?.owner && a?.projectId === b?.projectId;
 
-const drafts = () => composer.projectEditorDrafts;
+const drafts = () => projectEditor.projectEditorDrafts;
 /** What was entered in projects whose stored draft couldn't be read, while they are out of view. */
 const entered = new Map<string, ProjectEditorDraft>();
 
@@ -87,8 +80,8 @@ const isEmpty = ({ prompt, fixedPrompt, images, media }: ProjectEditorDraft) =>
   !prompt && !fixedPrompt.trim() && !images.length && !media.length;
 
 /** While a batch shows its shots in the composer, the draft is what the user had in it before. */
-export function captureProjectEditorDraft(scope = composer.projectEditorScope): ProjectEditorDraft | null {
-  if (!scope?.owner || !scope.projectId || composer.projectEditorRestoring) return null;
+export function captureProjectEditorDraft(scope = projectEditor.projectEditorScope): ProjectEditorDraft | null {
+  if (!scope?.owner || !scope.projectId || projectEditor.projectEditorRestoring) return null;
   const held = composer.batchComposerDraft;
   return held?.draft && isSame(held.scope, scope) ? held.draft : readComposer(scope);
 }
@@ -181,16 +174,14 @@ function show(draft: ProjectEditorDraft): void {
   const field = fixedPromptInput();
   if (field) field.value = draft.fixedPrompt;
   showText(draft.prompt);
-  renderImages();
-  renderReferenceMedia();
 }
 
 // ---- Saving
 
 /** A write of which the update gate and the status line learn how it ended. */
 function follow(scope: ProjectScope, written: Promise<void>): Promise<void> {
-  const all = Promise.allSettled([composer.projectDraftWrites]).then(() => written);
-  composer.set({ projectDraftWrites: all });
+  const all = Promise.allSettled([projectEditor.projectDraftWrites]).then(() => written);
+  projectEditor.set({ projectDraftWrites: all });
   return all.catch(error => {
     if (projectEditorScopeMatches(scope)) setStatus(messageOf(error), true);
   });
@@ -202,12 +193,24 @@ function keep(draft: ProjectEditorDraft): Promise<void> {
 }
 
 /** Settles when the draft is on the disk. A failure is told on the status line. */
-export function saveProjectEditorDraft(scope = composer.projectEditorScope): Promise<void> {
+export function saveProjectEditorDraft(scope = projectEditor.projectEditorScope): Promise<void> {
   const draft = captureProjectEditorDraft(scope);
   if (!draft || !scope) return Promise.resolve();
   return follow(scope, drafts().has(draft.key) ? keep(draft) : learn(scope).catch(unsaved));
 }
-drawWith({ saveProjectEditorDraft });
+
+const SAVE_DELAY_MS = 200;
+
+/** A burst of edits is saved once, when it is over. */
+export function scheduleProjectEditorSave(): void {
+  if (!projectWorkspaceEnabled() || projectEditor.projectEditorRestoring) return;
+  clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
+  const projectEditorSaveTimer = setTimeout(() => {
+    projectEditor.set({ projectEditorSaveTimer: null });
+    saveProjectEditorDraft();
+  }, SAVE_DELAY_MS);
+  projectEditor.set({ projectEditorSaveTimer });
+}
 
 function unsaved(error: unknown): never {
   throw new Failure('项目草稿暂时无法保存，请保留当前窗口后重试', { cause: error });
@@ -224,7 +227,7 @@ const learn = (scope: ProjectScope): Promise<void> =>
   once(keyOf(scope), async () => {
     const key = keyOf(scope);
     const stored = await readDraft(scope.owner, scope.projectId);
-    const inView = () => isSame(composer.projectEditorScope, scope);
+    const inView = () => isSame(projectEditor.projectEditorScope, scope);
     if (inView()) await editorIsCalm();
     if (!inView()) {
       const typed = entered.get(key);
@@ -260,11 +263,12 @@ function leave(scope: ProjectScope | null | undefined): void {
 
 /** Nothing of a project stays on a page that shows another one. */
 function emptyPage(): void {
-  clearTimeout(composer.projectEditorSaveTimer ?? undefined);
+  clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
   cancelPromptAssetScan();
   forgetAssets();
   taskSelection.set({ selectedTaskKeys: new Set() });
-  composer.set({ projectEditorSaveTimer: null, images: [], referenceMedia: [], fixedPrompt: '' });
+  projectEditor.set({ projectEditorSaveTimer: null });
+  composer.set({ images: [], referenceMedia: [], fixedPrompt: '' });
   editedTask.set({ activeEditTask: null, editImages: [], editMedia: [] });
   wanted = null;
   chosen = false;
@@ -275,10 +279,7 @@ function emptyPage(): void {
   closeVideoPreview();
   for (const id of ['editPromptModal', 'downloadModal', 'videoModal', 'userVideoHistoryModal', 'previewModal']) closeModal(id);
   clearUserVideoHistoryState();
-  renderImages();
-  renderReferenceMedia();
   renderTasks();
-  renderAssetLibrary();
   hideMention();
 }
 
@@ -296,12 +297,12 @@ let revision = 0;
 export async function switchProjectEditor(): Promise<void> {
   if (!projectWorkspaceEnabled()) return;
   const next = projectEditorScope();
-  if (isSame(next, composer.projectEditorScope)) return;
+  if (isSame(next, projectEditor.projectEditorScope)) return;
   window.DaveduBatchRunner?.releaseComposer();
   const mine = ++revision;
-  leave(composer.projectEditorScope);
-  if (composer.projectEditorScope?.projectId) forgetPlace();
-  composer.set({ projectEditorScope: next, projectEditorRestoring: true });
+  leave(projectEditor.projectEditorScope);
+  if (projectEditor.projectEditorScope?.projectId) forgetPlace();
+  projectEditor.set({ projectEditorScope: next, projectEditorRestoring: true });
   emptyPage();
   try {
     if (next?.owner && next.projectId) await enter(next);
@@ -309,8 +310,7 @@ export async function switchProjectEditor(): Promise<void> {
     if (projectEditorScopeMatches(next)) setStatus(messageOf(error), true);
   }
   if (revision !== mine) return;
-  composer.set({ projectEditorRestoring: false });
-  syncGenerateButtonState();
+  projectEditor.set({ projectEditorRestoring: false });
   void loadAssets();
   renderTasks();
 }
@@ -330,8 +330,9 @@ async function enter(scope: ProjectScope): Promise<void> {
 }
 
 export function followProjectChanges(): void {
+  for (const store of [composer, promptEdits]) store.onChange(scheduleProjectEditorSave);
   const follow = () => {
-    if (composer.projectEditorInitialized) void switchProjectEditor();
+    if (projectEditor.projectEditorInitialized) void switchProjectEditor();
   };
   onPageEvent(window, 'davedu:project-change', follow);
   // The same account may sign in again, and finds its composer emptied.

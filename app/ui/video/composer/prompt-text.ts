@@ -1,6 +1,7 @@
 // A prompt as text and as an editor's content. The text is what is sent, stored and shown elsewhere; in it a reference is "@" and
 // its name. Both directions follow the one grammar of references, so that nothing changes on the way there and back.
 import { isDelimiter } from '../../../rules/references.ts';
+import { editor } from '../elements.ts';
 import { taskReferenceTokens } from '../submit/references.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { placeCaretAtEnd } from './caret.ts';
@@ -55,6 +56,11 @@ export const exportPromptFromEditor = (root: Node, captured?: CapturedReferences
     .replaceAll('\u00a0', ' ')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+
+export const exportPrompt = (): string => {
+  const root = editor();
+  return root ? exportPromptFromEditor(root) : '';
+};
 
 export function restorePromptHtmlInto(
   root: HTMLElement,

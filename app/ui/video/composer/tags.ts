@@ -2,7 +2,6 @@
 // holds no copy of it, so it stays what it is when the item's upload ends, and is only words when its item is gone.
 import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
-import { syncGenerateButtonState } from '../credits.ts';
 import { bindImageFallback } from '../display.ts';
 import { dragged } from './drag.ts';
 import { composer } from './content.ts';
@@ -64,7 +63,6 @@ export function createRefTag(item: Referable): HTMLElement {
     event.preventDefault();
     event.stopPropagation();
     tag.remove();
-    syncGenerateButtonState();
   });
 
   const label = Object.assign(document.createElement('span'), { className: 'one-line', textContent: `@${name}` });

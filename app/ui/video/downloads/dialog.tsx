@@ -10,7 +10,7 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Tabs } from '../../kit/design/tabs.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../services/page-hooks.ts';
+import { closeModal, openModal } from '../services/modals.ts';
 import { storageGet, storageSet } from '../storage.ts';
 import { setStatus } from '../status-line.ts';
 import { type DownloadItem, selectedDownloadableTasks, selectedVideosForDownload } from './chosen.ts';

@@ -2,7 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authState } from '../account/state.ts';
 import { type ModelCatalogRow, videoModels } from './state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
-import { generationPriceFor, loadDerodoModels, modelDisplayName, modelPriceFor, renderDerodoModels } from './catalog.ts';
+import { generationPriceFor, modelPriceFor } from './prices.ts';
+import { loadDerodoModels } from './loading.ts';
+import { modelDisplayName } from './catalog.ts';
+import { renderDerodoModels } from './selects.ts';
 import {
   modelDurationsFor,
   modelRatiosFor,
@@ -12,6 +15,7 @@ import {
   validateTaskMedia,
 } from './checks.ts';
 import { readModel } from './rows.ts';
+import { syncGenerateButtonState } from './controls.ts';
 
 const element = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 const shown = (id: string) => element(id).textContent;
@@ -136,19 +140,24 @@ test('a submission is refused unless the catalog confirms every part of it', () 
   expect(attempt({})).toContain('model_catalog_missing 账号或服务已切换');
 });
 
-test('the controls show the price as it will be charged and say what stands in the way', () => {
-  renderDerodoModels([live(), live({ id: 'broken', name: '断', allowedRatios: [] })]);
+test('the controls show the price as it will be charged and say what stands in the way', async () => {
+  videoModels.onChange(syncGenerateButtonState);
+  const publish = async (...rows: object[]) => {
+    renderDerodoModels(rows as ModelCatalogRow[]);
+    await Promise.resolve();
+  };
+  await publish(live(), live({ id: 'broken', name: '断', allowedRatios: [] }));
   expect(modelDurationsFor('live')).toEqual([5, 10]);
   expect(shown('generateHint')).toBe('请先在上方选择视频模型。');
   localStorage.setItem('rozudovu_derodo_model_v4', 'live');
   element<HTMLSelectElement>('count').value = '3';
-  renderDerodoModels([live(), live({ id: 'broken', name: '断', allowedRatios: [] })]);
+  await publish(live(), live({ id: 'broken', name: '断', allowedRatios: [] }));
   expect(shown('generationCost')).toBe('0.5 元/秒 × 10 秒 × 3 条 = 预计费用 15 元');
   expect(shown('generateHint')).toBe('余额不足，本次需要 15 余额。');
   expect(element<HTMLButtonElement>('generateBtn').disabled).toBe(true);
   authState.set({ user: { username: 'demo', role: 'admin' } });
   choose('derodoModel', 'live');
-  renderDerodoModels(videoModels.modelCatalogEntries ?? []);
+  await publish(...(videoModels.modelCatalogEntries ?? []));
   expect(shown('generationCost')).toMatch(/ · 管理员免扣费$/);
   expect(element<HTMLButtonElement>('generateBtn').disabled).toBe(false);
   expect(modelRatiosFor('broken')).toEqual([]);

@@ -10,7 +10,8 @@ import { $ } from '../elements.ts';
 import { type ModelCapabilities, type ModelVariant, videoModels } from './state.ts';
 import { storageGet } from '../storage.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
-import { modelCatalogScope, normalizeModelResolution, selectedDerodoModel } from './catalog.ts';
+import { modelCatalogScope, normalizeModelResolution } from './catalog.ts';
+import { selectedDerodoModel } from './chosen.ts';
 import { composer } from '../composer/content.ts';
 
 export const RATIOS = ['9:16', '16:9', '4:3', '3:4', '1:1'] as const;
@@ -190,39 +191,4 @@ export function validateTaskMedia(model: string, images: Images, media: Media, r
     if (most !== null && counts[kind] > most) throw refuse(`当前模型最多支持 ${most} 个参考${label}`);
   }
   if (record.requiresMedia && !images.length && !media.length) throw refuse('当前模型必须提供参考素材');
-}
-
-// ---- The composer's controls that follow the model
-
-export function syncReferenceMediaControls(): void {
-  const model = selectedDerodoModel();
-  const record = recordOf(model);
-  const ready = !isUnready(record);
-  for (const { kind, limit, label } of LIMITS) {
-    const button = kind === 'image' ? null : $<HTMLButtonElement>(kind === 'audio' ? '#uploadAudioBtn' : '#uploadVideoBtn');
-    if (!button || kind === 'image') continue;
-    const most = record?.[limit] ?? null;
-    const known = record?.source !== 'live' || most !== null || record.referenceLimitPolicy?.[kind] === 'provider';
-    const count = composer.referenceMedia.filter(item => item.type === kind && item.status !== 'failed').length;
-    button.disabled = !model || !ready || !record?.[kind] || !known || (most !== null && count >= most);
-    if (!ready) button.title = '模型目录尚未就绪，请刷新模型列表';
-    else if (!record?.[kind]) button.title = `当前模型未确认支持参考${label}`;
-    else if (!known) button.title = `参考${label}数量尚未确认，请联系管理员`;
-    else button.title = most === null ? `参考${label}：按平台协议提交，由平台校验` : `参考${label}上限：${most}`;
-  }
-}
-
-export function applyModelResolution(model = selectedDerodoModel()): string {
-  const resolution = modelResolutionFor(model);
-  const variants = variantsOf(model);
-  const select = $<HTMLSelectElement>('#modelResolutionSelect');
-  if (select) {
-    const options = variants.map(variant => new Option(variant.label || variant.resolution, variant.resolution));
-    select.replaceChildren(...(options.length ? options : [new Option('未配置', '')]));
-    select.value = resolution;
-    select.disabled = variants.length < 2;
-  }
-  const shown = $('#modelResolutionValue');
-  if (shown) shown.textContent = resolution || '未选择';
-  return resolution;
 }

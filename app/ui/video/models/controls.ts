@@ -3,28 +3,16 @@
 import { moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
-import { $ } from '../elements.ts';
+import { $, element } from '../elements.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
-import { storageGet, storageSet } from '../storage.ts';
+import { storageSet } from '../storage.ts';
 import { hasUploadingImages } from '../tasks/images.ts';
-import {
-  generationPriceFor,
-  loadDerodoModels,
-  modelBillingModeFor,
-  modelCapabilitiesFor,
-  modelDurationSecondsFor,
-  renderDerodoModels,
-  selectedDerodoModel,
-} from './catalog.ts';
-import {
-  applyModelResolution,
-  isUnready,
-  lacksParameters,
-  modelDurationsFor,
-  modelRatiosFor,
-  modelUnitPriceFor,
-  syncReferenceMediaControls,
-} from './checks.ts';
+import { generationPriceFor, modelDurationSecondsFor } from './prices.ts';
+import { loadDerodoModels } from './loading.ts';
+import { modelBillingModeFor } from './catalog.ts';
+import { applyModelResolution, chosenCount, renderDerodoModels, renderDurations, syncReferenceMediaControls } from './selects.ts';
+import { selectedDerodoModel } from './chosen.ts';
+import { isUnready, lacksParameters, modelRatiosFor, modelUnitPriceFor } from './checks.ts';
 import './controls.css';
 import { own } from '../../../rules/records.ts';
 import { DaveduVideoModelPicker } from './picker.tsx';
@@ -35,7 +23,7 @@ import { videoModels } from './state.ts';
 // ---- Pickers
 
 export function bindVideoChannel(): void {
-  const models = $<HTMLSelectElement>('#derodoModel');
+  const models = element('derodoModel');
   if (models) renderDerodoModels([]);
   models?.addEventListener('change', () => {
     storageSet(storedKeys.videoModel, models.value);
@@ -44,57 +32,30 @@ export function bindVideoChannel(): void {
     syncReferenceMediaControls();
     syncGenerateButtonState();
   });
-  const resolutions = $<HTMLSelectElement>('#modelResolutionSelect');
+  const resolutions = element('modelResolutionSelect');
   resolutions?.addEventListener('change', () => {
     const model = selectedDerodoModel();
     if (model) storageSet(storedKeys.videoResolution(model), resolutions.value);
     applyModelResolution();
     syncGenerateButtonState();
   });
-  const refresh = $<HTMLButtonElement>('#refreshDerodoModelsBtn');
+  const refresh = element('refreshDerodoModelsBtn');
   refresh?.addEventListener('click', () => void loadDerodoModels());
+  const duration = element('duration');
+  duration?.addEventListener('change', () => {
+    const model = selectedDerodoModel();
+    if (model) storageSet(storedKeys.videoDuration(model), duration.value);
+    syncGenerateButtonState();
+  });
+  element('count')?.addEventListener('change', syncGenerateButtonState);
+  for (const store of [videoModels, authState, composer, submissionQueue]) store.onChange(syncGenerateButtonState);
   applyModelResolution();
+  syncGenerateButtonState();
   const load = () => void (authState.authenticated && loadDerodoModels({ silent: true }));
   // The console has put the models into another order.
   stored(storedKeys.modelOrderUpdated).onChange(load);
   load();
 }
-
-const ratioText = (ratio: string) => (ratio === 'auto' || ratio === 'adaptive' ? '自适应' : ratio);
-
-export function renderRatios(): void {
-  const select = $<HTMLSelectElement>('#ratioGroup');
-  const ratios = modelRatiosFor();
-  if (ratios[0] && !ratios.includes(videoModels.selectedRatio)) videoModels.set({ selectedRatio: ratios[0] });
-  if (!select) return;
-  select.disabled = !ratios.length;
-  if (ratios.length) {
-    select.replaceChildren(...ratios.map(ratio => new Option(ratioText(ratio), ratio)));
-    select.value = videoModels.selectedRatio;
-    select.title = '';
-    select.onchange = () => {
-      videoModels.set({ selectedRatio: select.value });
-    };
-    return;
-  }
-  const { catalogStatus, catalogError } = modelCapabilitiesFor(selectedDerodoModel());
-  const reason = catalogStatus === 'loading' ? '加载中' : catalogStatus === 'unavailable' ? '目录不可用' : '比例未提供';
-  select.replaceChildren(new Option(reason, ''));
-  select.title = catalogError || reason;
-}
-
-/** `preferredValue` in milliseconds, as the picker holds it. */
-export function renderDurations(model = selectedDerodoModel(), preferredValue = ''): void {
-  renderRatios();
-  const select = $<HTMLSelectElement>('#duration');
-  if (!select) return;
-  const durations = modelDurationsFor(model).toReversed();
-  const wanted = Number(preferredValue || storageGet(storedKeys.videoDuration(model))) / 1000;
-  select.replaceChildren(...durations.map(seconds => new Option(`${seconds}s`, String(seconds * 1000))));
-  select.value = String((durations.includes(wanted) ? wanted : (durations[0] ?? 0)) * 1000);
-}
-
-export const chosenCount = (): number => Math.min(4, Math.max(1, Math.trunc(Number($<HTMLSelectElement>('#count')?.value)) || 1));
 
 // ---- Price
 
@@ -102,10 +63,10 @@ export const chosenCount = (): number => Math.min(4, Math.max(1, Math.trunc(Numb
 function showPrice(model: string, ready: boolean, loading: boolean, required: number): void {
   const perSecond = modelBillingModeFor(model) === 'per_second';
   const unit = `${moneyText(modelUnitPriceFor(model))} 元/${perSecond ? '秒' : '次'}`;
-  const price = $('#selectedModelPrice');
+  const price = element('selectedModelPrice');
   if (price) say(price, !model ? '未选择' : ready ? unit : loading ? '加载中' : '暂不可用');
 
-  const cost = $('#generationCost');
+  const cost = element('generationCost');
   if (!cost) return;
   if (!model || !ready) {
     say(cost, model ? '模型参数确认后显示预计费用' : '选择模型后显示预计费用');
@@ -152,7 +113,7 @@ export function syncGenerateButtonState(): void {
     short: authState.authenticated && !hasUnlimitedCredits() && Number.isFinite(balance) && Number(balance) < required,
     required: moneyText(required),
   };
-  const button = $<HTMLButtonElement>('#generateBtn');
+  const button = element('generateBtn');
   if (button) {
     button.disabled = facts.pressed || facts.image || facts.media || !facts.signedIn || !modelReady || facts.short;
     button.ariaBusy = String(facts.pressed);
@@ -226,7 +187,7 @@ function showHint(button: HTMLButtonElement, text: string, canReload: boolean): 
   line.dataset.shown = shown;
   line.hidden = !text;
   // The status line can't call the page ready while this one says what is missing.
-  const status = $('#statusLine');
+  const status = element('statusLine');
   const idle = '准备就绪';
   if (status?.textContent === (text ? idle : '')) status.textContent = text ? '' : idle;
   line.replaceChildren(text);

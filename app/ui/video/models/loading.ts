@@ -2,14 +2,14 @@
 // or have failed, and a failed refresh never looks like an empty list.
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
-import { syncGenerateButtonState } from './controls.ts';
 import { factsOf } from '../failure.ts';
 import { derodoRequest } from '../request.ts';
 import { $ } from '../elements.ts';
 import { authState } from '../account/state.ts';
 import { type ModelCatalogRow, videoModels } from './state.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
-import { modelCapabilitiesFor, modelCatalogScope, modelsEndpoint, renderDerodoModels } from './catalog.ts';
+import { modelCapabilitiesFor, modelCatalogScope, modelsEndpoint } from './catalog.ts';
+import { renderDerodoModels } from './selects.ts';
 import { readModel } from './rows.ts';
 
 /** The catalog load in flight: `done` ends with the whole load, `ready` with the first usable publication. */
@@ -79,7 +79,6 @@ function showLoading(loading: boolean): void {
     if (button.querySelector('svg')) button.ariaLabel = words;
     else button.textContent = words;
   }
-  syncGenerateButtonState();
 }
 
 const groupOf = (row: ModelCatalogRow) => stringOf(row.catalogGroup);
@@ -190,7 +189,7 @@ class CatalogRun {
       groups.has(groupOf(row)) ? row : { ...(before.get(idOf(row)) ?? row), catalogGroup: row.catalogGroup },
     );
     const publish = () => {
-      renderDerodoModels(rows, { refreshTasks: false });
+      renderDerodoModels(rows);
       const count = unusable(rows);
       videoModels.set({ modelLoadError: count ? `${count} 个模型暂不可用，其他已就绪模型可直接使用` : '' });
       if (rows.some(row => statusOf(row) === 'ready')) this.usable(rows);

@@ -12,7 +12,7 @@ import { element } from '../elements.ts';
 import { setPreviewDownloadNotice } from '../downloads/notices.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { taskVideoHover } from '../list/hover-preview.ts';
-import { closeModal, isModalOpen, openModal } from '../services/page-hooks.ts';
+import { closeModal, isModalOpen, openModal } from '../services/modals.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import { Opening } from './opening.ts';

@@ -5,32 +5,27 @@ import { render, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
-import type { Referable } from '../composer/tags.ts';
+import { type Referable, removeTags } from '../composer/tags.ts';
 import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
-import {
-  exportPromptFromEditor,
-  insertImageRefInto,
-  keepHistory,
-  keepsCaret,
-  markDragOver,
-  moveTagsByDrag,
-  placeCaretAtEnd,
-  removeTags,
-  restorePromptHtmlInto,
-} from '../composer/editor.ts';
-import { Picture, pictureKey, reuploadImageInList, uploadFilesToImageList } from '../composer/images.tsx';
-import { collectDataTransferFiles, handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
+import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/prompt-text.ts';
+import { insertImageRefInto, markDragOver, moveTagsByDrag } from '../composer/editor.ts';
+import { keepHistory } from '../composer/history.ts';
+import { keepsCaret, placeCaretAtEnd } from '../composer/caret.ts';
+import { Picture, pictureKey } from '../composer/images.tsx';
+import { reuploadImageInList, uploadFilesToImageList } from '../composer/image-uploads.ts';
+import { collectDataTransferFiles } from '../composer/dropped-files.ts';
+import { handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
 import {
   createReferenceAudioCard,
   disposeReferenceAudioCard,
-  referenceMediaVideoUrl,
   updateReferenceAudioCard,
-} from '../composer/media.tsx';
-import type { AudioCards } from '../composer/audio-card.tsx';
+  type AudioCards,
+} from '../composer/audio-card.tsx';
+import { referenceMediaVideoUrl } from '../composer/media.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { element } from '../elements.ts';
-import { closeModal, openModal, whenModalCloses } from '../services/page-hooks.ts';
+import { closeModal, openModal, whenModalCloses } from '../services/modals.ts';
 import { uid } from '../ids.ts';
 import { uniqueReferenceImages } from '../submit/references.ts';
 import { setStatus } from '../status-line.ts';
@@ -39,9 +34,6 @@ import { regenerateTask } from '../tasks/recovery.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
 import { openVideoPreview } from './player.tsx';
 import { editedTask } from './edited-task.ts';
-
-export { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
-export { restoreTask, restoreTaskReferences } from './restore.ts';
 
 const DIALOG = 'editPromptModal';
 
@@ -96,6 +88,7 @@ export function EditPromptDialog(): VNode {
 }
 
 const root = () => element('editEditor');
+const redraw = () => editedTask.changed();
 
 const insert = (item: Referable & { status?: string }): void => {
   const editor = root();
@@ -120,12 +113,12 @@ function removeEditImage(id: string): void {
   if (!image) return;
   const isLast = !editedTask.editImages.some(({ name }) => name === image.name);
   removeTags(root(), tag => tag.type === 'image' && (tag.id ? tag.id === id : isLast && tag.name === image.name));
-  renderEditImages();
+  redraw();
 }
 
 async function retryEditImage(id: string): Promise<void> {
   const images = editedTask.editImages;
-  await reuploadImageInList(id, images, renderEditImages);
+  await reuploadImageInList(id, images, redraw);
   if (editedTask.editImages === images) bindSubjects();
 }
 
@@ -143,7 +136,7 @@ export function renderEditImages(): void {
 
 async function addImages(files: readonly File[]): Promise<void> {
   const images = editedTask.editImages;
-  await uploadFilesToImageList(files, images, renderEditImages);
+  await uploadFilesToImageList(files, images, redraw);
   if (editedTask.editImages === images) bindSubjects();
 }
 
@@ -152,7 +145,6 @@ async function addImages(files: readonly File[]): Promise<void> {
 export function removeEditReferenceMedia(item: ReferenceMediaItem): void {
   editedTask.set({ editMedia: editedTask.editMedia.filter(({ id }) => id !== item.id) });
   removeTags(root(), ({ type, id, name }) => type === item.type && (id ? id === item.id : name === item.name));
-  renderEditReferenceMedia();
 }
 
 const editReferenceAudioCards: AudioCards = new Map();
@@ -237,8 +229,6 @@ export function openEditPromptModal(task?: VideoTaskRecord | null): void {
     editImages: (task.images ?? []).map(copyOf),
     editMedia: (task.media ?? []).filter(Boolean).map(copyOf),
   });
-  renderEditImages();
-  renderEditReferenceMedia();
   openModal(DIALOG);
   restorePromptHtmlInto(editor, task.prompt, editedTask.editImages, editedTask.editMedia);
   bindSubjects();
@@ -296,6 +286,7 @@ export function bindEditPromptUi(): void {
   const picker = element('editFileInput');
   if (!editor || !zone || !picker) return;
   whenModalCloses(DIALOG, disposeEditReferenceMedia);
+  for (const draw of [renderEditImages, renderEditReferenceMedia]) editedTask.onChange(draw);
   edits = keepHistory(editor);
   keepTagsInClipboard(editor);
   moveTagsByDrag(editor);

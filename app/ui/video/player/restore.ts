@@ -1,16 +1,14 @@
 // Brings a task back into the composer: its prompt, its references and its parameters, ready for a new submission.
 import { messageOf } from '../../../rules/failure.ts';
 import { requireGenerationProject } from '../composer/drafts.ts';
-import { forgetReferences, restorePromptHtml } from '../composer/editor.ts';
+import { forgetReferences, composer } from '../composer/content.ts';
+import { restorePromptHtml } from '../composer/editor.ts';
 import { choose, controls } from '../composer/project-draft.ts';
-import { syncGenerateButtonState } from '../credits.ts';
-import { renderImages, renderReferenceMedia } from '../drawing.ts';
 import { editor } from '../elements.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus } from '../status-line.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings } from './captured.ts';
-import { composer } from '../composer/content.ts';
 
 /** False for a task whose references nobody wrote down: the composer keeps its own. */
 export function restoreTaskReferences(task: VideoTaskRecord): boolean {
@@ -33,8 +31,6 @@ export function restoreTask(task: VideoTaskRecord): void {
     return;
   }
   const recorded = restoreTaskReferences(task);
-  renderImages();
-  renderReferenceMedia();
   const { options, count } = task;
   const now = controls();
   choose({
@@ -48,7 +44,6 @@ export function restoreTask(task: VideoTaskRecord): void {
   restorePromptHtml(task.prompt);
   const root = editor();
   if (root) renderAutomationAudioBindings(task.prompt, root, composer.referenceMedia);
-  syncGenerateButtonState();
   setStatus(
     recorded
       ? '已恢复该任务的提示词、引用图片、参考素材和视频参数'

@@ -12,7 +12,7 @@ import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
 import { authState } from '../account/state.ts';
 import { localServerUrl } from '../configuration.ts';
-import { closeModal, isModalOpen, openModal } from './page-hooks.ts';
+import { closeModal, isModalOpen, openModal } from './modals.ts';
 
 interface Announcement {
   title: string;
@@ -200,6 +200,7 @@ function followOtherWindows(event: StorageEvent): void {
 }
 
 export function installAnnouncements(): void {
+  authState.onChange(syncAnnouncementAccount);
   renderAnnouncement();
   element('announcementBtn')?.addEventListener('click', () => {
     if (!authState.authenticated) return;

@@ -11,7 +11,7 @@ import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
 import { element } from '../elements.ts';
 import { localServerUrl } from '../configuration.ts';
-import { closeModal, openModal } from './page-hooks.ts';
+import { closeModal, openModal } from './modals.ts';
 
 type Code = 'serviceQr' | 'groupQr';
 type Cache = Record<Code, string> & { checkedAt: number };

@@ -18,7 +18,7 @@ import { currentProjectTasks } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { currentView } from './current-view.ts';
-import { isModalOpen } from './page-hooks.ts';
+import { isModalOpen } from './modals.ts';
 
 const WARNING_MS = 6 * 3_600_000;
 const TICK_MS = 5_000;

@@ -12,7 +12,7 @@ import {
   syncAnnouncementAccount,
 } from './announcement.tsx';
 import { installCustomerService, refreshCustomerService, validCustomerServiceCache } from './contact.tsx';
-import { closeModal, isModalOpen } from './page-hooks.ts';
+import { closeModal, isModalOpen } from './modals.ts';
 
 let cloud: SimulatedCloud;
 let operator: Client;

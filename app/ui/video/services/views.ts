@@ -4,9 +4,10 @@ import { plainClick } from '../../kit/page/links.ts';
 import { poll } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
 import { apiAccessAllowed, signedInName, authState } from '../account/state.ts';
-import { loadAssets, renderAssetLibrary } from '../drawing.ts';
+import { loadAssets } from '../assets/store.ts';
+import { renderAssetLibrary } from '../assets/index.ts';
 import { element } from '../elements.ts';
-import { closeModal } from './page-hooks.ts';
+import { closeModal } from './modals.ts';
 import { currentView } from './current-view.ts';
 
 const VIEWS = {

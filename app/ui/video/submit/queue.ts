@@ -5,21 +5,20 @@ import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { money, moneyText } from '../../../rules/prices.ts';
 import { backOff } from '../../../rules/waits.ts';
-import { currentFixedPrompt, promptForRequest, requireGenerationProject } from '../composer/drafts.ts';
-import { availableProcessingSlots, collectAdvancedOptions, refreshLoginStatus } from '../credits.ts';
-import { clearPromptAndImages, exportPrompt, renderTasks } from '../drawing.ts';
+import { currentFixedPrompt, promptForRequest, requireGenerationProject, projectEditor } from '../composer/drafts.ts';
+import { collectAdvancedOptions, chosenCount } from '../models/selects.ts';
+import { refreshLoginStatus } from '../account/credits.ts';
+import { clearPromptAndImages } from '../composer/editor.ts';
+import { exportPrompt } from '../composer/prompt-text.ts';
+import { renderTasks } from '../drawing.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from '../batch/submission/pacing.ts';
 import { filterAutomationImages, filterAutomationMedia } from '../batch/submission/references.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
-import {
-  generationPriceFor,
-  modelDurationSecondsFor,
-  referenceImageLimitForModel,
-  selectedDerodoModel,
-} from '../models/catalog.ts';
+import { generationPriceFor, modelDurationSecondsFor } from '../models/prices.ts';
+import { referenceImageLimitForModel } from '../models/catalog.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
 import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
-import { chosenCount, syncGenerateButtonState } from '../models/controls.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
 import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
 import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
@@ -68,7 +67,6 @@ export async function handleGenerateClick(): Promise<void> {
     await generate();
   } catch (error) {
     submissionQueue.set({ isGenerating: false });
-    syncGenerateButtonState();
     const text = customerErrorMessage(error) || '生成操作未完成，请重试';
     setStatus(`${text}\n请先查看任务列表；如已有新任务，请勿重复提交。`, true);
   }
@@ -77,7 +75,7 @@ export async function handleGenerateClick(): Promise<void> {
 /** Makes the tasks of one click. Every reason against it is said on the status line, and nothing is queued then. */
 export async function generate(): Promise<void> {
   if (submissionQueue.isGenerating) return;
-  if (composer.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
+  if (projectEditor.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
   let projectId: string;
   try {
     projectId = requireGenerationProject();
@@ -85,10 +83,8 @@ export async function generate(): Promise<void> {
     return setStatus(messageOf(error), true);
   }
   submissionQueue.set({ isGenerating: true });
-  syncGenerateButtonState();
   setTimeout(() => {
     submissionQueue.set({ isGenerating: false });
-    syncGenerateButtonState();
   }, GENERATE_CLICK_LOCK_MS);
 
   const prompt = exportPrompt();
@@ -221,6 +217,18 @@ function insert(tasks: readonly VideoTaskRecord[], above: VideoTaskRecord | null
 }
 
 // ---- Starting what waits
+
+const SLOTS = 2;
+
+/** Two tasks at most prepare their references. A batch shot that only waits for the cloud's receipt gives its place back. */
+export function availableProcessingSlots(): number {
+  const held = taskList.tasks.filter(
+    task =>
+      task.status === 'submitting' &&
+      !(task.automationReferences?.batchId?.startsWith('hang-') && task.referencePreparationComplete),
+  );
+  return Math.max(0, SLOTS - held.length);
+}
 
 export const queuedTasksInOrder = (): VideoTaskRecord[] =>
   taskList.tasks

@@ -36,12 +36,12 @@ function slow(world: World, path: string, ms = 10_000) {
 
 test('a click makes the chosen number of tasks and costs what was shown', async () => {
   const [world, page] = await start();
-  const { list, account, tables, storage, models, queue } = page;
+  const { list, account, tables, storage, selects, prices, queue } = page;
   const [model = ''] = Object.keys(tables.videoModels.modelCapabilities);
   storage.storageSet(storedKeys.videoModel, model);
-  models.renderDerodoModels(tables.videoModels.modelCatalogEntries ?? []);
-  page.drawing.drawWith({ exportPrompt: () => '雨夜长街' });
-  const price = models.generationPriceFor(model, 1);
+  selects.renderDerodoModels(tables.videoModels.modelCatalogEntries ?? []);
+  page.document.querySelector('#editor')?.append('雨夜长街');
+  const price = prices.generationPriceFor(model, 1);
 
   await queue.handleGenerateClick();
   await queue.handleGenerateClick();

@@ -7,7 +7,8 @@ import { capture } from '../../kit/scope.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
 import { waitForAutomationRequestTurn } from '../batch/submission/pacing.ts';
 import { prepareAutomationTask } from '../batch/submission/references.ts';
-import { modelCapabilitiesFor, referenceImageLimitForModel, selectedDerodoModel } from '../models/catalog.ts';
+import { modelCapabilitiesFor, referenceImageLimitForModel } from '../models/catalog.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
 import {
   refuseAudio,
   refuseVideo,

@@ -5,7 +5,7 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { words } from '../../../rules/task-status.ts';
 import { backOff } from '../../../rules/waits.ts';
-import { refreshLoginStatus } from '../credits.ts';
+import { refreshLoginStatus } from '../account/credits.ts';
 import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
 import { removeTaskRecordsFromClient } from '../list/deletion.ts';

@@ -7,7 +7,7 @@ import { authRequest } from '../account/request.ts';
 import { currentFixedPrompt, promptForRequest, requireGenerationProject, stripFixedPromptFromEnd } from '../composer/drafts.ts';
 import { renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
-import { selectedDerodoModel } from '../models/catalog.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
 import { taskResolutionFor } from '../models/checks.ts';
 import { authState } from '../account/state.ts';
 import { claimTask, keysElsewhere } from '../submit/ownership.ts';

@@ -1,7 +1,7 @@
 // Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
 import { words } from '../../../rules/task-status.ts';
-import { renderImages, renderReferenceMedia, renderTasks } from '../drawing.ts';
+import { renderTasks } from '../drawing.ts';
 import { $, editor } from '../elements.ts';
 import { pollingTaskIds, detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import { claimTask, keysElsewhere, releaseTasks } from '../submit/ownership.ts';
@@ -125,8 +125,6 @@ export async function switchTaskStateForAuth(): Promise<void> {
     taskStorageReadyKey: '',
   });
   editor()?.replaceChildren();
-  renderImages();
-  renderReferenceMedia();
   renderTasks();
 
   const loaded = await loadStoredTaskIndex();

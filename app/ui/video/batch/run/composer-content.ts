@@ -1,11 +1,14 @@
 // Putting a shot into the composer, reading it back, and giving the user's own content its place again.
 import { element, editor } from '../../elements.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
-import { createRefTag, exportPromptFromEditor, forgetEdits, hideMention, placeCaretAtEnd } from '../../composer/editor.ts';
+import { createRefTag, type Referable } from '../../composer/tags.ts';
+import { exportPromptFromEditor } from '../../composer/prompt-text.ts';
+import { forgetEdits } from '../../composer/editor.ts';
+import { hideMention } from '../../composer/mention.tsx';
+import { placeCaretAtEnd } from '../../composer/caret.ts';
 import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
-import type { Referable } from '../../composer/tags.ts';
-import { renderImages, renderReferenceMedia } from '../../drawing.ts';
-import { renderDurations, syncGenerateButtonState } from '../../models/controls.ts';
+import { renderDurations } from '../../models/selects.ts';
+import { syncGenerateButtonState } from '../../models/controls.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../../tasks/record.ts';
 import { composer } from '../../composer/content.ts';
 import { videoModels } from '../../models/state.ts';
@@ -88,8 +91,6 @@ function showLists({ fixedPrompt, images, media }: Omit<ComposerValue, 'prompt'>
 function redraw(): void {
   // Undo must never carry a shot into the user's draft, or the draft into a shot.
   forgetEdits();
-  renderImages();
-  renderReferenceMedia();
   hideMention();
   syncGenerateButtonState();
 }

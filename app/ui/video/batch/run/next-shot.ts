@@ -2,8 +2,9 @@
 // waits there, and nobody waits for the cloud's receipt of the shot before.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../assets/as-references.ts';
-import { assetListState, isSaved } from '../../assets/store.ts';
-import { requireGenerationProject } from '../../composer/drafts.ts';
+import { assetListState } from '../../assets/store.ts';
+import { isSaved } from '../../assets/helpers.ts';
+import { requireGenerationProject, projectEditor } from '../../composer/drafts.ts';
 import type { PageAsset } from '../../assets/state.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
@@ -13,7 +14,6 @@ import { remainingExecution } from '../records/progress.ts';
 import { batchIdOf, filterAutomationMedia, isUploaded, prepareAutomationTask } from '../submission/references.ts';
 import { type BatchRun, boundReferences, type PreparedReferences } from './run.ts';
 import { taskList } from '../../tasks/list.ts';
-import { composer } from '../../composer/content.ts';
 
 const PREPARATION_MS = 120_000;
 
@@ -168,7 +168,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   if (taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch))
     return;
   // Coming back to a project, its library is empty for a moment: every shot would look changed.
-  if (composer.projectEditorRestoring || assetListState() === 'reading') return;
+  if (projectEditor.projectEditorRestoring || assetListState() === 'reading') return;
 
   const stop = new AbortController();
   const isCurrent = session.watch();

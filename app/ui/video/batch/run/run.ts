@@ -4,7 +4,7 @@ import type { TaskPresentation } from '../../../kit/contracts/video.ts';
 import { signedInUser } from '../../assets/store.ts';
 import { renderTasks } from '../../drawing.ts';
 import { element } from '../../elements.ts';
-import { selectedDerodoModel } from '../../models/catalog.ts';
+import { selectedDerodoModel } from '../../models/chosen.ts';
 import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { persistTaskList } from '../../tasks/entries.ts';

@@ -5,7 +5,7 @@ import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInUser } from '../../assets/store.ts';
 import { hasUnlimitedCredits, authState } from '../../account/state.ts';
 import { currentFixedPrompt, requireGenerationProject } from '../../composer/drafts.ts';
-import { collectAdvancedOptions } from '../../credits.ts';
+import { collectAdvancedOptions } from '../../models/selects.ts';
 import { validateTaskMedia } from '../../models/checks.ts';
 import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
 import { processTaskQueue } from '../../submit/queue.ts';

@@ -3,9 +3,8 @@
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { onView } from '../../../kit/page/visible.ts';
-import { captureProjectEditorDraft } from '../../composer/project-draft.ts';
-import { availableProcessingSlots } from '../../credits.ts';
-import { saveProjectEditorDraft } from '../../drawing.ts';
+import { captureProjectEditorDraft, saveProjectEditorDraft } from '../../composer/project-draft.ts';
+import { availableProcessingSlots } from '../../submit/queue.ts';
 import { element, editor } from '../../elements.ts';
 import { type ProjectEditorDraft, composer } from '../../composer/content.ts';
 import { setStatus } from '../../status-line.ts';
@@ -30,6 +29,7 @@ import {
 } from './composer-content.ts';
 import { submissionQueue } from '../../submit/state.ts';
 import { cancelPromptAssetScan } from '../../assets/as-references.ts';
+import { projectEditor } from '../../composer/drafts.ts';
 
 export interface PreviewHost {
   eligible(task: VideoTaskRecord): boolean;
@@ -143,9 +143,9 @@ export class BatchSubmitPreview {
     const draft = captureProjectEditorDraft();
     saveProjectEditorDraft();
     // A stored draft that is read later is joined to whatever the composer holds then.
-    if (!draft || !composer.projectEditorDrafts.has(draft.key)) throw new Failure('当前项目草稿尚未就绪');
+    if (!draft || !projectEditor.projectEditorDrafts.has(draft.key)) throw new Failure('当前项目草稿尚未就绪');
     const held = new HeldComposer();
-    clearTimeout(composer.projectEditorSaveTimer ?? undefined);
+    clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
     cancelPromptAssetScan();
     composer.set({ batchComposerDraft: { scope: { owner: draft.owner, projectId: draft.projectId }, draft } });
 
@@ -192,7 +192,9 @@ export class BatchSubmitPreview {
   }
 
   private isComposerOf({ draft }: ShownShot): boolean {
-    return composer.projectEditorScope?.owner === draft.owner && composer.projectEditorScope.projectId === draft.projectId;
+    return (
+      projectEditor.projectEditorScope?.owner === draft.owner && projectEditor.projectEditorScope.projectId === draft.projectId
+    );
   }
 
   private tick(): void {

@@ -6,7 +6,7 @@ import { publicNoticeText } from '../../../../rules/notice.ts';
 import { Notice } from '../../../kit/design/marks.tsx';
 import { Tabs } from '../../../kit/design/tabs.tsx';
 import { poll } from '../../../kit/page/visible.ts';
-import { showConfigMsg } from '../../account/dialog.tsx';
+import { showConfigMsg } from '../../account/form.ts';
 import { apiAccessAllowed } from '../../account/state.ts';
 import { ApiKeys } from '../../api-keys/keys.ts';
 import { ApiKeyPanel } from '../../api-keys/panel.tsx';

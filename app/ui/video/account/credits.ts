@@ -1,20 +1,13 @@
-// The account's balance and sign-in state as the page shows them, and how many submissions may be prepared at once.
-import { money, moneyText } from '../../rules/prices.ts';
-import { authRequest } from './account/request.ts';
-import { updateAuthUserInfo } from './drawing.ts';
-import { syncGenerateButtonState } from './models/controls.ts';
-import { $ } from './elements.ts';
-import { authState, hasUnlimitedCredits } from './account/state.ts';
-import type { TaskOptions } from './tasks/record.ts';
-import { taskList } from './tasks/list.ts';
-
-export { bindVideoChannel, renderDurations, renderRatios, syncGenerateButtonState } from './models/controls.ts';
+// The account's balance and sign-in state as the page shows them.
+import { money, moneyText } from '../../../rules/prices.ts';
+import { authRequest } from './request.ts';
+import { $ } from '../elements.ts';
+import { authState, hasUnlimitedCredits } from './state.ts';
 
 const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
 /** `value` is the balance, or nothing while it isn't known. */
 export function renderCredits(value?: number | null): void {
-  updateAuthUserInfo();
   const [amount, detail, mark] = balanceTexts(value);
   const text = $('#creditText');
   if (text) text.textContent = amount;
@@ -35,10 +28,7 @@ function balanceTexts(value: unknown): [amount: string, detail: string, mark?: '
 /** Reads the balance. A failed read leaves the one that the sign-in gave, and never reaches the caller. */
 export async function refreshCreditsOnce(): Promise<number | undefined> {
   const { user } = authState;
-  if (!authState.authenticated || !user || hasUnlimitedCredits()) {
-    renderCredits();
-    return undefined;
-  }
+  if (!authState.authenticated || !user || hasUnlimitedCredits()) return undefined;
   try {
     const { credits } = await authRequest<{ credits?: unknown }>('/api/credits');
     if (!isAmount(credits)) throw new Error('余额接口返回格式不正确');
@@ -46,10 +36,10 @@ export async function refreshCreditsOnce(): Promise<number | undefined> {
     if (authState.user === user) {
       user.credits = Math.max(0, money(credits));
       if (user.role === 'studio') user.wallet = user.credits;
+      authState.changed();
     }
   } catch {}
   const known = authState.user?.credits;
-  renderCredits(known);
   return isAmount(known) ? known : undefined;
 }
 
@@ -63,36 +53,9 @@ export function renderLoginStatus(): void {
   if (detail) detail.textContent = authenticated ? (name ? `账号：${name}` : '账号已验证') : '请先登录账号';
 }
 
-/** After a sign-in or sign-out, a submission and a finished task. */
+/** After a submission and a finished task. */
 export async function refreshLoginStatus(): Promise<void> {
   if (authState.authenticated) await refreshCredits();
-  renderLoginStatus();
-  syncGenerateButtonState();
-}
-
-/** The page has no fields for these. They are kept with each task and never sent. */
-export const collectAdvancedOptions = (_options?: { notify?: boolean }): TaskOptions => ({
-  frame_interval: 1000,
-  fps: 60,
-  num_inference_steps: 50,
-  guidance_scale: 10,
-  ai_interpolation: true,
-  enhance_quality: true,
-  region: 'US',
-});
-
-export function setAdvancedOptions(_options?: TaskOptions): void {}
-
-const SLOTS = 2;
-
-/** Two tasks at most prepare their references. A batch shot that only waits for the cloud's receipt gives its place back. */
-export function availableProcessingSlots(): number {
-  const held = taskList.tasks.filter(
-    task =>
-      task.status === 'submitting' &&
-      !(task.automationReferences?.batchId?.startsWith('hang-') && task.referencePreparationComplete),
-  );
-  return Math.max(0, SLOTS - held.length);
 }
 
 let creditsRequest: Promise<number | undefined> | null = null;

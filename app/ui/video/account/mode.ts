@@ -1,0 +1,41 @@
+// What the sign-in dialog is open for: signing in, registering, a forgotten password or a new one.
+import { openModal } from '../services/modals.ts';
+import { type AuthMode, empty, focusField, form, setMode, showConfigMsg, typed, write } from './form.ts';
+import { authState } from './state.ts';
+
+const MODES: readonly AuthMode[] = ['login', 'register', 'forgot', 'reset'];
+
+export function openConfigModal(): void {
+  const { authenticated: signed, user } = authState;
+  if (user) write('authUsernameInput', user.loginName || user.username);
+  empty('authPasswordInput', 'authCurrentPasswordInput', 'authPasswordConfirmInput', 'authEmailInput');
+  if (signed) setMode('login');
+  if (form.invitation) write('authReferralInput', form.invitation);
+  showConfigMsg('');
+  openModal('configModal');
+  if (!signed) focusField(typed('authUsernameInput') ? 'authPasswordInput' : 'authUsernameInput');
+}
+
+const MISSING_DISCLAIMER = '使用说明暂未载入，请刷新后重试。';
+
+/** Whether the usage notes have been read for a registration; says so when they can't be shown. */
+export async function disclaimerRead(): Promise<boolean> {
+  if (window.DaveduDisclaimer) return window.DaveduDisclaimer.ensureRegistration();
+  showConfigMsg(MISSING_DISCLAIMER, true);
+  return false;
+}
+
+export async function setAuthMode(wanted: string): Promise<void> {
+  if (form.submitting) return;
+  const mode = MODES.find(known => known === wanted) ?? 'login';
+  if (mode !== authState.authMode) {
+    form.set({ revision: form.revision + 1 });
+    empty('authPasswordInput', 'authPasswordConfirmInput', 'authCurrentPasswordInput', 'authEmailCodeInput');
+  }
+  setMode(mode);
+  showConfigMsg('');
+  if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
+  if (!window.DaveduDisclaimer) return showConfigMsg(MISSING_DISCLAIMER, true);
+  const read = await window.DaveduDisclaimer.ensureRegistration();
+  if (!read && authState.authMode === 'register') await setAuthMode('login');
+}

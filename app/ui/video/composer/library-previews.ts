@@ -1,0 +1,32 @@
+// References show the library's own copy of themselves: a library that knows more may show more of them.
+import { assetLibrary } from '../assets/state.ts';
+import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../display.ts';
+import { editedTask } from '../player/edited-task.ts';
+import { composer } from './content.ts';
+
+function previewsOfReferences(): string {
+  const clips = [...composer.referenceMedia, ...editedTask.editMedia].map(item => referenceLibraryPreviewUrl(item, item.type));
+  const images = [...composer.images, ...editedTask.editImages].map(item => referenceLibraryPreviewUrl(item));
+  return [...images, ...clips].join('\n');
+}
+
+function redrawReferences(): void {
+  composer.changed();
+  editedTask.changed();
+  const images = new Map([...editedTask.editImages, ...composer.images].map(image => [image.id, image]));
+  for (const icon of document.querySelectorAll<HTMLImageElement>('.ref-tag[data-type="image"] > img')) {
+    const image = images.get(icon.parentElement?.dataset.id ?? '');
+    if (!image) continue;
+    icon.src = safeImageUrl(image);
+    bindImageFallback(icon, image);
+  }
+}
+
+export function followLibraryPreviews(): void {
+  let shown = previewsOfReferences();
+  assetLibrary.onChange(() => {
+    const before = shown;
+    shown = previewsOfReferences();
+    if (shown !== before) redrawReferences();
+  });
+}

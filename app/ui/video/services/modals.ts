@@ -1,0 +1,52 @@
+// The page's dialogs, which stand in its markup and are opened by their ids.
+import { keepTabInside, leave, onBackdrop } from '../../kit/design/dialog.tsx';
+import { authState } from '../account/state.ts';
+
+const leaving = new Map<string, () => void>();
+
+/** What a dialog gives back when it closes, whoever closes it. */
+export const whenModalCloses = (id: string, release: () => void): void => void leaving.set(id, release);
+
+const dialogs = () => document.querySelectorAll<HTMLDialogElement>('#studioApp dialog');
+
+/** False from the moment it is told to close, although it is still leaving. */
+export const isModalOpen = (id: string): boolean => document.getElementById(id)?.classList.contains('hidden') === false;
+
+export function openModal(id: string): void {
+  const dialog = document.getElementById(id);
+  dialog?.classList.remove('hidden', 'is-closing');
+  if (dialog instanceof HTMLDialogElement && !dialog.open) dialog.showModal();
+}
+
+export function closeModal(id: string): void {
+  // Behind the sign-in there is nothing to go back to.
+  if (id === 'configModal' && !authState.authenticated) return;
+  leaving.get(id)?.();
+  const dialog = document.getElementById(id);
+  dialog?.classList.add('hidden');
+  if (dialog instanceof HTMLDialogElement && dialog.open)
+    void leave(dialog).then(() => dialog.classList.contains('hidden') && dialog.close());
+}
+
+/** Escape and the backdrop do what the dialog's close button does, so each dialog decides in one place how it ends. */
+export function bindDialogs(): void {
+  document.addEventListener('click', event => {
+    const control = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-close]') : null;
+    if (control?.dataset.close) closeModal(control.dataset.close);
+  });
+  for (const dialog of dialogs()) {
+    const dismiss = () => dialog.querySelector<HTMLElement>(':scope > .close:not([hidden])')?.click();
+    dialog.addEventListener('keydown', event => {
+      keepTabInside(dialog, event);
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      event.preventDefault();
+      dismiss();
+    });
+    dialog.addEventListener('cancel', event => {
+      if (event.target !== dialog) return;
+      event.preventDefault();
+      dismiss();
+    });
+    onBackdrop(dialog, dismiss);
+  }
+}
