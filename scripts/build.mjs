@@ -11,7 +11,8 @@ import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/pro
 import { basename, join, relative, resolve } from 'node:path';
 import { build } from 'esbuild';
 import sharp from 'sharp';
-import { plainPages } from '../app/ui/plain/pages.mjs';
+import { withInstaller } from '../app/ui/home/shipped-installer.mjs';
+import { movedPages } from '../app/ui/plain/pages.mjs';
 import { buildEyeMask } from './build-eye-mask.mjs';
 import { buildFolder } from './build-folder.mjs';
 import { pageMedia } from './page-media.mjs';
@@ -119,7 +120,6 @@ export async function buildPages() {
   const modules = flat(await find(entry), entry);
   const classics = flat(await find(classic), classic);
   const pages = await find(/\.html$/);
-  const plain = plainPages(pages.map(file => basename(file)));
   for (const name of Object.keys(classics)) if (modules[name]) throw new Error(`${name} is both a module and a classic script`);
   await Promise.all([
     build({
@@ -131,7 +131,7 @@ export async function buildPages() {
       metafile: true,
     }).then(({ metafile }) => Promise.all(pages.map(file => writePage(file, target, metafile.outputs)))),
     build({ ...browser, entryPoints: classics, format: 'iife' }),
-    ...plain.map(([name, html]) => writeFile(join(target, name), html)),
+    ...movedPages.map(([name, html]) => writeFile(join(target, name), html)),
     // One after the other: both fill the same folders, and a copy fails when a folder appears that it was about to make.
     cp(join(ui, 'static'), target, { recursive: true }).then(() => pageMedia(target)),
     cutMediaEngine(join(target, 'media-runtime')),
@@ -142,7 +142,8 @@ export async function buildPages() {
 
 /** A page names every module that its scripts will import, so that all of them come at once instead of level after level. */
 async function writePage(file, target, outputs) {
-  const html = await readFile(file, 'utf8');
+  const source = await readFile(file, 'utf8');
+  const html = basename(file) === 'home.html' ? withInstaller(source, await siteInstaller()) : source;
   const addressOf = output => `/${relative(target, resolve(output)).replaceAll('\\', '/')}`;
   const byAddress = new Map(Object.entries(outputs).map(([output, { imports }]) => [addressOf(output), imports]));
   const scripts = [...html.matchAll(/<script type="module" src="([^"]+)"/g)].map(([, address]) => address);
@@ -155,6 +156,12 @@ async function writePage(file, target, outputs) {
     join(target, basename(file)),
     html.replace('</head>', () => `${links.join('')}</head>`),
   );
+}
+
+/** The installer that the download site offers: the release record that DAVEDU_SITE_RELEASE names. */
+async function siteInstaller() {
+  const record = process.env.DAVEDU_SITE_RELEASE;
+  return record ? JSON.parse(await readFile(record, 'utf8')) : null;
 }
 
 /** The description of the public API comes from the same source as its documentation. */

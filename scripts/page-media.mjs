@@ -1,6 +1,6 @@
 // Makes the pictures and clips that pages load by name and that nobody should keep in the repository: the mascot as a cut-out
-// picture, and the three scenes of the demonstration's sample story. The results are kept beside the packages, so that only the
-// first build waits for the encoder.
+// picture, the workbench as the download site shows it, and the three scenes of the demonstration's sample story. The results are
+// kept beside the packages, so that only the first build waits for the encoder.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
@@ -13,6 +13,7 @@ const run = promisify(execFile);
 const root = join(import.meta.dirname, '..');
 const cache = join(root, 'node_modules/.cache/page-media');
 const mascot = join(root, 'app/ui/static/playful-davedu.svg');
+const workbench = join(root, 'docs/workbench.png');
 
 /** The paragraphs of the sample story, in order; the tone is what one hears with them. */
 const scenes = [
@@ -46,7 +47,8 @@ async function makeScene({ file, tone }, number, folder) {
 /** Puts the media into the page root. */
 export async function pageMedia(target) {
   const hash = createHash('sha256');
-  for (const file of [import.meta.filename, mascot, ...scenes.map(scene => scene.file)]) hash.update(await readFile(file));
+  for (const file of [import.meta.filename, mascot, workbench, ...scenes.map(scene => scene.file)])
+    hash.update(await readFile(file));
   const ready = join(cache, hash.digest('hex').slice(0, 16));
   try {
     await cp(ready, target, { recursive: true });
@@ -57,6 +59,7 @@ export async function pageMedia(target) {
     await Promise.all([
       sharp(mascot, { density: 400 }).resize(640).png({ palette: true }).toFile(join(making, 'davedu-cutout.png')),
       sharp(mascot, { density: 200 }).resize(256).png({ palette: true }).toFile(join(making, 'davedu-reference.png')),
+      sharp(workbench).webp({ quality: 85 }).toFile(join(making, 'home-workbench.webp')),
       ...scenes.map((scene, index) => makeScene(scene, index + 1, demo)),
     ]);
     // Two builds may have made the same; either result is whole.

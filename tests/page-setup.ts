@@ -27,6 +27,14 @@ if (dialog) {
   };
 }
 
+const element = globalThis.HTMLElement?.prototype;
+if (element) {
+  element.showPopover ??= () => {};
+  element.hidePopover ??= function (this: HTMLElement) {
+    this.dispatchEvent(Object.assign(new Event('toggle'), { newState: 'closed' }));
+  };
+}
+
 /** Nothing ever comes into view, unless a test says so. */
 globalThis.IntersectionObserver ??= class implements IntersectionObserver {
   readonly root = null;

@@ -32,11 +32,7 @@ async function openTour(address: string): Promise<Window> {
   });
 }
 
-/** A page whose feature is closed has nothing to fill: it says so itself. */
-const isClosed = ({ document }: Window): boolean => document.body.hasAttribute('data-closed-page');
-
-async function find<E extends HTMLElement>(page: Window, selector: string, ready = (_: E) => true): Promise<E | null> {
-  if (isClosed(page)) return null;
+async function find<E extends HTMLElement>(page: Window, selector: string, ready = (_: E) => true): Promise<E> {
   return until(() => {
     const element = page.document.querySelector<E>(selector);
     return element && ready(element) && element;
@@ -45,7 +41,7 @@ async function find<E extends HTMLElement>(page: Window, selector: string, ready
 
 async function fill(page: Window, selector: string, text: string): Promise<void> {
   const field = await find<HTMLElement & { value?: string }>(page, selector);
-  if (!field || (field.value ?? '') !== '' || field.textContent.trim()) return;
+  if ((field.value ?? '') !== '' || field.textContent.trim()) return;
   if (field.isContentEditable) field.textContent = text;
   else field.value = text;
   for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
@@ -79,7 +75,7 @@ async function layClips(page: Window): Promise<void> {
 async function layScript(page: Window, script: string): Promise<void> {
   const intake = await find<HTMLButtonElement>(page, '#studioScript');
   if (!intake || page.document.querySelector('.episode')) return;
-  if (intake.disabled) (await find(page, '#studioStylePanel [aria-pressed]:enabled'))?.click();
+  if (intake.disabled) (await find(page, '#studioStylePanel [aria-pressed]:enabled')).click();
   await until(() => !intake.disabled);
   intake.click();
   await fill(page, '#novelSource:enabled', script);
@@ -135,7 +131,7 @@ export const tours: readonly Tour[] = [
     key: 'account',
     title: '账号、素材库与设置',
     text: '个人资料、模拟密钥、主题与背景。',
-    start: async () => (await find(await openTour('/'), '#configBtn'))?.click(),
+    start: async () => (await find(await openTour('/'), '#configBtn')).click(),
   },
 ];
 

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { promptCatalog } from '../../../../rules/release-validation.ts';
+import { installPrompts } from '../../../kit/published-prompts.ts';
 import { readStyleCatalog } from '../../core/style-cache.ts';
 import { draftWith, press, showPanels, shows, type } from '../test-studio.tsx';
 
@@ -46,10 +47,12 @@ it('takes only a style of its own from a server without public styles', async ()
 
 it('takes a published style over into the own one, and keeps what the release says nothing about', async () => {
   const { styles, templates } = promptCatalog();
-  const { draft, panels } = visit(async () => Response.json({}));
+  installPrompts({ version: '1.0.3', notes: '新', minClientVersion: '1.2.0', styles, templates });
+  const { draft } = visit(async () => Response.json({}));
   const own = { type: 'custom' as const, name: '旧', prompts: { base: '旧', extraction_prop: '只提取兵器' } };
   draft.studio = { styleChoice: own };
-  panels.style.openPublished({ version: '1.0.3', notes: '新', minClientVersion: '1.2.0', styles, templates }, 'ink');
+  await press('载入新版提示词');
+  await press('水墨');
   await shows('保存画风后生效');
   expect(draft.studio?.styleChoice).toEqual(own);
   await press('保存画风');
