@@ -22,6 +22,17 @@ export interface DownloadNotice extends DownloadStatus {
   silent?: true;
 }
 
+/** How a download ended, as the user was told. */
+export type DownloadEnd = Pick<DownloadStatus, 'state' | 'message'>;
+
+/**
+ * Takes a file as the body of a POST while the page is still making it, under the name in the query. The reply is a `DownloadEnd`
+ * and comes when the file has ended: only "completed" means that it lies on the disk.
+ */
+export const PAGE_FILE_PATH = '/desktop/page-file';
+
+export const BROKEN_OFF = '下载中断，请检查网络和保存位置后重试。';
+
 export interface DownloadPreferences {
   folder: string;
   askEveryTime: boolean;

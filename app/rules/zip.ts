@@ -2,7 +2,7 @@ import { crc32, readBounded } from './bytes.ts';
 import { Failure } from './failure.ts';
 
 /**
- * ZIP packages. The writer stores its entries as they are and only refers to their data, so that a package of videos costs no
+ * ZIP packages. The writer stores its entries as they are and only refers to their data, so that a large package costs no
  * second copy. The reader takes packages from strangers: it believes the directory, checks every local header against it, and
  * repairs nothing.
  */
@@ -73,61 +73,81 @@ async function checksumOf(data: Blob, read: (bytes: number) => void): Promise<nu
 export interface ZipEntry {
   name: string;
   data: Blob;
-  /** The data's CRC-32, from whoever had the bytes in hand already: they are then not read again. */
-  checksum?: number;
+}
+
+type Part = Uint8Array<ArrayBuffer>;
+
+export interface ZipHeaders {
+  /** What stands before the entry's data. The entries follow one another without a gap. */
+  entry(name: string, size: number, checksum: number): Part[];
+  /** What ends the package: its directory. */
+  end(): Part[];
+}
+
+/** Everything of a package but its entries' data. */
+export function zipHeaders(stamp?: Date): ZipHeaders {
+  const { time, date } = stamp ? dosDateTime(stamp) : { time: 0, date: 0 };
+  const directory: Part[] = [];
+  let count = 0;
+  let offset = 0;
+  let directorySize = 0;
+  return {
+    entry(text, size, checksum) {
+      const name = new TextEncoder().encode(text);
+      const common = (u16: (value: number) => void, u32: (value: number) => void) => {
+        for (const value of [20, UTF8_NAMES, 0, time, date]) u16(value);
+        for (const value of [checksum, size, size]) u32(value);
+        u16(name.length);
+        u16(0);
+      };
+      const local = record(30, (u16, u32) => {
+        u32(SIGNATURES.local);
+        common(u16, u32);
+      });
+      const isAscii = name.every(byte => byte < 0x80);
+      const central = record(46, (u16, u32) => {
+        u32(SIGNATURES.central);
+        u16(isAscii ? 20 : UNIX_VERSION);
+        common(u16, u32);
+        for (let field = 0; field < 3; field++) u16(0);
+        u32(isAscii ? 0 : PLAIN_FILE);
+        u32(offset);
+      });
+      directory.push(central, name);
+      count += 1;
+      offset += 30 + name.length + size;
+      directorySize += 46 + name.length;
+      return [local, name];
+    },
+    end() {
+      const end = record(22, (u16, u32) => {
+        u32(SIGNATURES.end);
+        for (const value of [0, 0, count, count]) u16(value);
+        u32(directorySize);
+        u32(offset);
+      });
+      return [...directory, end];
+    },
+  };
 }
 
 export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions): Promise<Blob> {
-  const names = entries.map(entry => new TextEncoder().encode(entry.name));
   const total = entries.reduce((sum, entry) => sum + entry.data.size, 0);
-  const size = names.reduce((sum, name) => sum + 76 + 2 * name.length, total + 22);
+  const nameSize = (name: string) => new TextEncoder().encode(name).length;
+  const size = entries.reduce((sum, { name }) => sum + 76 + 2 * nameSize(name), total + 22);
   if (entries.length > 65_535 || size >= 0xffffffff) throw new Failure(options.tooLarge);
 
-  const { time, date } = options.stamp ? dosDateTime(options.stamp) : { time: 0, date: 0 };
-  const files: (Blob | Uint8Array<ArrayBuffer>)[] = [];
-  const directory: Uint8Array<ArrayBuffer>[] = [];
+  const headers = zipHeaders(options.stamp);
+  const files: (Blob | Part)[] = [];
   let loaded = 0;
-  let offset = 0;
-  let directorySize = 0;
-  for (const [index, { data, checksum }] of entries.entries()) {
-    const name = names[index]!;
-    const report = (bytes: number) => {
+  for (const [index, { name, data }] of entries.entries()) {
+    const checksum = await checksumOf(data, bytes => {
       loaded += bytes;
       options.progress?.({ loaded, total, index: index + 1, count: entries.length });
-    };
-    if (checksum !== undefined) report(data.size);
-    const sum = checksum ?? (await checksumOf(data, report));
-    const common = (u16: (value: number) => void, u32: (value: number) => void) => {
-      for (const value of [20, UTF8_NAMES, 0, time, date]) u16(value);
-      for (const value of [sum, data.size, data.size]) u32(value);
-      u16(name.length);
-      u16(0);
-    };
-    const local = record(30, (u16, u32) => {
-      u32(SIGNATURES.local);
-      common(u16, u32);
     });
-    const isAscii = name.every(byte => byte < 0x80);
-    const central = record(46, (u16, u32) => {
-      u32(SIGNATURES.central);
-      u16(isAscii ? 20 : UNIX_VERSION);
-      common(u16, u32);
-      for (let field = 0; field < 3; field++) u16(0);
-      u32(isAscii ? 0 : PLAIN_FILE);
-      u32(offset);
-    });
-    files.push(local, name, data);
-    directory.push(central, name);
-    offset += 30 + name.length + data.size;
-    directorySize += 46 + name.length;
+    files.push(...headers.entry(name, data.size, checksum), data);
   }
-  const end = record(22, (u16, u32) => {
-    u32(SIGNATURES.end);
-    for (const value of [0, 0, entries.length, entries.length]) u16(value);
-    u32(directorySize);
-    u32(offset);
-  });
-  return new Blob([...files, ...directory, end], { type: 'application/zip' });
+  return new Blob([...files, ...headers.end()], { type: 'application/zip' });
 }
 
 export interface ZipLimits {

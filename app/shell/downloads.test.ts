@@ -54,10 +54,21 @@ it('counts a reply that ends early, an error page and a cancelled file as what t
   const saving = download.save(target());
   setTimeout(() => download.cancel(), 20);
   expect(await saving).toBe('cancelled');
-  expect(await download.ended).toBe(false);
 
   const silent = createDownload({ urlChain: [url], reply: new Response(new ReadableStream()) });
   const opening = silent.save(target());
   silent.cancel();
   expect(await opening).toBe('cancelled');
+});
+
+it('keeps nothing of a file that its page gave up', async () => {
+  const page = new AbortController();
+  const body = new ReadableStream<Uint8Array>({ pull: async controller => controller.enqueue(new Uint8Array(10)) });
+  const path = target();
+  const download = createDownload({ urlChain: [], reply: new Response(body), maker: page.signal });
+  const saving = download.save(path);
+  while (!download.receivedBytes) await new Promise(done => setTimeout(done, 1));
+  page.abort();
+  expect(await saving).toBe('cancelled');
+  expect(readFileSync(path).length).toBe(0);
 });

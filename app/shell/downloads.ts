@@ -35,31 +35,24 @@ export interface DownloadSource {
   reply: Response;
   /** Makes the request anew; only for requests that may be repeated. */
   again?: () => Promise<Response>;
+  /** Of a page that makes the file meanwhile and may give it up. Half of such a file is of no use: it leaves an empty one. */
+  maker?: AbortSignal;
 }
 
-export interface Download extends DesktopDownload {
-  /** Resolves when nothing of it is left to do; the answer tells whether the file is whole. */
-  readonly ended: Promise<boolean>;
-}
-
-export function createDownload({ urlChain, name, reply: first, again }: DownloadSource): Download {
+export function createDownload({ urlChain, name, reply: first, again, maker }: DownloadSource): DesktopDownload {
   let reply = first;
   let receivedBytes = 0;
   let cancelled = false;
   let began = false;
   const stop = new AbortController();
-  let finish: (whole: boolean) => void = () => {};
-  const ended = new Promise<boolean>(resolve => {
-    finish = resolve;
-  });
   const totalBytes = () => (reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length')) || 0);
 
   const write = async (path: string): Promise<void> => {
     // The name was reserved as an empty file, which must be the one that is filled.
     const file = await open(path, 'r+').catch(() => open(path, 'wx'));
+    const reader = reply.body?.getReader();
+    const leave = () => void reader?.cancel().catch(() => {});
     try {
-      const reader = reply.body?.getReader();
-      const leave = () => void reader?.cancel().catch(() => {});
       stop.signal.addEventListener('abort', leave, { once: true });
       // It may have been cancelled while the file was opened.
       if (stop.signal.aborted) leave();
@@ -72,10 +65,22 @@ export function createDownload({ urlChain, name, reply: first, again }: Download
       if (totalBytes() && receivedBytes !== totalBytes()) throw new Error('The file ended early');
       await file.truncate(receivedBytes);
       await file.sync();
+    } catch (error) {
+      leave();
+      if (maker) await file.truncate(0).catch(() => {});
+      throw error;
     } finally {
       await file.close();
     }
   };
+
+  const cancel = (): void => {
+    if (cancelled) return;
+    cancelled = true;
+    stop.abort();
+    if (!began) reply.body?.cancel().catch(() => {});
+  };
+  maker?.addEventListener('abort', cancel, { once: true });
 
   return {
     urlChain,
@@ -86,7 +91,6 @@ export function createDownload({ urlChain, name, reply: first, again }: Download
     get totalBytes() {
       return totalBytes();
     },
-    ended,
     async save(path) {
       began = true;
       try {
@@ -102,20 +106,11 @@ export function createDownload({ urlChain, name, reply: first, again }: Download
           if (!reply.ok) throw error;
           await write(path);
         }
-        finish(true);
         return 'completed';
       } catch {
         return cancelled ? 'cancelled' : 'interrupted';
-      } finally {
-        finish(false);
       }
     },
-    cancel() {
-      if (cancelled) return;
-      cancelled = true;
-      stop.abort();
-      if (!began) reply.body?.cancel().catch(() => {});
-      finish(false);
-    },
+    cancel,
   };
 }

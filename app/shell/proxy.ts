@@ -32,6 +32,9 @@ export interface ProxyOptions {
   onForgotten(): void;
 }
 
+/** What a page may send before this process has taken it. With the usual 64 KiB a large upload waits more than it moves. */
+const UPLOAD_AHEAD = 4 * 1024 * 1024;
+
 const CHALLENGE =
   'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n';
 
@@ -60,7 +63,11 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
   function secureServer(onStream: ReturnType<typeof serve>) {
     // Told of no authority, the platform would first read all that it knows; nobody here has a certificate to check.
     // Every byte of every video passes here, and of the ciphers that all browsers know this is the quickest.
-    const secure = createSecureServer({ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' });
+    const secure = createSecureServer({
+      ...{ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' },
+      settings: { initialWindowSize: UPLOAD_AHEAD },
+    });
+    secure.on('session', session => session.setLocalWindowSize(2 * UPLOAD_AHEAD));
     secure.on('stream', onStream);
     // A connection that breaks off concerns nobody but its own requests.
     secure.on('tlsClientError', (_error, socket) => socket.destroy());

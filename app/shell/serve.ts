@@ -26,12 +26,16 @@ const KEPT_BACK = new Set([
 /** What the page sends, taken as fast as it is read. The stream also carries the reply, so a reader that leaves mustn't end it. */
 function upload(stream: ServerHttp2Stream, signal: AbortSignal): ReadableStream<Uint8Array> {
   const parts = stream.iterator({ destroyOnReturn: false });
+  let whole = false;
+  // The page reads no reply before its body has left, and would wait for ever for somebody to take the rest.
+  stream.once('finish', () => whole || stream.close());
   return new ReadableStream<Uint8Array>(
     {
       async pull(sink) {
         const part = await parts.next();
         // A body that the page gave up ends like a whole one.
         signal.throwIfAborted();
+        whole = part.done === true;
         if (part.done) sink.close();
         else sink.enqueue(part.value);
       },

@@ -3,12 +3,14 @@ import { readFile } from 'node:fs/promises';
 import type { Fetch } from '../road/fetch.ts';
 import { withHeaders } from '../road/whole-response.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
+import { type DownloadEnd, PAGE_FILE_PATH } from '../rules/manual-downloads.ts';
 import { createDownload, type DownloadSource } from './downloads.ts';
 import { PRIVATE_PATHS, type SentAhead } from './messages.ts';
 import { DOCUMENT_KINDS } from './serve.ts';
 import type { DesktopDownload, DesktopSession } from './types.ts';
 
 const nothing = () => new Response(null, { status: 204 });
+const nameIn = (url: URL) => url.searchParams.get('name') ?? '';
 const refused = () => new Response(null, { status: 403 });
 
 /**
@@ -33,20 +35,19 @@ export interface WindowSession extends DesktopSession {
 export function createSession(options: { origin: string; title: string; icon: string }): WindowSession {
   const { origin } = options;
   let road: Fetch = async () => new Response(null, { status: 503 });
-  const handlers = new Set<(download: DesktopDownload) => Promise<void>>();
+  const handlers = new Set<(download: DesktopDownload) => Promise<DownloadEnd>>();
   const bytes = new Map<string, Uint8Array>();
 
   /** Resolves when the file has come to its end, whichever way. */
-  async function start(source: DownloadSource): Promise<boolean> {
+  async function start(source: DownloadSource): Promise<DownloadEnd> {
     const download = createDownload(source);
     const [handler] = handlers;
     try {
-      await handler?.(download);
+      return (await handler?.(download)) ?? { state: 'cancelled' };
     } finally {
       // Whoever didn't save it doesn't want it; after an end this does nothing.
       download.cancel();
     }
-    return download.ended;
   }
 
   const manifest = () => ({
@@ -69,11 +70,12 @@ export function createSession(options: { origin: string; title: string; icon: st
     [PRIVATE_PATHS.manifest]: () => Response.json(manifest()),
     [PRIVATE_PATHS.icon]: async () => new Response(await readFile(options.icon), { headers: { 'Content-Type': 'image/png' } }),
     [PRIVATE_PATHS.download]: async (request, url) => {
-      const { searchParams } = url;
-      const chain = searchParams.get('url') ? [searchParams.get('url') ?? ''] : [];
-      const reply = new Response(request.body);
-      return (await start({ urlChain: chain, name: searchParams.get('name') ?? '', reply })) ? nothing() : refused();
+      const address = url.searchParams.get('url');
+      const chain = address ? [address] : [];
+      return Response.json(await start({ urlChain: chain, name: nameIn(url), reply: new Response(request.body) }));
     },
+    [PAGE_FILE_PATH]: async (request, url) =>
+      Response.json(await start({ urlChain: [], name: nameIn(url), reply: new Response(request.body), maker: request.signal })),
     [PRIVATE_PATHS.bytes]: async request => {
       const id = randomUUID();
       bytes.set(id, new Uint8Array(await request.arrayBuffer()));

@@ -3,6 +3,7 @@
  * Another shell replaces this folder and keeps this file.
  */
 import type { Fetch } from '../road/fetch.ts';
+import type { DownloadEnd } from '../rules/manual-downloads.ts';
 
 /** Ends a subscription. */
 export type Unsubscribe = () => void;
@@ -115,7 +116,7 @@ export interface DesktopSession {
   /** Answers every https request of the window. */
   handle(answer: Fetch): void;
   /** Every download of the window; one whose handler ends without `save` is cancelled. */
-  onDownload(handler: (download: DesktopDownload) => Promise<void>): Unsubscribe;
+  onDownload(handler: (download: DesktopDownload) => Promise<DownloadEnd>): Unsubscribe;
 }
 
 export type DesktopChannel = `desktop:${string}`;

@@ -7,6 +7,7 @@ import * as videos from '../finished-videos.ts';
 import { startApp } from '../harness.ts';
 
 const MIB = 2 ** 20;
+const LONGEST_MS = 120_000;
 
 export default (async () => {
   const app = await startApp({ as: 'demo' });
@@ -34,32 +35,23 @@ export default (async () => {
 
     await videos.press(page, '#videoExpiryNotice button');
     await videos.press(page, '#downloadModal[open] [data-value="package"]');
-    const { packed, saved, held } = await page.evaluate(async () => {
+    const { saved, held } = await page.evaluate(async longest => {
       const began = performance.now();
-      const times = { packed: 0, saved: 0, held: 0 };
-      window.top?.DaveduDownloadSettings?.onNotice(notice => {
-        if (typeof notice !== 'string' && notice.state === 'completed') times.saved = performance.now() - began;
-      });
+      const times = { saved: 0, held: 0 };
       document.querySelector<HTMLElement>('#downloadModal .primary')?.click();
-      while (!times.saved && !document.querySelector('#packageProgress[data-status="error"]')) {
+      while (!document.querySelector('#packageProgress:is([data-status="complete"], [data-status="error"])')) {
         const asked = performance.now();
+        if (asked - began > longest) throw new Error(`No end: ${document.querySelector('#packageProgress')?.textContent}`);
         await new Promise(done => setTimeout(done, 10));
         times.held = Math.max(times.held, performance.now() - asked - 10);
-        if (document.querySelector('#packageProgress[data-status="complete"]')) times.packed ||= performance.now() - began;
       }
-      return times;
-    });
+      return { ...times, saved: performance.now() - began };
+    }, LONGEST_MS);
     if (statSync(join(folder, videos.filesIn(folder)[0] ?? 'none')).size < 500 * MIB)
       throw new Error('The package is incomplete');
-    const detail = `${Math.round(packed)} against ${Math.round(fetched)} ms`;
+    const detail = `${Math.round(saved)} against ${Math.round(fetched)} ms`;
     return [
-      { name: 'package of 500 MiB, of fetching its videos', value: round(packed / fetched), aim: '≤ 1.5', detail },
-      {
-        name: 'the same until it is on the disk',
-        value: round(saved / fetched),
-        aim: '≤ 1.5',
-        detail: `${Math.round(saved)} ms`,
-      },
+      { name: 'package of 500 MiB on the disk, of fetching its videos', value: round(saved / fetched), aim: '≤ 1.5', detail },
       { name: 'longest hold of the page meanwhile', value: Math.round(held), aim: '≤ 100', unit: 'ms' },
     ];
   } finally {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { DownloadNotice, DownloadStatus } from '../../rules/manual-downloads.ts';
+import type { DownloadEnd, DownloadNotice, DownloadStatus } from '../../rules/manual-downloads.ts';
 import { createDownload } from '../../shell/downloads.ts';
 import type { DesktopDownload } from '../../shell/types.ts';
 import { type DownloadService, registerDownloadPreferences } from './index.ts';
@@ -14,7 +14,7 @@ let folder: string;
 let owner: string;
 let service: DownloadService;
 let call: (action: string, value?: unknown) => Promise<unknown>;
-let onDownload: (download: DesktopDownload) => Promise<void>;
+let onDownload: (download: DesktopDownload) => Promise<DownloadEnd>;
 /** The folders that the user picks, one after the other, and the titles of the choosers. */
 let picks: string[];
 let titles: string[];

@@ -5,7 +5,13 @@
 import { rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Failure } from '../../rules/failure.ts';
-import type { DownloadNotice, DownloadPreferences, DownloadStatus } from '../../rules/manual-downloads.ts';
+import {
+  BROKEN_OFF,
+  type DownloadEnd,
+  type DownloadNotice,
+  type DownloadPreferences,
+  type DownloadStatus,
+} from '../../rules/manual-downloads.ts';
 import { serial } from '../../rules/queue.ts';
 import type { Channels, DesktopApp, DesktopDownload, DesktopSession, NativeDialogs, ShellOperations } from '../../shell/types.ts';
 import { openPreferences, reserve, safeFilename, validateFolder } from './preferences.ts';
@@ -66,18 +72,19 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
     const url = source && records.keyOf(source);
 
     /** Records a state and tells the window; what can't be recorded is at least said. */
-    const report = async (entry: DownloadEntry, text = entry.message): Promise<void> => {
-      const { state } = entry;
+    const report = async (entry: DownloadEntry, text = entry.message): Promise<DownloadEnd> => {
+      const { state, message } = entry;
       if (!owner || !url) {
         if (text && state !== 'cancelled') push(text);
-        return;
+        return { state, message };
       }
       await records.set(owner, url, entry);
       const status = await records.status(owner, url);
-      if (getOwner() !== owner) return;
+      if (getOwner() !== owner) return { state, message };
       const notice: DownloadNotice = { ...status, owner };
       if (state === 'failed') push({ ...notice, state, savedState: status.state });
       else push(state === 'cancelled' ? { ...notice, silent: true } : notice);
+      return { state, message };
     };
 
     /** The empty file to fill, or nothing when the user chose no folder. */
@@ -101,7 +108,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       return place(false).catch(() => place(true));
     };
 
-    const end = async (path: string, ended: Ended): Promise<void> => {
+    const end = async (path: string, ended: Ended): Promise<DownloadEnd> => {
       const filename = basename(path);
       const bytes = await stat(path).then(
         file => file.size,
@@ -113,17 +120,19 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       // A reserved name that was never used. A part of a file may be of use to somebody.
       if (ended !== 'completed' && !bytes) await rm(path, { force: true }).catch(() => {});
       if (ended === 'cancelled') return report({ state: 'cancelled', filename });
-      const message = ended === 'completed' ? '文件保存校验失败，请重试下载。' : '下载中断，请检查网络和保存位置后重试。';
+      const message = ended === 'completed' ? '文件保存校验失败，请重试下载。' : BROKEN_OFF;
       return report({ state: 'failed', filename, message });
     };
 
     return { report, target, end };
   }
 
-  async function onDownload(download: DesktopDownload): Promise<void> {
+  async function onDownload(download: DesktopDownload): Promise<DownloadEnd> {
     if (paused) {
       download.cancel();
-      return push('正在准备重启更新，下载尚未开始，请更新后重试。');
+      const message = '正在准备重启更新，下载尚未开始，请更新后重试。';
+      push(message);
+      return { state: 'failed', message };
     }
     running++;
     const { report, target, end } = follow(download);
@@ -136,11 +145,11 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
       const filename = basename(path);
       const ending = download.save(path).catch((): Ended => 'interrupted');
       await report({ state: 'downloading', filename, message: `正在下载：${filename}` }, `开始下载：${filename}`);
-      await end(path, await ending);
+      return await end(path, await ending);
     } catch {
       download.cancel();
       const message = '无法保存到所选文件夹，请更改文件夹后重新下载。';
-      await report({ state: 'failed', filename: safeFilename(download.suggestedName), message });
+      return await report({ state: 'failed', filename: safeFilename(download.suggestedName), message });
     } finally {
       running--;
     }

@@ -43,9 +43,15 @@ navigation.addEventListener('navigate', event => {
   }
 });
 
-/** A file that the page made. It is read at once, for the page may take the address back in the next moment. */
+/**
+ * A file that the page made. It is read at once, for the page may take the address back in the next moment. The browser loses
+ * files of several hundred MiB without a word: what can't be read is sent empty, and the downloads then say that it failed.
+ */
 async function saveOwnFile(url: string, name: string): Promise<void> {
-  const { body } = await fetch(url);
+  const body = await fetch(url).then(
+    file => file.body,
+    () => null,
+  );
   const query = new URLSearchParams({ name, url: url.startsWith('blob:') ? url : '' });
   await fetch(`${PRIVATE_PATHS.download}?${query}`, { method: 'POST', body, duplex: 'half' } as RequestInit);
 }

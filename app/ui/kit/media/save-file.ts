@@ -1,3 +1,6 @@
+import { BROKEN_OFF, type DownloadEnd, PAGE_FILE_PATH } from '../../../rules/manual-downloads.ts';
+import { desktop } from '../desktop.ts';
+
 function followLink(address: string, name: string, outside: boolean): void {
   const link = document.createElement('a');
   link.href = address;
@@ -17,6 +20,65 @@ export function offerDownload(data: Blob, name: string, keepMs = 60_000): void {
   const address = URL.createObjectURL(data);
   followLink(address, name, false);
   setTimeout(() => URL.revokeObjectURL(address), keepMs);
+}
+
+/** A file that goes to the disk while the page still makes it. */
+export interface GrowingFile {
+  /** How it ended; this may be long before the page has made all of it. */
+  readonly end: DownloadEnd | null;
+  /** Resolves when more can be taken. After an end the bytes go nowhere. */
+  write(bytes: Uint8Array<ArrayBuffer>): Promise<unknown>;
+  /** Resolves when the file is on the disk, or when it is certain that it won't be. */
+  close(): Promise<DownloadEnd>;
+  /** Nothing of it stays. */
+  giveUp(): void;
+}
+
+async function sendToDesktop(name: string, body: ReadableStream, signal: AbortSignal): Promise<DownloadEnd> {
+  try {
+    const init = { method: 'POST', body, duplex: 'half', signal } as RequestInit;
+    const reply = await fetch(`${PAGE_FILE_PATH}?${new URLSearchParams({ name })}`, init);
+    return await reply.json();
+  } catch {
+    return { state: 'failed', message: BROKEN_OFF };
+  }
+}
+
+/**
+ * For whatever may be large: the browser takes only some hundred MiB of a page's bytes and loses the rest without a word. A browser
+ * without the desktop gets the file as a whole.
+ */
+export function saveWhileMade(name: string): GrowingFile {
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+  const writer = writable.getWriter();
+  const stop = new AbortController();
+  let end: DownloadEnd | null = null;
+  const sent = desktop.downloads()
+    ? sendToDesktop(name, readable, stop.signal)
+    : new Response(readable).blob().then((data): DownloadEnd => {
+        offerDownload(data, name);
+        return { state: 'completed' };
+      });
+  const ended = sent.then(how => {
+    end = how;
+    return how;
+  });
+  // Whoever ended the file takes nothing more, and would let a write wait for ever.
+  const unlessEnded = (work: Promise<void>) => Promise.race([work.catch(() => ended), ended]);
+  return {
+    get end() {
+      return end;
+    },
+    write: bytes => unlessEnded(writer.write(bytes)),
+    async close() {
+      await unlessEnded(writer.close());
+      return ended;
+    },
+    giveUp() {
+      stop.abort();
+      writer.abort().catch(() => {});
+    },
+  };
 }
 
 /** Hands an address to the download manager, without a single byte passing through the page. */

@@ -1,4 +1,5 @@
 // The videos that a folder download or a package takes, and how one of them is fetched into the page.
+import { crc32 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { pause } from '../../../rules/waits.ts';
@@ -42,32 +43,37 @@ export interface FetchProgress {
 }
 
 const REPORT_MS = 100;
-/** The browser takes over the bytes in pieces of this size; a whole video at once would hold the page still. */
-const PIECE_BYTES = 4 * 1024 * 1024;
+/** While bytes are waiting, reading them never gives the page a turn by itself. */
+const TURN_MS = 8;
 
 type OnProgress = (progress: FetchProgress) => void;
-type OnBytes = (bytes: Uint8Array) => void;
 
-async function readBody(reply: Response, onProgress?: OnProgress, onBytes?: OnBytes): Promise<Blob> {
+export interface FetchedVideo {
+  parts: Uint8Array<ArrayBuffer>[];
+  size: number;
+  /** CRC-32, summed up while the line is the slower one. */
+  checksum: number;
+  type: string;
+}
+
+async function readBody(reply: Response, onProgress?: OnProgress): Promise<FetchedVideo> {
   const length = reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length'));
   const total = length > 0 ? length : undefined;
   const reader = reply.body?.getReader();
-  const pieces: Blob[] = [];
-  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  const parts: Uint8Array<ArrayBuffer>[] = [];
   let loaded = 0;
-  let handedOver = 0;
+  let checksum = 0;
   let reportedAt = performance.now();
+  let turnAt = reportedAt;
   try {
     onProgress?.({ loaded, total });
     for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
-      onBytes?.(part.value);
-      chunks.push(part.value);
+      parts.push(part.value);
+      checksum = crc32(part.value, checksum);
       loaded += part.value.length;
-      if (loaded - handedOver >= PIECE_BYTES) {
-        pieces.push(new Blob(chunks.splice(0)));
-        handedOver = loaded;
-        // While bytes are waiting, reading them never gives the page a turn by itself.
+      if (performance.now() - turnAt >= TURN_MS) {
         await pause(0);
+        turnAt = performance.now();
       }
       if (performance.now() - reportedAt < REPORT_MS) continue;
       reportedAt = performance.now();
@@ -79,18 +85,23 @@ async function readBody(reply: Response, onProgress?: OnProgress, onBytes?: OnBy
   }
   if (total && loaded < total) throw new Failure('视频未完整接收，请重试');
   onProgress?.({ loaded, total: loaded });
-  return new Blob([...pieces, ...chunks], { type: reply.headers.get('content-type') || 'video/mp4' });
+  return { parts, size: loaded, checksum, type: reply.headers.get('content-type') || 'video/mp4' };
 }
 
-/** `onBytes` sees all of the video as it passes. A failure thrown by `onProgress` ends the reading. */
-export async function fetchDownloadBlob(address: string, onProgress?: OnProgress, onBytes?: OnBytes): Promise<Blob> {
+/** A failure thrown by `onProgress` ends the reading. */
+export async function fetchVideo(address: string, onProgress?: OnProgress): Promise<FetchedVideo> {
   try {
     const reply = await fetch(address, { credentials: 'include', cache: 'no-store' });
     await requireVideoReply(reply);
-    const video = await readBody(reply, onProgress, onBytes);
+    const video = await readBody(reply, onProgress);
     if (!video.size) throw new Failure('服务器返回了空文件');
     return video;
   } catch (error) {
     throw withUserMessage(error);
   }
+}
+
+export async function fetchDownloadBlob(address: string): Promise<Blob> {
+  const { parts, type } = await fetchVideo(address);
+  return new Blob(parts, { type });
 }

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { downloadAddress } from '../../kit/media/save-file.ts';
+import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
+import { readZip } from '../../../rules/zip.ts';
+import { downloadAddress, saveWhileMade } from '../../kit/media/save-file.ts';
 import { authState } from '../account/state.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskManualDownloadUrl } from './addresses.ts';
@@ -16,6 +18,12 @@ vi.mock('../../kit/design/toast.tsx');
 
 const ADDRESS = '/api/user/tasks/t/content';
 const video = (body = 'video', headers = {}) => new Response(body, { headers: { 'Content-Type': 'video/mp4', ...headers } });
+const file = {
+  end: null,
+  write: async () => {},
+  close: async (): Promise<DownloadEnd> => ({ state: 'completed' }),
+  giveUp: vi.fn(),
+};
 const item = (name: string) => ({ taskNo: name, taskId: name, url: `/${name}`, filename: `${name}.mp4` });
 
 beforeEach(() => {
@@ -94,7 +102,36 @@ test.each([
   [9, '所选 2 个视频均下载失败；任务 #a：服务器返回了空文件', () => video('')],
 ])('no package is made when the second video says that it has %i bytes: %s', async (size, message, first) => {
   vi.stubGlobal('fetch', async (url: string) => (url === '/a' ? first() : video('video', { 'Content-Length': size })));
+  vi.mocked(saveWhileMade).mockReturnValue(file);
   await expect(downloadSelectedTasksAsPackage([item('a'), item('b')], '')).rejects.toThrow(message);
+  expect(file.giveUp).toHaveBeenCalledTimes(vi.mocked(saveWhileMade).mock.calls.length);
+});
+
+test('a package counts as finished when the desktop says so, and holds what came', async () => {
+  const bytes: number[] = [];
+  let saved = (_end: DownloadEnd) => {};
+  const disk = new Promise<DownloadEnd>(resolve => (saved = resolve));
+  vi.mocked(saveWhileMade).mockReturnValue({
+    ...file,
+    write: async part => bytes.push(...part),
+    close: () => disk,
+  });
+  vi.stubGlobal('fetch', async (url: string) => (url === '/b' ? new Response('', { status: 404 }) : video(url)));
+  const panel = () => document.querySelector('#packageProgress')?.textContent;
+  const packing = downloadSelectedTasksAsPackage([item('a'), item('b'), item('c')], '');
+  await vi.waitFor(() => expect(panel()).toContain('正在打包视频'));
+  saved({ state: 'completed' });
+  await packing;
+  expect(panel()).toContain('打包完成（部分视频失败）');
+  const files = await readZip(new Uint8Array(bytes));
+  expect(files.map(({ path, data }) => [path, new TextDecoder().decode(data).split('\r\n').at(-1)])).toEqual([
+    ['a.mp4', '/a'],
+    ['c.mp4', '/c'],
+    ['下载失败记录.txt', '任务 #b（b）：下载请求失败（HTTP 404）'],
+  ]);
+
+  vi.mocked(saveWhileMade).mockReturnValue({ ...file, close: async () => ({ state: 'failed', message: '磁盘已满' }) });
+  await expect(downloadSelectedTasksAsPackage([item('a')], '')).rejects.toThrow('磁盘已满');
 });
 
 test('names in and of a package are never used twice', () => {

@@ -49,7 +49,9 @@ export function updatePackageProgress({ status = 'running', ...progress }: Packa
   const panel = document.getElementById(PANEL) ?? makePanel();
   panel.hidden = false;
   panel.dataset.status = status;
-  render(<Progress {...progress} status={status} close={() => panel.toggleAttribute('hidden', true)} />, panel);
+  render(<Progress {...progress} status={status} close={hidePackageProgress} />, panel);
 }
 
 export const showPackageProgress = (): void => document.getElementById(PANEL)?.removeAttribute('hidden');
+
+export const hidePackageProgress = (): void => void document.getElementById(PANEL)?.toggleAttribute('hidden', true);

@@ -1,0 +1,46 @@
+// A ZIP package of videos that goes to the disk while the next videos are still being fetched.
+import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
+import { type ZipProgress, zipHeaders } from '../../../rules/zip.ts';
+import type { GrowingFile } from '../../kit/media/save-file.ts';
+import type { FetchedVideo } from './chosen.ts';
+
+const REPORT_MS = 100;
+
+export interface PackageFile {
+  /** Waits for the entry before, so that no more than two are in memory. */
+  add(name: string, entry: Omit<FetchedVideo, 'type'>): Promise<void>;
+  /** Tells from now on how much has left the page. */
+  close(progress: (sent: ZipProgress) => void): Promise<DownloadEnd>;
+}
+
+export function openPackage(file: GrowingFile, count: number): PackageFile {
+  const headers = zipHeaders(new Date());
+  const sent: ZipProgress = { loaded: 0, total: 0, index: 0, count };
+  let report: ((sent: ZipProgress) => void) | undefined;
+  let reportedAt = 0;
+  let writing = Promise.resolve();
+  const write = async (parts: readonly Uint8Array<ArrayBuffer>[]) => {
+    for (const part of parts) {
+      if (file.end) return;
+      await file.write(part);
+      sent.loaded += part.length;
+      if (!report || performance.now() - reportedAt < REPORT_MS) continue;
+      reportedAt = performance.now();
+      report(sent);
+    }
+  };
+  return {
+    async add(name, { parts, size, checksum }) {
+      await writing;
+      sent.index += 1;
+      sent.total += size;
+      writing = write([...headers.entry(name, size, checksum), ...parts]);
+    },
+    async close(progress) {
+      report = progress;
+      await writing;
+      await write(headers.end());
+      return file.close();
+    },
+  };
+}
