@@ -27,13 +27,15 @@ const MODULES = {
   account: 'account/state.ts',
   list: 'tasks/list.ts',
   tables: 'models/state.ts',
-  drawing: 'drawing.ts',
   models: 'models/catalog.ts',
   prices: 'models/prices.ts',
   selects: 'models/selects.ts',
   loading: 'models/loading.ts',
   queue: 'submit/queue.ts',
-  deletion: 'list/deletion.ts',
+  clearing: 'list/clearing.ts',
+  accountChange: 'tasks/account-change.ts',
+  generation: 'submit/generate.ts',
+  regeneration: 'submit/regeneration.ts',
   entries: 'tasks/entries.ts',
   historySync: 'tasks/history-sync.ts',
   order: 'tasks/order.ts',
@@ -49,13 +51,15 @@ export interface PageModules {
   account: typeof import('../app/ui/video/account/state.ts');
   list: typeof import('../app/ui/video/tasks/list.ts');
   tables: typeof import('../app/ui/video/models/state.ts');
-  drawing: typeof import('../app/ui/video/drawing.ts');
   models: typeof import('../app/ui/video/models/catalog.ts');
   prices: typeof import('../app/ui/video/models/prices.ts');
   selects: typeof import('../app/ui/video/models/selects.ts');
   loading: typeof import('../app/ui/video/models/loading.ts');
   queue: typeof import('../app/ui/video/submit/queue.ts');
-  deletion: typeof import('../app/ui/video/list/deletion.ts');
+  clearing: typeof import('../app/ui/video/list/clearing.ts');
+  accountChange: typeof import('../app/ui/video/tasks/account-change.ts');
+  generation: typeof import('../app/ui/video/submit/generate.ts');
+  regeneration: typeof import('../app/ui/video/submit/regeneration.ts');
   entries: typeof import('../app/ui/video/tasks/entries.ts');
   historySync: typeof import('../app/ui/video/tasks/history-sync.ts');
   order: typeof import('../app/ui/video/tasks/order.ts');
@@ -327,11 +331,12 @@ export async function createWorld(
         loseWrites = options.loseWrites ?? false;
       },
     };
-    page.drawing.drawWith({ renderTasks: () => void page.drawn++ });
+    page.list.taskList.onChange(() => void page.drawn++);
+    page.queue.followPolls();
 
     const { body } = await person.get('/auth/me');
     page.account.authState.set({ authenticated: body.authenticated, user: body.user ?? null });
-    void page.restore.switchTaskStateForAuth();
+    void page.accountChange.switchTaskStateForAuth();
     void page.loading.loadDerodoModels({ silent: true });
     const sync = () => {
       page.historySync.syncVisibleTaskHistory();

@@ -6,7 +6,7 @@ import { showPage } from '../shown-page.ts';
 
 const CODE = `
   import { bindVideoChannel } from './app/ui/video/models/controls.ts';
-  import { renderDerodoModels } from './app/ui/video/models/catalog.ts';
+  import { renderDerodoModels } from './app/ui/video/models/selects.ts';
   import { authState } from './app/ui/video/account/state.ts';
   const model = (id, name, price, more) => ({ id, name, durations: [5, 10], resolutions: [{ resolution: '720p', price }, { resolution: '1080p', price: 2 * price }], ...more });
   bindVideoChannel();

@@ -6,7 +6,8 @@ import type { Journey } from '../journey.ts';
 import { showPage } from '../shown-page.ts';
 
 const CODE = `
-  import { bindEditor, exportPrompt, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
+  import { bindEditor, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
+  import { exportPrompt } from './app/ui/video/composer/prompt-text.ts';
   import { composer } from './app/ui/video/composer/content.ts';
   const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
   composer.set({ images: [picture('a', '斗笠客'), picture('b', '红灯笼')] });

@@ -13,19 +13,19 @@ import { bindVideoChannel } from './models/controls.ts';
 import { renderDurations, renderRatios, setAdvancedOptions } from './models/selects.ts';
 import { bindWheelBoost } from './display.ts';
 import { loadAssets } from './assets/store.ts';
-import { renderTasks } from './drawing.ts';
+import { bindTaskListUi } from './list/list.tsx';
 import { element } from './elements.ts';
 import { bindDownloadUi } from './downloads/dialog.tsx';
-import { bindTaskListUi } from './list/list.tsx';
 import { bindEditPromptUi } from './player/regenerate.tsx';
 import { loadAnnouncement } from './services/announcement.tsx';
 import { authState } from './account/state.ts';
-import { handleGenerateClick } from './submit/queue.ts';
+import { handleGenerateClick } from './submit/generate.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
 import { projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { bindTaskRestoreScroll, ensureStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
 import { taskList } from './tasks/list.ts';
 import { projectEditor } from './composer/drafts.ts';
+import { followPolls } from './submit/queue.ts';
 
 const STORE_MISSING = 'task_storage_module_unavailable';
 
@@ -53,6 +53,7 @@ async function enterProject(): Promise<void> {
 export async function init(): Promise<void> {
   requireTaskStore();
   bindTaskListUi();
+  followPolls();
   await initAuth();
   // The library and the projects learn here whose they are.
   window.rozudovuLibrary?.setOwner(authState.user?.username ?? '');
@@ -77,7 +78,7 @@ export async function init(): Promise<void> {
   if (authState.authenticated && indexed) {
     restoreNextStoredTaskBatch().catch(() => undefined);
     restoreServerTaskHistory().catch(() => undefined);
-  } else renderTasks();
+  }
   if (!authState.authenticated) {
     setAuthGateLocked(true);
     openConfigModal();

@@ -7,7 +7,7 @@ import { clear as clearMedia } from '../../kit/media/media-compat.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
 import { restoreTheme } from '../../kit/page/theme.ts';
 import { refreshCredits } from './credits.ts';
-import { clearUserVideoHistoryState } from '../drawing.ts';
+import { clearUserVideoHistoryState } from '../history/history.ts';
 import { loadAssets, forgetAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
 import { loadDerodoModels } from '../models/loading.ts';
@@ -17,7 +17,7 @@ import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
 import { authState, type SignedInUser } from './state.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { taskStorageKey } from '../tasks/keys.ts';
-import { switchTaskStateForAuth } from '../tasks/restore.ts';
+import { switchTaskStateForAuth } from '../tasks/account-change.ts';
 import { disclaimerRead, openConfigModal } from './mode.ts';
 import {
   showConfigMsg,

@@ -9,7 +9,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { shared } from '../../../rules/queue.ts';
 import { makeUniqueName } from '../assets/helpers.ts';
 import { collectAdvancedOptions, renderDurations, setAdvancedOptions, applyModelResolution } from '../models/selects.ts';
-import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
+import { clearUserVideoHistoryState } from '../history/history.ts';
 import { loadAssets, forgetAssets } from '../assets/store.ts';
 import { element, editor } from '../elements.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
@@ -279,7 +279,6 @@ function emptyPage(): void {
   closeVideoPreview();
   for (const id of ['editPromptModal', 'downloadModal', 'videoModal', 'userVideoHistoryModal', 'previewModal']) closeModal(id);
   clearUserVideoHistoryState();
-  renderTasks();
   hideMention();
 }
 
@@ -312,7 +311,6 @@ export async function switchProjectEditor(): Promise<void> {
   if (revision !== mine) return;
   projectEditor.set({ projectEditorRestoring: false });
   void loadAssets();
-  renderTasks();
 }
 
 async function enter(scope: ProjectScope): Promise<void> {

@@ -8,7 +8,6 @@ import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
 import { bridgeMessage, localMode } from '../../kit/desktop.ts';
 import { ownWords, request } from '../../kit/request.ts';
 import { signedInName } from '../account/state.ts';
-import { renderTasks } from '../drawing.ts';
 import { taskListInView } from '../services/current-view.ts';
 import { setStatus } from '../status-line.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
@@ -76,7 +75,7 @@ export function rememberFailedStart(address: string, message: string): void {
   if (manualDownloadState.items.get(url)?.state === 'completed') return;
   remember(url, { url, state: 'failed', message });
   manualDownloadState.lastAt = Date.now();
-  renderTasks();
+  taskList.changed();
 }
 
 // ---- Asking the desktop
@@ -120,7 +119,7 @@ async function readRecords(bridge: DaveduDownloadSettings, owner: string): Promi
   for (const [index, task] of tasks.entries()) if (taskKeys[index]) asked.add(task);
   const before = JSON.stringify([[...manualDownloadState.items], [...manualDownloadState.legacy]]);
   Object.assign(manualDownloadState, { items, legacy });
-  if (JSON.stringify([[...items], [...legacy]]) !== before) renderTasks();
+  if (JSON.stringify([[...items], [...legacy]]) !== before) taskList.changed();
 }
 
 export function syncManualDownloadStates(force = false): void {
@@ -153,7 +152,7 @@ function takeNotice(notice: DownloadNotice): void {
     setStatus('');
     setPreviewDownloadNotice('');
   }
-  renderTasks();
+  taskList.changed();
 }
 
 export function followDownloads(): void {
@@ -179,7 +178,7 @@ export async function openTaskDownloadFolder(task: VideoTaskRecord): Promise<voi
     if (task.localResult) task.localResult.state = 'missing';
     remember(taskManualDownloadUrl(task), { state: 'missing' });
     manualDownloadState.legacy.delete(task.parentTaskId ?? '');
-    renderTasks();
+    taskList.changed();
     setStatus(bridgeMessage(error), true);
   }
 }

@@ -2,8 +2,7 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { capture } from '../../kit/scope.ts';
 import { signedInName } from '../account/state.ts';
-import { renderUserVideoHistory } from '../drawing.ts';
-import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../list/deletion.ts';
+import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../tasks/removal.ts';
 import { userVideoHistoryState as history } from './state.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import {
@@ -12,7 +11,7 @@ import {
   projectWorkspaceEnabled,
   taskInCurrentProject,
 } from '../tasks/project-scope.ts';
-import { clearAllTasksNow } from '../tasks/selection.ts';
+import { clearAllTasksNow } from '../list/clearing.ts';
 import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from './history.ts';
 import { taskList } from '../tasks/list.ts';
 
@@ -41,7 +40,6 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
   const tasks = capture(() => taskList.taskClearGeneration);
   history.set({ deleting: true });
   taskList.set({ taskClearInFlight: true });
-  renderUserVideoHistory();
   let deleted = 0;
   try {
     while (deleted < ids.length) {
@@ -62,7 +60,6 @@ async function deleteRows(taskIds: readonly string[]): Promise<void> {
     }
     if (rows.current()) {
       history.set({ deleting: false });
-      renderUserVideoHistory();
     }
   }
 }
@@ -84,7 +81,6 @@ async function deleteAll(): Promise<void> {
   // A page that is on its way was read before the deletion, and would bring its rows back.
   dropRunningHistoryWork();
   history.set({ deleting: true });
-  renderUserVideoHistory();
   const done = (await clearAllTasksNow(range).catch(() => false)) === true;
   // Clearing the whole account raises the counter itself; any other change means that another account is here now.
   if (taskList.taskClearGeneration !== before + (done && !range ? 1 : 0)) return;

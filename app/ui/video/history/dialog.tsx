@@ -9,7 +9,6 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Blank, Notice } from '../../kit/design/marks.tsx';
 import { Filter } from '../../kit/design/tabs.tsx';
 import { openConfigModal } from '../account/mode.ts';
-import { drawWith, renderUserVideoHistory } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { closeModal, isModalOpen, openModal } from '../services/modals.ts';
@@ -18,9 +17,10 @@ import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import { HistoryCard, historyPlaybackUrl } from './card.tsx';
 import { deleteUserVideoHistoryTasks } from './deletion.ts';
-import { chooseHistoryRows, clearUserVideoHistoryState, historyFilterMatches, setHistoryFilter } from './history.ts';
+import { chooseHistoryRows, historyFilterMatches, setHistoryFilter } from './history.ts';
 import { loadUserVideoHistory } from './reading.ts';
 import { historyTaskExpired } from './rows.ts';
+import { videoModels } from '../models/state.ts';
 
 const DIALOG = 'userVideoHistoryModal';
 const FILTERS = [
@@ -152,12 +152,17 @@ export function openUserVideoHistory(): void {
   void readAnew();
 }
 
-export function bindUserVideoHistoryUi(latest: LatestRow): void {
-  const draw = () => {
-    const dialog = element(DIALOG);
-    // A closed dialog is drawn only to let go of its rows.
-    if (dialog && (isModalOpen(DIALOG) || !history.tasks.length)) render(<History latest={latest} />, dialog);
-  };
-  drawWith({ renderUserVideoHistory: draw, clearUserVideoHistoryState });
+/** What the account's list says now of a row. */
+let latest: LatestRow = () => undefined;
+
+export function renderUserVideoHistory(): void {
+  const dialog = element(DIALOG);
+  // A closed dialog is drawn only to let go of its rows.
+  if (dialog && (isModalOpen(DIALOG) || !history.tasks.length)) render(<History latest={latest} />, dialog);
+}
+
+export function bindUserVideoHistoryUi(latestRow: LatestRow): void {
+  latest = latestRow;
+  for (const store of [history, videoModels]) store.onChange(renderUserVideoHistory);
   element('userVideoHistoryBtn')?.addEventListener('click', openUserVideoHistory);
 }

@@ -1,6 +1,5 @@
 // The rows of the account's video history that the page holds, and which of them are on show.
 import { customerErrorMessage } from '../../../rules/notice.ts';
-import { renderUserVideoHistory } from '../drawing.ts';
 import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
 import type { TaskListFilter } from '../tasks/selection.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
@@ -21,7 +20,6 @@ export const historyFilterMatches = (row: HistoryTask): boolean =>
 
 export function setUserVideoHistoryNotice(text: string, error = false): void {
   history.set({ notice: error ? customerErrorMessage(text) : text, noticeIsError: error });
-  renderUserVideoHistory();
 }
 
 /** Rows are about to go: no read or query that is under way may bring them back. */
@@ -44,8 +42,7 @@ export function clearUserVideoHistoryState(): void {
 }
 
 export function setHistoryFilter(filter: TaskListFilter): void {
-  history.set({ filter: filter });
-  renderUserVideoHistory();
+  history.set({ filter });
 }
 
 export function chooseHistoryRows(rows: readonly HistoryTask[], chosen: boolean): void {
@@ -54,5 +51,5 @@ export function chooseHistoryRows(rows: readonly HistoryTask[], chosen: boolean)
     if (chosen) history.selectedTaskIds.add(taskId);
     else history.selectedTaskIds.delete(taskId);
   }
-  renderUserVideoHistory();
+  history.changed();
 }

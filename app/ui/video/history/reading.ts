@@ -5,7 +5,6 @@ import { pool } from '../../../rules/queue.ts';
 import { stringOf } from '../../../rules/records.ts';
 import { capture } from '../../kit/scope.ts';
 import { authRequest } from '../account/request.ts';
-import { renderUserVideoHistory } from '../drawing.ts';
 import { authState } from '../account/state.ts';
 import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
 import { historyTaskById, setUserVideoHistoryNotice, statusFits } from './history.ts';
@@ -61,13 +60,12 @@ export async function loadUserVideoHistory({ reset = false, refreshStatuses = fa
   history.set({ requestId: history.requestId + 1 });
   const scope = capture(generation, () => history.requestId);
   history.set({ loading: true, loadError: '' });
-  renderUserVideoHistory();
   try {
     const page = await fetchUserVideoHistoryPage(reset ? '' : history.nextCursor);
     if (!scope.current()) return;
     mergeUserVideoHistoryTasks(page.tasks, reset);
     history.set({ nextCursor: page.nextCursor, loaded: true, loading: false });
-    if (silent) renderUserVideoHistory();
+    if (silent) history.changed();
     else setUserVideoHistoryNotice('');
   } catch (error) {
     if (!scope.current()) return;
@@ -84,7 +82,7 @@ export async function refreshOneUserVideoHistoryTask(task: HistoryTask | null, {
   if (!task?.taskId || historyTaskExpired(task) || running.has(task.taskId)) return false;
   const scope = capture(generation);
   running.add(task.taskId);
-  renderUserVideoHistory();
+  history.changed();
   try {
     const reply = await authRequest(`/api/derodo/v1/videos/${encodeURIComponent(task.taskId)}`);
     const row = scope.current() && historyTaskById(task.taskId);
@@ -99,7 +97,7 @@ export async function refreshOneUserVideoHistoryTask(task: HistoryTask | null, {
   } finally {
     if (scope.current()) {
       running.delete(task.taskId);
-      renderUserVideoHistory();
+      history.changed();
     }
   }
 }
@@ -108,7 +106,7 @@ export const isRefreshable = (row: HistoryTask): boolean => statusFits(row.statu
 
 export async function refreshUserVideoHistoryStatuses({ silent = false } = {}): Promise<void> {
   const scope = capture(generation);
-  const say = (text: string) => (silent ? renderUserVideoHistory() : setUserVideoHistoryNotice(text));
+  const say = (text: string) => (silent ? history.changed() : setUserVideoHistoryNotice(text));
   const rows = history.tasks.filter(isRefreshable).slice(0, USER_VIDEO_HISTORY_MAX_REFRESH);
   if (!rows.length) return say('没有需要更新的任务');
 

@@ -8,7 +8,6 @@ import { cut } from '../../../rules/text.ts';
 import type { LibraryAsset, LocalProject } from '../../kit/contracts/projects.ts';
 import { ownWords, type RequestOptions, request } from '../../kit/request.ts';
 import { type Stored, stored } from '../../kit/stored.ts';
-import { renderTasks } from '../drawing.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pollSavedVideos, RESULTS } from '../versions/save-state.ts';
@@ -176,7 +175,7 @@ export class OldContent {
     if (!this.isCurrent) return;
     for (const each of taskList.tasks) if (each.parentTaskId === taskId && !each.projectId) each.projectId = projectId;
     persistTaskList();
-    renderTasks();
+    taskList.changed();
   }
 
   get canAssign(): boolean {

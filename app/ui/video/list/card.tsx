@@ -4,7 +4,7 @@ import { Component, createRef, type VNode } from 'preact';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import type { VersionGroup } from '../versions/groups.ts';
 import { CardBody, type CardBodyProps, shownBy } from './card-body.tsx';
-import { taskStatus } from './status.ts';
+import { taskStatusMeta } from './status.ts';
 
 export interface CardProps extends Omit<CardBodyProps, 'status' | 'resubmitted' | 'group'> {
   groupOf(task: VideoTaskRecord): VersionGroup | undefined;
@@ -45,7 +45,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
   private refresh(props: CardProps): boolean {
     const { task, number, around, today } = props;
     const resubmitted = props.isResubmitted(task);
-    const body = { task, number, around, today, resubmitted, group: props.groupOf(task), status: taskStatus(task, around) };
+    const body = { task, number, around, today, resubmitted, group: props.groupOf(task), status: taskStatusMeta(task, around) };
     const shown = shownBy(body);
     if (shown.length === this.shown.length && shown.every((value, index) => Object.is(value, this.shown[index]))) return false;
     this.shown = shown;

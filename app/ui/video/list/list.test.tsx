@@ -1,10 +1,9 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { renderTasks } from '../drawing.ts';
+import { renderTasks, bindTaskListUi, TaskPanel } from './list.tsx';
 import { element } from '../elements.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
-import { bindTaskListUi, TaskPanel } from './list.tsx';
 import { taskList } from '../tasks/list.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
@@ -119,15 +118,18 @@ test('a redraw touches what has changed and nothing else', async () => {
   expect(before.map(touched)).toEqual([false, true, false]);
 });
 
-test('filter and selection belong together', () => {
+test('filter and selection belong together', async () => {
+  const drawn = () => Promise.resolve();
   taskList.set({ tasks: [task('3', { status: 'processing' }), task('2', { status: 'reconciliation_required' }), task('1')] });
   renderTasks();
   document.querySelector<HTMLElement>('#taskList > .task')?.click();
   document.querySelector<HTMLElement>('#taskList .task-id summary')?.click();
   expect([...taskSelection.selectedTaskKeys]).toEqual(['3']);
   setTaskListFilter('failed');
+  await drawn();
   expect([cards(), taskSelection.selectedTaskKeys.size, texts('#studioTaskCount')]).toEqual([['#2'], 0, ['1 / 3']]);
   element('selectAllTasksBtn')?.click();
+  await drawn();
   expect([[...taskSelection.selectedTaskKeys], texts('#selectAllTasksBtn')]).toEqual([['2'], ['取消全选']]);
   Object.assign(taskList.tasks[1] ?? {}, { status: 'succeed' });
   renderTasks();

@@ -4,7 +4,6 @@ import './list.css';
 import { render, type VNode } from 'preact';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { Button } from '../../kit/design/button.tsx';
-import { drawWith, renderTasks } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { syncManualDownloadStates } from '../downloads/records.ts';
 import { authState } from '../account/state.ts';
@@ -12,24 +11,18 @@ import { taskStorageKey, taskSelectionKey } from '../tasks/keys.ts';
 import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { pendingResubmissions } from '../tasks/recovery.ts';
-import {
-  clearAllTasksNow,
-  confirmDeleteAction,
-  selectableTasks,
-  setTaskListFilter,
-  taskListFilterMatches,
-  taskVersions,
-  toggleAllTasks,
-  taskSelection,
-} from '../tasks/selection.ts';
+import { pendingResubmissions } from '../submit/regeneration.ts';
+import { clearAllTasksNow, confirmDeleteAction, clearSelectedTasks } from './clearing.ts';
+import { setTaskListFilter, taskListFilterMatches, taskVersions, toggleAllTasks, taskSelection } from '../tasks/selection.ts';
 import { drawVersionDialog } from '../versions/dialog.tsx';
 import { versionGroups } from '../versions/groups.ts';
 import { Card, decorateCards } from './card.tsx';
 import { dayOf } from './card-body.tsx';
-import { clearSelectedTasks, reconcileDuplicateTaskRecords, syncStoredTaskOutcomes } from './deletion.ts';
-import { lookAround, taskStatus } from './status.ts';
+import { reconcileDuplicateTaskRecords } from '../tasks/removal.ts';
+import { syncStoredTaskOutcomes } from '../tasks/history-sync.ts';
+import { lookAround } from './status.ts';
 import { taskList } from '../tasks/list.ts';
+import { videoModels } from '../models/state.ts';
 
 const FILTERS = [
   ['all', '全部'],
@@ -139,7 +132,7 @@ function cardKey(task: VideoTaskRecord): string {
 function toggle(task: VideoTaskRecord): void {
   const key = taskSelectionKey(task);
   if (!taskSelection.selectedTaskKeys.delete(key)) taskSelection.selectedTaskKeys.add(key);
-  renderTasks();
+  taskSelection.changed();
 }
 
 /** The first of the copies of one cloud task; the others say the same. */
@@ -153,7 +146,7 @@ function say(place: Element | null, text: string): void {
   if (place && place.textContent !== text) place.textContent = text;
 }
 
-function draw(): void {
+export function renderTasks(): void {
   const list = element('taskList');
   if (!list) return;
   syncManualDownloadStates();
@@ -197,10 +190,10 @@ function draw(): void {
   if (none) none.hidden = !tasks.length || shown.size > 0;
   for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
     button.ariaPressed = String(button.dataset.studioTaskFilter === taskSelection.taskListFilter);
-  showSelection([...shown]);
+  syncTaskSelectionControls([...shown]);
 }
 
-function showSelection(selectable: readonly VideoTaskRecord[]): void {
+function syncTaskSelectionControls(selectable: readonly VideoTaskRecord[]): void {
   const clear = element('clearSelectedTasksBtn');
   if (clear) {
     clear.hidden = !taskSelection.selectedTaskKeys.size;
@@ -215,15 +208,8 @@ function showSelection(selectable: readonly VideoTaskRecord[]): void {
   all.disabled = !selectable.length;
 }
 
-drawWith({
-  renderTasks: draw,
-  renderTaskListFilter: draw,
-  applyTaskSelectionToDom: draw,
-  syncTaskSelectionControls: () => showSelection(selectableTasks()),
-  taskStatusMeta: task => taskStatus(task),
-});
-
 export function bindTaskListUi(): void {
+  for (const store of [taskList, taskSelection, videoModels]) store.onChange(renderTasks);
   for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
     button.addEventListener('click', () => setTaskListFilter(button.dataset.studioTaskFilter ?? ''));
   element('selectAllTasksBtn')?.addEventListener('click', toggleAllTasks);

@@ -49,7 +49,7 @@ const DOWNLOAD_HINTS: Partial<Record<DownloadRecord['state'], string>> = {
   failed: '下载未完成，请重试。',
 };
 
-export function taskStatus(task: VideoTaskRecord, around: Around = lookAround()): TaskStatus {
+export function taskStatusMeta(task: VideoTaskRecord, around: Around = lookAround()): TaskStatus {
   const { services, works, downloads } = around;
   const status = describe(task, services);
   if (!FINISHED.has(task.status) || services.upscale?.presentation?.(task)) return status;

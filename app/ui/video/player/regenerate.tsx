@@ -30,7 +30,7 @@ import { uid } from '../ids.ts';
 import { uniqueReferenceImages } from '../submit/references.ts';
 import { setStatus } from '../status-line.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
-import { regenerateTask } from '../tasks/recovery.ts';
+import { regenerateTask } from '../submit/regeneration.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
 import { openVideoPreview } from './player.tsx';
 import { editedTask } from './edited-task.ts';

@@ -1,11 +1,10 @@
 // What the player learns about a task while it tries to show its video: that the video isn't there yet, or that it is gone for good.
 import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
-import { renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from '../history/history.ts';
-import { removeTaskRecordsFromClient } from '../list/deletion.ts';
+import { removeTaskRecordsFromClient } from '../tasks/removal.ts';
 import type { HistoryTask } from '../history/state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import { setStatus } from '../status-line.ts';
@@ -27,7 +26,7 @@ const WAITS = { shortest: 1_000, longest: 120_000 };
 export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): boolean {
   const task = taskList.tasks.find(({ parentTaskId }) => parentTaskId === taskId.trim());
   if (!task || task.status === 'failed') return false;
-  Object.assign(task, {
+  taskList.update(task, {
     status: 'processing',
     success: true,
     videoUrl: '',
@@ -36,9 +35,8 @@ export function syncTaskToPendingVideoResult(taskId: string, seconds?: number): 
     nextPollDelayMs: Math.min(WAITS.longest, Math.max(WAITS.shortest, (seconds || USUAL_WAIT_S) * 1000)),
     pollFailureCount: 0,
     restorePending: false,
-  } satisfies Partial<typeof task>);
+  });
   persistTaskList();
-  renderTasks();
   void pollTaskUntilDone(task);
   return true;
 }

@@ -10,7 +10,6 @@ import { request } from '../../kit/request.ts';
 import { signedInName } from '../account/state.ts';
 import { openSelectedDownloadModal } from '../downloads/dialog.tsx';
 import { taskManualDownloadRecord } from '../downloads/records.ts';
-import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
 import { element } from '../elements.ts';
 import { timeOf } from '../history/rows.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
@@ -19,6 +18,8 @@ import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { currentView } from './current-view.ts';
 import { isModalOpen } from './modals.ts';
+import { userVideoHistoryState } from '../history/state.ts';
+import { taskList } from '../tasks/list.ts';
 
 const WARNING_MS = 6 * 3_600_000;
 const TICK_MS = 5_000;
@@ -46,7 +47,7 @@ function leadTo(tasks: readonly VideoTaskRecord[]): void {
   // Cards that a filter hides can't be selected.
   if (taskSelection.taskListFilter !== 'succeeded') setTaskListFilter('all');
   taskSelection.set({ selectedTaskKeys: new Set(tasks.map(taskSelectionKey)) });
-  renderTasks();
+  taskList.changed();
   void openSelectedDownloadModal();
 }
 
@@ -92,7 +93,7 @@ export function installExpiryNotice(): (taskId: string) => JsonObject | undefine
     if (signedInName() !== owner || !Array.isArray(reply?.tasks)) return;
     held = { owner, rows: new Map(reply.tasks.map(objectOf).map(row => [stringOf(row.taskId ?? row.id), row])) };
     draw();
-    renderUserVideoHistory();
+    userVideoHistoryState.changed();
   }
 
   function tick(atOnce = false): void {

@@ -1,6 +1,5 @@
 // Wires the services around the task list, once the page is drawn.
 import { publish } from '../../kit/publish.ts';
-import { renderTasks, renderUserVideoHistory } from '../drawing.ts';
 import { bindUserVideoHistoryUi } from '../history/dialog.tsx';
 import { persistTaskList } from '../tasks/entries.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
@@ -10,6 +9,8 @@ import { createGallery } from './gallery/view.tsx';
 import { installVideoUpscale } from './upscale.ts';
 import { videoService } from './video-service/index.ts';
 import { installViews, openComposerWithModel } from './views.ts';
+import { userVideoHistoryState } from '../history/state.ts';
+import { taskList } from '../tasks/list.ts';
 
 export function installServices(): void {
   publish('WorkflowVideoService', videoService);
@@ -17,8 +18,8 @@ export function installServices(): void {
     scope: currentProjectTasks,
     save: persistTaskList,
     render() {
-      renderTasks();
-      renderUserVideoHistory();
+      taskList.changed();
+      userVideoHistoryState.changed();
     },
   });
   bindUserVideoHistoryUi(installExpiryNotice());

@@ -2,39 +2,28 @@
 // in which they were made, and all wait when the cloud is full. A task leaves the status "queued" before its submission first
 // waits for anything, so no pass of the queue can start it twice.
 import { messageOf } from '../../../rules/failure.ts';
-import { customerErrorMessage } from '../../../rules/notice.ts';
-import { money, moneyText } from '../../../rules/prices.ts';
 import { backOff } from '../../../rules/waits.ts';
-import { currentFixedPrompt, promptForRequest, requireGenerationProject, projectEditor } from '../composer/drafts.ts';
-import { collectAdvancedOptions, chosenCount } from '../models/selects.ts';
+import { requireGenerationProject } from '../composer/drafts.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
-import { clearPromptAndImages } from '../composer/editor.ts';
-import { exportPrompt } from '../composer/prompt-text.ts';
-import { renderTasks } from '../drawing.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from '../batch/submission/pacing.ts';
 import { filterAutomationImages, filterAutomationMedia } from '../batch/submission/references.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
-import { generationPriceFor, modelDurationSecondsFor } from '../models/prices.ts';
-import { referenceImageLimitForModel } from '../models/catalog.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
-import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
-import { authState, hasUnlimitedCredits } from '../account/state.ts';
+import { validateTaskMedia } from '../models/checks.ts';
 import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
 import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
-import { attachSubmittedTaskIdentity } from '../tasks/history-sync.ts';
+import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
 import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
-import { hasUploadingImages } from '../tasks/images.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
-import { pollTaskUntilDone } from '../tasks/polling.ts';
+import { pollTaskUntilDone, polls } from '../tasks/polling.ts';
 import { taskIsActive } from '../tasks/activity.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
-import { makeGenerationTask, type TaskOptions, type VideoTaskRecord } from '../tasks/record.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
 import { RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { claimTask, ownsTask, releaseTask } from './ownership.ts';
-import { uniqueReferenceImages } from './references.ts';
 import {
   failureSummary,
   isDerodoSubmissionTimeout,
@@ -44,10 +33,6 @@ import {
 } from './submission.ts';
 import { taskList } from '../tasks/list.ts';
 import { submissionQueue } from './state.ts';
-import { composer } from '../composer/content.ts';
-import { videoModels } from '../models/state.ts';
-
-export const GENERATE_CLICK_LOCK_MS = 1_200;
 
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
@@ -60,101 +45,9 @@ const CAPACITY_CODES = new Set([
   'request_capacity',
 ]);
 
-// ---- From the composer into the queue
-
-export async function handleGenerateClick(): Promise<void> {
-  try {
-    await generate();
-  } catch (error) {
-    submissionQueue.set({ isGenerating: false });
-    const text = customerErrorMessage(error) || '生成操作未完成，请重试';
-    setStatus(`${text}\n请先查看任务列表；如已有新任务，请勿重复提交。`, true);
-  }
-}
-
-/** Makes the tasks of one click. Every reason against it is said on the status line, and nothing is queued then. */
-export async function generate(): Promise<void> {
-  if (submissionQueue.isGenerating) return;
-  if (projectEditor.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
-  let projectId: string;
-  try {
-    projectId = requireGenerationProject();
-  } catch (error) {
-    return setStatus(messageOf(error), true);
-  }
-  submissionQueue.set({ isGenerating: true });
-  setTimeout(() => {
-    submissionQueue.set({ isGenerating: false });
-  }, GENERATE_CLICK_LOCK_MS);
-
-  const prompt = exportPrompt();
-  const fixedPrompt = currentFixedPrompt();
-  const requestPrompt = promptForRequest(prompt, fixedPrompt);
-  const images = uniqueReferenceImages(composer.images);
-  const media = composer.referenceMedia.filter(item => item.status === 'ok');
-  const model = selectedDerodoModel();
-  const count = chosenCount();
-  const reason = reasonAgainst(requestPrompt, model, images.length);
-  if (reason) return setStatus(reason, true);
-  const options: TaskOptions = {
-    model,
-    video_aspect_ratio: videoModels.selectedRatio,
-    resolution: modelResolutionFor(model),
-    duration_ms: modelDurationSecondsFor(model) * 1000,
-    ...collectAdvancedOptions({ notify: true }),
-  };
-  try {
-    validateTaskMedia(model, images, media, videoModels.selectedRatio);
-  } catch (error) {
-    return setStatus(messageOf(error), true);
-  }
-  const missing = missingBalance(generationPriceFor(model, count));
-  if (missing) return setStatus(missing, true);
-
-  const first = taskList.nextTaskNo + 1;
-  taskList.set({ nextTaskNo: taskList.nextTaskNo + count });
-  const now = Date.now();
-  const tasks = Array.from({ length: count }, (_, index) =>
-    makeGenerationTask({
-      taskNo: first + index,
-      label: String(first + index),
-      prompt,
-      fixedPrompt,
-      requestPrompt,
-      images: images.map(image => ({ ...image })),
-      media: media.map(item => ({ ...item })),
-      options,
-      count,
-      insertTime: now + index,
-      requestIndex: index + 1,
-      projectId,
-    }),
-  );
-  enqueueTasks(tasks, { clearInputs: true, statusText: `已加入任务队列：${count} 条，正在并行提交` });
-}
-
-function reasonAgainst(requestPrompt: string, model: string, images: number): string {
-  if (taskList.taskClearInFlight) return '任务正在清空并同步服务器，请稍后再提交';
-  if (hasUploadingImages()) return '图片上传中，请等待上传完成后再提交任务';
-  if (!requestPrompt) return '请输入提示词';
-  if (!model) return '请先选择后台已配置的模型';
-  const limit = referenceImageLimitForModel(model);
-  if (limit !== null && images > limit) {
-    return `当前模型最多支持 ${limit} 张参考图片，本次选择了 ${images} 张；请减少参考图片后重试。本次未扣余额`;
-  }
-  return '';
-}
-
-function missingBalance(price: number): string {
-  const balance = authState.user?.credits;
-  if (hasUnlimitedCredits() || typeof balance !== 'number' || !Number.isFinite(balance) || balance >= price) return '';
-  return `余额不足：本次需要 ${moneyText(price)} 余额，当前剩余 ${Math.max(0, money(balance))} 余额`;
-}
-
 export interface EnqueueOptions {
   /** The new tasks stand directly above this one. */
   insertAfter?: VideoTaskRecord | null;
-  clearInputs?: boolean;
   statusText?: string;
   /** The clear generation that the caller saw. */
   generation?: number;
@@ -181,8 +74,6 @@ export function enqueueTasks(tasks: readonly VideoTaskRecord[], options: Enqueue
   insert(kept, options.insertAfter);
   kept.forEach(claimTask);
   persistTaskList();
-  renderTasks();
-  if (options.clearInputs) clearPromptAndImages();
   setStatus(options.statusText || `已加入任务队列：${tasks.length} 条，正在并行提交`);
   processTaskQueue();
   return true;
@@ -259,8 +150,10 @@ export function processTaskQueue(): void {
     slots--;
     void submitQueuedTask(task);
   }
-  renderTasks();
 }
+
+/** Whatever ends gives its place to what waits. */
+export const followPolls = (): void => void polls.onChange(processTaskQueue);
 
 /** One check is armed at a time. A shorter wait that comes later is dropped: every end of a submission runs the queue anyway. */
 export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {
@@ -278,11 +171,6 @@ export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {
 /** "任务 #12 已受理", or "任务已受理" for a task without number. */
 const said = (no: string, text: string) => (no ? `任务 #${no} ${text}` : `任务${text}`);
 
-const redraw = () => {
-  persistTaskList();
-  renderTasks();
-};
-
 export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   if (task?.status !== 'queued' || !taskIsActive(task)) return;
   const wait = Math.max(capacityHold(), automationSubmissionDelay(task));
@@ -290,7 +178,7 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
   if (task.automationReferences) submissionQueue.legacyTaskQueue.nextSubmissionAt = Date.now() + AUTOMATION_SPACING_MS;
   const generation = taskList.taskClearGeneration;
   const no = displayTaskNo(task);
-  Object.assign(task, {
+  taskList.update(task, {
     status: 'submitting',
     submissionPhase: 'preparing',
     referencePreparationComplete: false,
@@ -299,9 +187,9 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
     error: '',
     pollFailureCount: 0,
     channel: 'derodo',
-  } satisfies Partial<VideoTaskRecord>);
+  });
   generationIdempotencyKey(task);
-  redraw();
+  persistTaskList();
   setStatus(no ? `正在提交任务 #${no}...` : '正在提交任务...');
   const slow = setTimeout(() => {
     if (task.status === 'submitting') setStatus(`${no ? `任务 #${no} ` : ''}正在由 DerODO 接收，请稍候...`);
@@ -347,7 +235,7 @@ function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string
 
   const { processing_stage: stage, status, message } = result.response;
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
-  Object.assign(task, {
+  taskList.update(task, {
     processingStage: text(stage),
     queryStatus: text(status).toLowerCase(),
     message: text(message),
@@ -357,20 +245,20 @@ function applyResult(task: VideoTaskRecord, result: SubmissionResult, no: string
   const videoUrl = result.reconciliationRequired ? '' : derodoVideoUrl({ video_url: result.immediateVideoUrl });
   if (videoUrl) {
     const coverUrl = historyFindImageUrl(result.response, 'cover') || task.coverUrl || '';
-    Object.assign(task, { status: 'succeed', error: '', videoUrl, coverUrl });
+    taskList.update(task, { status: 'succeed', error: '', videoUrl, coverUrl });
     setStatusSuccess(said(no, '已完成'));
   } else {
-    Object.assign(task, { status: 'processing', error: result.error ?? '' });
+    taskList.update(task, { status: 'processing', error: result.error ?? '' });
     setStatus(said(no, result.reconciliationRequired ? '正在确认中，请稍候' : '已受理，可查询进度'));
   }
   recordTaskRequest(task, result);
-  redraw();
+  persistTaskList();
   if (!videoUrl) void pollTaskUntilDone(task);
 }
 
 function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActive: () => boolean): void {
   if (isSettled(task)) {
-    redraw();
+    persistTaskList();
     return;
   }
   let error = thrown;
@@ -385,16 +273,16 @@ function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActi
   if (!isActive()) return;
 
   if (isDerodoSubmissionTimeout(error)) {
-    Object.assign(task, { status: 'reconciliation_required', success: false, error: RECEIPT_MISSING });
+    taskList.update(task, { status: 'reconciliation_required', success: false, error: RECEIPT_MISSING });
     setStatus(said(no, '提交结果正在核对'));
-    redraw();
+    persistTaskList();
     void recoverTaskSubmission(task, { automatic: true });
     return;
   }
   const text = messageOf(error, '任务提交失败');
-  Object.assign(task, { status: 'submit_failed', success: false, error: text, id: no ? `失败 #${no}` : '失败' });
+  taskList.update(task, { status: 'submit_failed', success: false, error: text, id: no ? `失败 #${no}` : '失败' });
   setStatus(said(no, `提交失败：${text}`), true);
-  redraw();
+  persistTaskList();
 }
 
 /** Puts a task back in line that the cloud was too full to admit, and lets everything else wait with it. */
@@ -406,8 +294,8 @@ export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): 
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
   submissionQueue.set({ submissionCapacityUntil: Math.max(submissionQueue.submissionCapacityUntil ?? 0, Date.now() + wait) });
   const notice = '提交繁忙，正在排队重试，本次尚未受理';
-  Object.assign(task, { capacityRetries: count, status: 'queued', success: true, error: notice });
-  redraw();
+  taskList.update(task, { capacityRetries: count, status: 'queued', success: true, error: notice });
+  persistTaskList();
   setStatus(notice);
   scheduleTaskQueue(capacityHold());
   return true;

@@ -36,15 +36,15 @@ function slow(world: World, path: string, ms = 10_000) {
 
 test('a click makes the chosen number of tasks and costs what was shown', async () => {
   const [world, page] = await start();
-  const { list, account, tables, storage, selects, prices, queue } = page;
+  const { list, account, tables, storage, selects, prices, generation } = page;
   const [model = ''] = Object.keys(tables.videoModels.modelCapabilities);
   storage.storageSet(storedKeys.videoModel, model);
   selects.renderDerodoModels(tables.videoModels.modelCatalogEntries ?? []);
   page.document.querySelector('#editor')?.append('雨夜长街');
   const price = prices.generationPriceFor(model, 1);
 
-  await queue.handleGenerateClick();
-  await queue.handleGenerateClick();
+  await generation.handleGenerateClick();
+  await generation.handleGenerateClick();
   await page.pass(60_000);
   const [sent, ...more] = posts(world);
   expect(more).toEqual([]);
@@ -187,7 +187,7 @@ test('a task of an account that has left is never sent', async () => {
   generate(page, { images: [picture(world)] });
   await page.pass(1_000);
   page.account.authState.set({ user: { username: 'studio', role: 'studio' } });
-  await page.restore.switchTaskStateForAuth();
+  await page.accountChange.switchTaskStateForAuth();
   await page.pass(60_000);
   expect(posts(world)).toEqual([]);
 });
@@ -206,7 +206,7 @@ test.each([true, false])('a second page never pays again for what the first one 
   const cards = () => second.list.taskList.tasks;
   for (let seconds = 0; seconds < 180; seconds += 10) {
     await second.pass(5_000);
-    for (const card of cards()) if (card.status === 'submit_failed') second.recovery.regenerateTask(card);
+    for (const card of cards()) if (card.status === 'submit_failed') second.regeneration.regenerateTask(card);
     await first.pass(5_000);
   }
   const { tasks: made } = world.cloud.inside.tasks;

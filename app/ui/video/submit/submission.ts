@@ -25,7 +25,7 @@ import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage } 
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { taskIsActive } from '../tasks/activity.ts';
-import { derodoFailureDetail, derodoVideoUrl } from '../tasks/query.ts';
+import { derodoFailureDetail, derodoVideoUrl, derodoReconciliationMessage } from '../tasks/query.ts';
 import {
   imagesForGenerateRequest,
   serializableTaskImages,
@@ -39,7 +39,6 @@ import { prepareTaskReferenceMedia } from './references.ts';
 const RECEIPT_MS = 180_000;
 const MOST_RECORDS = 200;
 const CHAT_ENDPOINT = '/v1/chat/completions';
-const RECONCILING = '任务正在确认中，系统会自动继续处理，请稍候';
 
 type Reply = Record<string, unknown>;
 
@@ -231,8 +230,8 @@ function readReceipt(reply: Reply, chat: boolean): SubmissionResult {
   if (reply.reconciliation_required === true) {
     const id = taskId(reply, 'tracking');
     // Without an id to follow, the task's own key is the only way to it.
-    if (!id) throw new VideoFailure(RECONCILING, { submissionOutcomeUnknown: true });
-    return { id, task_id: id, reconciliationRequired: true, error: RECONCILING, response: reply };
+    if (!id) throw new VideoFailure(derodoReconciliationMessage(reply), { submissionOutcomeUnknown: true });
+    return { id, task_id: id, reconciliationRequired: true, error: derodoReconciliationMessage(reply), response: reply };
   }
   if (chat) return readChatReceipt(reply);
   if (stringOf(reply.status).toUpperCase().startsWith('FAILED')) {
@@ -267,9 +266,6 @@ function embeddedObject(reply: Reply): Reply {
     return {};
   }
 }
-
-export const derodoReconciliationMessage = (payload: unknown): string =>
-  objectOf(payload).reconciliation_required === true ? RECONCILING : '';
 
 export const generationResultIsPending = (payload: unknown): boolean =>
   /^(?:queued|pending|processing|running|in_progress|submitted|created|waiting|generating|submitting)(?:$|[\s:])/i.test(

@@ -37,7 +37,7 @@ test('clearing a project removes what the question was about, and nothing that c
   generate(page, { count: 3 });
   await page.pass(MINUTE);
   meanwhile = () => generate(page, { prompt: '刚刚想到的' });
-  void page.selection.confirmDeleteAction(page.selection.clearAllTasksNow);
+  void page.clearing.confirmDeleteAction(page.clearing.clearAllTasksNow);
   await page.pass(MINUTE);
 
   expect(asked[0]).toMatchObject({
@@ -56,7 +56,7 @@ test('the whole account is cleared in the cloud first, or not at all', async () 
   await page.pass(MINUTE);
   const generation = page.list.taskList.taskClearGeneration;
   const clear = async () => {
-    const done = page.selection.clearAllTasksNow();
+    const done = page.clearing.clearAllTasksNow();
     await page.pass(1000);
     return done;
   };
@@ -82,10 +82,10 @@ test('selected cards go in hundreds, and a refusal keeps the rest', async () => 
   }));
   page.list.taskList.set({ tasks: [...many, ...cards()] });
   world.cloud.arm('refuse', { status: 500, error: '稍后再试', match: { ...DELETE, account: 'demo' } });
-  void page.deletion.clearSelectedTasks(many);
+  void page.clearing.clearSelectedTasks(many);
   await page.pass(1000);
   expect(cards()).toHaveLength(254);
-  void page.deletion.clearSelectedTasks(many);
+  void page.clearing.clearSelectedTasks(many);
   await page.pass(1000);
   expect(
     world.cloud.log
@@ -100,7 +100,7 @@ test('a regenerated video is a further version in its project, and waits for the
   openProject('p1');
   const [source] = generate(page);
   await page.pass(MINUTE);
-  const { regenerateTask } = page.recovery;
+  const { regenerateTask } = page.regeneration;
   expect([regenerateTask(source!, { prompt: '再来一次' }), regenerateTask(source!)]).toEqual([true, false]);
   const [version] = cards();
   expect(cards()).toEqual([version, source]);
@@ -119,7 +119,7 @@ test('a regenerated video is a further version in its project, and waits for the
 test('without projects a regeneration takes the place of its card, which never comes back', async () => {
   const [source] = generate(page);
   await page.pass(MINUTE);
-  page.recovery.regenerateTask(source!);
+  page.regeneration.regenerateTask(source!);
   await page.pass(MINUTE);
   const restarted = await world.open();
   await restarted.pass(MINUTE);

@@ -76,7 +76,7 @@ test.each<[trouble: string, scenario?: ScenarioName, options?: ScenarioOptions]>
 test('a click while the stored list is still being read goes out once it is', async () => {
   const world = await createWorld();
   const page = await openPage(world);
-  void page.restore.switchTaskStateForAuth();
+  void page.accountChange.switchTaskStateForAuth();
   const [task] = generate(page);
   await page.pass(MINUTE);
   expect(page.list.taskList.tasks.map(({ status }) => status)).toEqual(['succeed']);

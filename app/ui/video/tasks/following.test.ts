@@ -41,7 +41,7 @@ test('a regenerated old video whose receipt is lost is settled by the age of its
   const source = await finishedTask();
   world.time.now += 48 * HOUR;
   world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
-  expect(page.recovery.regenerateTask(source)).toBe(true);
+  expect(page.regeneration.regenerateTask(source)).toBe(true);
   const madeAt = world.time.now;
   const [task] = cards();
   expect(task).toMatchObject({ time: source.time, taskNoLabel: source.taskNoLabel });
@@ -71,7 +71,7 @@ test('a failed task that only the history knows shows its refund, and a turn of 
   const { id: _id, number: _number, ...sample } = tasks.tasks.get((await finishedTask()).parentTaskId!)!;
   tasks.accept(accounts.accounts.get('demo')!, { ...sample, key: 'web:elsewhere', taskNo: '2', failure: '未完成' });
   // The turn before came a little late.
-  page.list.taskList.set({ serverHistorySyncAt: world.time.now - 15 * SECOND + 20 });
+  page.historySync.historySync.set({ serverHistorySyncAt: world.time.now - 15 * SECOND + 20 });
   page.historySync.syncVisibleTaskHistory();
   await page.pass(100);
   expect(cards().find(task => task.taskNoLabel === '2')).toMatchObject({ status: 'failed', billing: { status: 'refunded' } });
@@ -131,8 +131,8 @@ test.each<[answer: string, scenario: 'refuse' | 'not-json', options: object, aft
 
   const asked = queries(task).length;
   fault.disarm();
-  void page.polling.restartTaskPolling(task);
-  void page.polling.restartTaskPolling(task);
+  void page.recovery.restartTaskPolling(task);
+  void page.recovery.restartTaskPolling(task);
   await page.pass(SECOND);
   expect(queries(task).length).toBe(asked + 1);
   expect(task).toMatchObject({ status: 'processing', error: '' });
@@ -150,7 +150,7 @@ test('a task that the cloud and the history refuse to show waits for the user, w
 
 test('deleted tasks leave the list for good, whoever deletes them', async () => {
   const [here, there] = [await finishedTask(), await runningTask()];
-  await page.deletion.clearSelectedTasks([here]);
+  await page.clearing.clearSelectedTasks([here]);
   await world.person.send('DELETE', '/api/user/tasks', { taskIds: [there.parentTaskId], requestKeys: [] });
   await page.pass(MINUTE);
   expect(cards()).toEqual([]);
@@ -200,7 +200,7 @@ test('an answer for the account before changes nothing, and its loop ends', asyn
   await page.pass(10 * SECOND);
   await world.signIn('studio');
   page.account.authState.set({ user: { username: 'studio', role: 'studio' } });
-  void page.restore.switchTaskStateForAuth();
+  void page.accountChange.switchTaskStateForAuth();
   await page.pass(MINUTE);
   expect([task.status, cards(), page.polling.pollingTaskIds.size]).toEqual(['processing', [], 0]);
 });

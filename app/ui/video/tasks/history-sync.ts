@@ -5,9 +5,8 @@ import { objectOf, stringOf } from '../../../rules/records.ts';
 import { statusWord, words } from '../../../rules/task-status.ts';
 import { request } from '../../kit/request.ts';
 import { inView } from '../../kit/page/visible.ts';
-import { renderTasks } from '../drawing.ts';
-import { reconcileDuplicateTaskRecords } from '../list/deletion.ts';
-import { $ } from '../elements.ts';
+import { reconcileDuplicateTaskRecords, attachSubmittedTaskIdentity } from './removal.ts';
+import { $, element } from '../elements.ts';
 import { authState } from '../account/state.ts';
 import { pollingTaskIds, pollTaskUntilDone } from './polling.ts';
 import { persistTaskList, replacedTaskIds } from './entries.ts';
@@ -15,6 +14,7 @@ import { taskStorageKey, safeTaskKey } from './keys.ts';
 import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
 import { projectWorkspaceEnabled } from './project-scope.ts';
 import { setStatus } from '../status-line.ts';
+import { Store } from '../store.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
@@ -26,7 +26,7 @@ import {
   type VideoTaskRecord,
 } from './record.ts';
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
-import { loadStoredTaskIndex, restoreNextStoredTaskBatch } from './restore.ts';
+import { loadStoredTaskIndex, restoreNextStoredTaskBatch, restoreTaskDetailsOnce } from './restore.ts';
 import { taskList } from './list.ts';
 
 /** A row of the cloud's task history, in either spelling. */
@@ -36,18 +36,6 @@ const trimmed = (value: unknown): string => stringOf(value).trim();
 const requestKey = (row: HistoryRow): string => trimmed(row.clientRequestKey);
 
 // ---- Identities
-
-/** Gives the user's own card the cloud's id; a second card that a history row has made meanwhile goes. */
-export function attachSubmittedTaskIdentity(task: VideoTaskRecord, taskId: string): void {
-  const id = trimmed(taskId);
-  if (!id || !taskIsActive(task)) return;
-  task.parentTaskId = id;
-  task.id = id;
-  task.localOnly = false;
-  if (taskList.tasks.some(other => other !== task && other.parentTaskId === id)) {
-    taskList.set({ tasks: taskList.tasks.filter(other => other === task || other.parentTaskId !== id) });
-  }
-}
 
 type Known = VideoTaskRecord | StoredTaskEntry;
 
@@ -176,13 +164,6 @@ export function taskReferencesFromHistory(row: HistoryRow): {
 
 type Change = Partial<VideoTaskRecord>;
 
-/** Tells whether anything is different now: a sync that changes nothing stores and draws nothing. */
-function update(task: VideoTaskRecord, change: Change): boolean {
-  const different = Object.entries(change).filter(([name, value]) => !Object.is(task[name as keyof VideoTaskRecord], value));
-  Object.assign(task, Object.fromEntries(different));
-  return different.length > 0;
-}
-
 interface Row {
   id: string;
   row: HistoryRow;
@@ -247,7 +228,7 @@ function mergeRow(task: VideoTaskRecord, entry: Row): boolean {
   if (!task.coverUrl && coverOf(row)) change.coverUrl = coverOf(row);
   change.processingStage = stringOf(row.processing_stage);
   change.message = stringOf(row.message ?? row.error);
-  return update(task, change);
+  return taskList.update(task, change);
 }
 
 function taskFromRow({ id, row, local, projectId, status, videoUrl }: Row): VideoTaskRecord {
@@ -331,6 +312,13 @@ async function localBindings(owner: string): Promise<LocalBindings> {
 
 // ---- One sync
 
+class HistorySync extends Store {
+  /** The clear generation that a sync runs for. */
+  readonly serverHistoryRestoreGeneration: number | null = null;
+  readonly serverHistorySyncAt: number = Number.NEGATIVE_INFINITY;
+}
+export const historySync = new HistorySync();
+
 /** Merges one page; the new tasks follow `anchor`, the last task of the page before. */
 function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor: VideoTaskRecord | null): VideoTaskRecord | null {
   const known = lookups();
@@ -360,7 +348,6 @@ function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor:
   if (taskList.tasks !== before) sortTasksByCreatedTime();
   if (changed || taskList.tasks !== before) {
     persistTaskList();
-    renderTasks();
   }
   return last;
 }
@@ -388,10 +375,10 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   }
   reconcileDuplicateTaskRecords();
   const generation = taskList.taskClearGeneration;
-  if (taskList.serverHistoryRestoreGeneration === generation) return;
+  if (historySync.serverHistoryRestoreGeneration === generation) return;
   const sameAccount = sameWorld();
   const current = () => sameAccount() && !taskList.taskClearInFlight;
-  taskList.set({ serverHistoryRestoreGeneration: generation, serverHistorySyncAt: Date.now() });
+  historySync.set({ serverHistoryRestoreGeneration: generation, serverHistorySyncAt: Date.now() });
   // The periodic sync stays unseen: a button that changes every few seconds would only distract.
   if (!options.silent) syncButton('同步中…', true);
   try {
@@ -410,8 +397,8 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
   } catch {
     if (!options.silent && current()) setStatus('部分历史任务暂未加载，已加载记录保留；请稍后刷新重试', true);
   } finally {
-    if (taskList.serverHistoryRestoreGeneration === generation) {
-      taskList.set({ serverHistoryRestoreGeneration: null });
+    if (historySync.serverHistoryRestoreGeneration === generation) {
+      historySync.set({ serverHistoryRestoreGeneration: null });
       if (!options.silent) syncButton('同步记录', false);
     }
   }
@@ -427,6 +414,32 @@ export function syncVisibleTaskHistory(): void {
   recoverPendingTaskSubmissions();
   // A frame without a size isn't laid out.
   if (!window.innerWidth || !window.innerHeight || !LIST_VIEWS.has(document.body.dataset.studioView ?? '')) return;
-  if (Date.now() - taskList.serverHistorySyncAt < SYNC_EVERY_MS) return;
+  if (Date.now() - historySync.serverHistorySyncAt < SYNC_EVERY_MS) return;
   void restoreServerTaskHistory({ silent: true });
+}
+
+const UNFINISHED = new Set(['processing', 'restoring', 'retry', 'reconciliation_required']);
+const WORKERS = 3;
+
+/** "同步记录": the account's history, then every unfinished task that nobody is asking about. */
+export async function syncStoredTaskOutcomes(): Promise<void> {
+  const button = element('refreshTaskHistoryBtn');
+  if (!authState.authenticated || taskList.taskClearInFlight || button?.disabled) return;
+  const generation = taskList.taskClearGeneration;
+  const current = () => taskList.taskClearGeneration === generation && !taskList.taskClearInFlight;
+  await restoreServerTaskHistory();
+  if (!current()) return;
+  const label = (text: string, disabled: boolean) => button && Object.assign(button, { textContent: text, disabled });
+  label('核对旧任务…', true);
+  try {
+    const waiting = taskList.tasks.filter(task => task.parentTaskId && UNFINISHED.has(task.status));
+    const work = async () => {
+      for (let task = waiting.shift(); task && current(); task = waiting.shift()) {
+        if (!pollingTaskIds.has(safeTaskKey(task))) await restoreTaskDetailsOnce(task);
+      }
+    };
+    await Promise.all(Array.from({ length: Math.min(WORKERS, waiting.length) }, work));
+  } finally {
+    if (taskList.taskClearGeneration === generation) label('同步记录', false);
+  }
 }

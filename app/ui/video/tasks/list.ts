@@ -12,9 +12,6 @@ class TaskList extends Store {
   /** How many of them, from the front, are cards already. The rest is carried over by every write of the list. */
   readonly storedTaskLoadedCount: number = 0;
   readonly taskRestoreBatchRunning: boolean = false;
-  /** The clear generation that a sync with the cloud's history runs for. */
-  readonly serverHistoryRestoreGeneration: number | null = null;
-  readonly serverHistorySyncAt: number = Number.NEGATIVE_INFINITY;
 
   /** Raised by every clearing of the list and every change of account: work that captured an older value drops its result. */
   readonly taskClearGeneration: number = 0;
@@ -29,6 +26,14 @@ class TaskList extends Store {
   /** The task list key whose records are loaded; nothing is written or submitted while it isn't the current account's. */
   readonly taskStorageReadyKey: string = '';
   readonly taskPersistenceFailure: PersistenceFailure = '';
+
+  /** Changes a task. What says only what was known already changes nothing, and false is returned. */
+  update(task: VideoTaskRecord, change: Partial<VideoTaskRecord>): boolean {
+    const isNew = Object.entries(change).some(([name, value]) => !Object.is(task[name as keyof VideoTaskRecord], value));
+    Object.assign(task, change);
+    if (isNew) this.changed();
+    return isNew;
+  }
 
   /** The number of a new task: above all that are in use. */
   takeTaskNo(): number {

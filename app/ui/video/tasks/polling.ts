@@ -1,16 +1,12 @@
 // From the cloud's acceptance to the result: one loop a task asks the cloud until the task leaves "processing". A failed query
 // only says that reading failed. It never makes a failed generation, and the user is told not to pay again.
-//
-// Here also stand the guards with which all late work of the page is dropped.
 import { messageOf } from '../../../rules/failure.ts';
 import { words } from '../../../rules/task-status.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
-import { clearUserVideoHistoryState, renderTasks } from '../drawing.ts';
+import { clearUserVideoHistoryState } from '../history/history.ts';
 import { factsOf } from '../failure.ts';
-import { removeTaskRecordsFromClient } from '../list/deletion.ts';
-import { releaseTask } from '../submit/ownership.ts';
-import { processTaskQueue } from '../submit/queue.ts';
+import { removeTaskRecordsFromClient } from './removal.ts';
 import { persistTaskList } from './entries.ts';
 import {
   isTaskAuthError,
@@ -21,27 +17,20 @@ import {
   queryTaskWithFallback,
   recoverTaskFromServerHistory,
 } from './query.ts';
-import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
-import { recoverTaskSubmission } from './recovery.ts';
-import { safeTaskKey, taskSelectionKey } from './keys.ts';
+import type { VideoTaskRecord } from './record.ts';
+import { safeTaskKey } from './keys.ts';
 import { taskIsActive } from './activity.ts';
 import { taskList } from './list.ts';
+import { Store } from '../store.ts';
+
+/** Tells that a poll loop has ended: the queue may go on. */
+export const polls = new Store();
 
 /** Keys of the tasks whose poll loop runs. */
 export const pollingTaskIds = new Set<string>();
 
 export const DERODO_POLL_INTERVAL_MS = 8_000;
 export const MAX_CONSECUTIVE_POLL_FAILURES = 6;
-
-// ---- Active and cancelled
-
-export function markTaskCancelled(task: VideoTaskRecord): void {
-  task.cancelled = true;
-  releaseTask(task);
-  taskList.cancelledTaskKeys.add(taskSelectionKey(task));
-  if (task.parentTaskId) taskList.cancelledTaskKeys.add(task.parentTaskId);
-  if (task.idempotencyKey) taskList.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
-}
 
 // ---- The loop
 
@@ -88,16 +77,14 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
   try {
     while (running()) {
       try {
-        const before = taskRenderSignature(task);
         if (navigator.onLine === false) throw new Error('网络连接中断');
         const { data } = await queryTaskWithFallback(task);
         if (!taskIsActive(task, generation)) return;
         // The history may have settled the task while the answer was on its way; an older answer doesn't wind it back.
         if (words.pageFinal.has(task.status)) return refreshBalance();
-        const stumbled = task.pollFailureCount;
-        failures = task.pollFailureCount = 0;
+        failures = 0;
+        taskList.update(task, { pollFailureCount: 0 });
         const final = normalizeDerodoQueryTaskResult(task, data);
-        if (final || stumbled || taskRenderSignature(task) !== before) renderTasks();
         if (final || task.status !== 'processing') {
           refreshBalance();
           return;
@@ -116,14 +103,13 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
         failures += 1;
         const wait = noteFailedQuery(task, error, failures);
         persistTaskList();
-        renderTasks();
         if (wait === null || !running()) return;
         await waitForTaskPollRetry(task, wait);
       }
     }
   } finally {
     pollingTaskIds.delete(key);
-    processTaskQueue();
+    polls.changed();
   }
 }
 
@@ -132,16 +118,14 @@ function noteFailedQuery(task: VideoTaskRecord, error: unknown, failures: number
   const detail = detailOf(error, 180);
   const transient = isTaskTransientQueryError(error);
   const asked = factsOf(error).retryAfterMs || 0;
-  task.pollFailureCount = failures;
-  task.restorePending = false;
+  const known = { pollFailureCount: failures, restorePending: false };
   if (!transient && failures >= MAX_CONSECUTIVE_POLL_FAILURES) {
-    task.status = 'retry';
-    task.success = false;
-    task.error = `连续 ${failures} 次收到异常响应，已暂停自动查询；服务器仍会继续核对任务，请稍后点“重新查询”：${detail}`;
+    const error = `连续 ${failures} 次收到异常响应，已暂停自动查询；服务器仍会继续核对任务，请稍后点“重新查询”：${detail}`;
+    taskList.update(task, { ...known, status: 'retry', success: false, error });
     return null;
   }
   const wait = transient ? Math.max(asked, backOff.poll(failures)) : asked || DERODO_POLL_INTERVAL_MS;
-  task.error = `查询失败，${Math.ceil(wait / 1000)} 秒后重试：${detail}`;
+  taskList.update(task, { ...known, error: `查询失败，${Math.ceil(wait / 1000)} 秒后重试：${detail}` });
   return wait;
 }
 
@@ -158,38 +142,39 @@ export async function reconcileTaskQueryError(
   const result = await recoverTaskFromServerHistory(task);
   if (!taskIsActive(task, clearGeneration)) return 'inactive';
   if (result === 'succeeded' || result === 'failed') {
-    renderTasks();
     refreshBalance();
     return result;
   }
-  task.restorePending = false;
-  task.resultPending = false;
+  const known = { restorePending: false, resultPending: false };
   if (result === 'processing') {
-    task.pollFailureCount = (task.pollFailureCount ?? 0) + 1;
-    task.error = '云端记录显示任务仍在处理中，稍后自动核对；请勿重复生成';
+    taskList.update(task, {
+      ...known,
+      pollFailureCount: (task.pollFailureCount ?? 0) + 1,
+      error: '云端记录显示任务仍在处理中，稍后自动核对；请勿重复生成',
+    });
   } else {
-    task.status = 'retry';
-    task.success = false;
-    task.queryStatus = 'unavailable';
-    task.pollFailureCount = 0;
-    task.error = isTaskAuthError(error)
-      ? '任务已提交，暂时无权读取状态；请确认登录后重新查询，请勿重复生成'
-      : '任务已提交，查询结果暂未确认；请重新查询或同步记录，请勿重复生成';
+    taskList.update(task, {
+      ...known,
+      status: 'retry',
+      success: false,
+      queryStatus: 'unavailable',
+      pollFailureCount: 0,
+      error: isTaskAuthError(error)
+        ? '任务已提交，暂时无权读取状态；请确认登录后重新查询，请勿重复生成'
+        : '任务已提交，查询结果暂未确认；请重新查询或同步记录，请勿重复生成',
+    });
   }
   persistTaskList();
-  renderTasks();
   return result || 'retry';
 }
 
-/** "重新查询": looks at once, by the task's id or by its key, and never starts a second loop. */
-export async function restartTaskPolling(task: VideoTaskRecord): Promise<void> {
-  if (!taskIsActive(task)) return;
-  if (!task.parentTaskId) return recoverTaskSubmission(task);
+/** Looks at once, and never starts a second loop. */
+export async function pollAgain(task: VideoTaskRecord): Promise<void> {
   if (pollingTaskIds.has(safeTaskKey(task))) {
     wakes.get(task)?.();
     return;
   }
-  Object.assign(task, {
+  taskList.update(task, {
     historyRecoveryAttempted: false,
     status: 'processing',
     success: true,
@@ -197,7 +182,6 @@ export async function restartTaskPolling(task: VideoTaskRecord): Promise<void> {
     resultPending: false,
     nextPollDelayMs: 0,
     pollFailureCount: 0,
-  } satisfies Partial<VideoTaskRecord>);
-  renderTasks();
+  });
   await pollTaskUntilDone(task);
 }

@@ -8,11 +8,9 @@ import { authRequest } from '../account/request.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
 import { derodoRequest } from '../request.ts';
-import { derodoReconciliationMessage } from '../submit/submission.ts';
 import { persistTaskList } from './entries.ts';
 import { taskIsActive } from './activity.ts';
-import type { VideoTaskRecord } from './record.ts';
-import { submissionLookupSchedule } from './recovery.ts';
+import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
 import { derodoVideoUrl } from './video-address.ts';
 import { taskList } from './list.ts';
 
@@ -49,6 +47,14 @@ const PENDING_RESULT_MS = 20_000;
 
 export function normalizeDerodoQueryTaskResult(task: VideoTaskRecord, answer: unknown): boolean {
   if (!isObject(answer) || !taskIsActive(task)) return false;
+  const before = taskRenderSignature(task);
+  const final = takeAnswer(task, answer);
+  // Every change has thousands of cards looked at: an answer that says nothing new is none.
+  if (final || taskRenderSignature(task) !== before) taskList.changed();
+  return final;
+}
+
+function takeAnswer(task: VideoTaskRecord, answer: JsonObject): boolean {
   const reply = taskReply(answer);
   const archived = archivedOutcome(answer);
   const billing = isObject(answer.billing) ? answer.billing : null;
@@ -104,6 +110,10 @@ function archivedOutcome(answer: JsonObject): 'succeed' | 'failed' | null {
   if (status === 'succeeded' && answer.media_expired === true && answer.success_receipt === true) return 'succeed';
   return status === 'failed' && answer.chargeStatus === 'refunded' ? 'failed' : null;
 }
+
+const RECONCILING = '任务正在确认中，系统会自动继续处理，请稍候';
+export const derodoReconciliationMessage = (payload: unknown): string =>
+  objectOf(payload).reconciliation_required === true ? RECONCILING : '';
 
 export const upstreamFailureStatus = (value: unknown): boolean => isFailureWord(stringOf(value));
 
@@ -197,7 +207,9 @@ export async function recoverTaskFromServerHistory(task: VideoTaskRecord): Promi
     for await (const rows of historyPages()) {
       if (!taskIsActive(task, generation)) return '';
       const row = rows.find(found => rowId(found) === task.parentTaskId?.trim());
-      if (row) return applyHistoryRow(task, row);
+      if (!row) continue;
+      taskList.changed();
+      return applyHistoryRow(task, row);
     }
     return '';
   } catch {
@@ -240,8 +252,3 @@ export const hasRestoringTasks = (): boolean => taskList.tasks.some(task => task
 
 const ENDED = new Set(['succeed', 'succeeded', 'success', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
 export const storedTaskNeedsRecovery = (entry: { status?: unknown }): boolean => !ENDED.has(statusWord(entry.status));
-
-export function submissionLookupDue(task: VideoTaskRecord): boolean {
-  const schedule = submissionLookupSchedule.get(task);
-  return !schedule || (!schedule.stopped && schedule.nextAt <= Date.now());
-}

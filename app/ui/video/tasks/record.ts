@@ -1,6 +1,5 @@
 // One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
 // is known. Everything that works on tasks works on these same objects.
-import { taskStatusMeta } from '../drawing.ts';
 import { filterAutomationImages } from '../batch/submission/references.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { requireGenerationProject } from '../composer/drafts.ts';
@@ -10,6 +9,7 @@ import { refusal } from '../failure.ts';
 import { isLocalTaskId } from './order.ts';
 import { taskImageIdentity } from './images.ts';
 import { taskList } from './list.ts';
+import { describe } from '../../../rules/task-presentation.ts';
 
 /** A reference image of the composer, of a task or of a draft. */
 export interface ReferenceImageItem {
@@ -382,7 +382,7 @@ export function imagesForGenerateRequest(images: readonly ReferenceImageItem[]):
 
 /** Changes whenever what the card shows changes. */
 export function taskRenderSignature(task: VideoTaskRecord): string {
-  const { text, badge, hint } = taskStatusMeta(task);
+  const { text, badge, hint } = describe(task);
   const options = task.options ?? {};
   return JSON.stringify([
     task.status,
@@ -392,7 +392,7 @@ export function taskRenderSignature(task: VideoTaskRecord): string {
     task.billing ?? null,
     task.prompt || '',
     task.error || '',
-    Boolean(task.restorePending),
+    [task.restorePending, task.resultPending, task.pollFailureCount].map(Boolean),
     task.videoUrl || '',
     task.coverUrl || '',
     (task.images ?? []).map((image, index) => [

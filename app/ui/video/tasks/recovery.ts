@@ -1,144 +1,15 @@
-// The two ways in which a task gets a second chance. Regeneration makes a new paid task, only when the user asks and the old
-// outcome is certain. Recovery settles an uncertain one, only by reading what the cloud knows about its key: the paid request
-// itself is never repeated.
-import { Failure, messageOf } from '../../../rules/failure.ts';
-import { words } from '../../../rules/task-status.ts';
+// A paid request whose outcome is uncertain is settled only by reading what the cloud knows about its key: it is never repeated.
+import { messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
-import { currentFixedPrompt, promptForRequest, requireGenerationProject, stripFixedPromptFromEnd } from '../composer/drafts.ts';
-import { renderTasks } from '../drawing.ts';
 import { factsOf } from '../failure.ts';
-import { selectedDerodoModel } from '../models/chosen.ts';
-import { taskResolutionFor } from '../models/checks.ts';
 import { authState } from '../account/state.ts';
-import { claimTask, keysElsewhere } from '../submit/ownership.ts';
-import { processTaskQueue } from '../submit/queue.ts';
-import { persistSubmittedTaskId, persistTaskList, rememberReplacedTask } from './entries.ts';
-import { attachSubmittedTaskIdentity } from './history-sync.ts';
-import { displayTaskNo } from './numbers.ts';
-import { projectWorkspaceEnabled } from './project-scope.ts';
-import { setStatus } from '../status-line.ts';
-import { restartTaskPolling } from './polling.ts';
-import { taskIsActive, taskIsCancelled } from './activity.ts';
-import { submissionLookupDue } from './query.ts';
-import {
-  type AutomationReferences,
-  makeGenerationTask,
-  type ReferenceImageItem,
-  type ReferenceMediaItem,
-  type StoredTaskEntry,
-  type VideoTaskRecord,
-} from './record.ts';
-import { taskSelectionKey } from './keys.ts';
+import { keysElsewhere } from '../submit/ownership.ts';
+import { persistSubmittedTaskId, persistTaskList } from './entries.ts';
+import { attachSubmittedTaskIdentity } from './removal.ts';
+import { taskIsActive } from './activity.ts';
+import type { VideoTaskRecord } from './record.ts';
 import { taskList } from './list.ts';
-import { taskSelection } from './selection.ts';
-
-// ---- Regeneration
-
-/** What is given, even when it is empty, takes the place of the old task's value. */
-export interface RegenerateOverrides {
-  label?: string;
-  prompt?: string;
-  fixedPrompt?: string;
-  requestPrompt?: string;
-  images?: ReferenceImageItem[];
-  media?: ReferenceMediaItem[];
-  automationReferences?: AutomationReferences | null;
-}
-
-type Known = VideoTaskRecord | StoredTaskEntry;
-const displayId = (task: Known): string => ('id' in task ? task.id : '');
-const idsOf = (task: Known): string[] => [task.localId, task.parentTaskId ?? ''].filter(Boolean);
-const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
-const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
-
-/** Tells of any task whether a regeneration of it is unfinished, restored or not. Ask for many tasks with one call. */
-export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
-  const shown = new Set(taskList.tasks.flatMap(idsOf));
-  const open = (task: Known) => !words.settled.has(String(task.status ?? '').toLowerCase()) && !taskIsCancelled(task);
-  const entries = taskList.storedTaskEntries.filter(entry => open(entry) && !idsOf(entry).some(id => shown.has(id)));
-  const pending = [...taskList.tasks.filter(open), ...entries];
-  if (!pending.length) return () => false;
-  return source => {
-    const sources = idsOf(source).length ? idsOf(source) : [displayId(source)];
-    const project = source.projectId || '';
-    const group = groupOf(source);
-    return pending.some(
-      task =>
-        task !== source &&
-        (task.projectId || '') === project &&
-        ((task.sourceTaskId && sources.includes(task.sourceTaskId)) || (project && group && groupOf(task) === group)),
-    );
-  };
-}
-
-export const taskHasPendingResubmission = (task: VideoTaskRecord): boolean => pendingResubmissions()(task);
-
-export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): VideoTaskRecord {
-  const label = overrides.label || displayTaskNo(sourceTask);
-  const fixedPrompt = overrides.fixedPrompt ?? sourceTask.fixedPrompt ?? currentFixedPrompt();
-  const prompt = overrides.prompt ?? stripFixedPromptFromEnd(sourceTask.prompt, fixedPrompt);
-  const model = sourceTask.options?.model || selectedDerodoModel();
-  return makeGenerationTask({
-    taskNo: label,
-    label,
-    prompt,
-    fixedPrompt,
-    requestPrompt: promptForRequest(prompt, fixedPrompt),
-    styleRef: sourceTask.styleRef,
-    images: (overrides.images ?? sourceTask.images ?? []).filter(Boolean),
-    media: overrides.media ?? sourceTask.media ?? [],
-    automationReferences:
-      overrides.automationReferences === undefined ? sourceTask.automationReferences : overrides.automationReferences,
-    options: { ...sourceTask.options, resolution: taskResolutionFor(model, sourceTask.options?.resolution) },
-    requestIndex: sourceTask.requestIndex || 1,
-    count: 1,
-    // The list is in order of time, and the new attempt keeps the old one's place.
-    insertTime: sourceTask.time || Date.now(),
-    projectId: sourceTask.projectId || '',
-    versionGroupId: groupOf(sourceTask),
-    sourceTaskId: firstId(sourceTask),
-  });
-}
-
-/** Queues a new paid task in place of a finished one, or beside it as a further version. */
-export function regenerateTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): boolean {
-  if (!words.pageFinal.has(sourceTask.status) || !taskIsActive(sourceTask) || taskList.taskClearInFlight) return false;
-  if (taskHasPendingResubmission(sourceTask)) {
-    setStatus('已重新提交，请等待该次任务结束后再试', true);
-    return false;
-  }
-  const versions = projectWorkspaceEnabled();
-  if (versions) {
-    try {
-      if (requireGenerationProject(sourceTask.projectId) !== sourceTask.projectId) {
-        throw new Failure('请打开该任务所属项目后操作；项目已删除时不能重新生成');
-      }
-    } catch (error) {
-      setStatus(messageOf(error), true);
-      return false;
-    }
-  }
-  const label = displayTaskNo(sourceTask);
-  const task = buildReplacementTask(sourceTask, { ...overrides, label });
-  if (overrides.requestPrompt !== undefined) task.requestPrompt = overrides.requestPrompt;
-  if (sourceTask.referencesRecorded !== undefined) task.referencesRecorded = sourceTask.referencesRecorded;
-  if (versions) sourceTask.versionGroupId ||= firstId(sourceTask);
-  taskSelection.selectedTaskKeys.delete(taskSelectionKey(sourceTask));
-  taskList.set({
-    tasks: taskList.tasks.flatMap(known => (known !== sourceTask ? [known] : versions ? [task, sourceTask] : [task])),
-  });
-  claimTask(task);
-  persistTaskList();
-  // Only after the new task is on its way to the disk: whatever ends the page now, one of the two comes back.
-  if (!versions) rememberReplacedTask(sourceTask);
-  renderTasks();
-  window.DaveduBatchRunner?.authoriseRetry(task);
-  setStatus(label ? `任务 #${label} 已加入等待队列` : '任务已加入等待队列');
-  processTaskQueue();
-  return true;
-}
-
-// ---- Recovery of an uncertain submission
+import { pollAgain } from './polling.ts';
 
 /** What the cloud knows about one idempotency key. */
 export interface VideoSubmissionLookup {
@@ -153,7 +24,7 @@ export interface LookupSchedule {
   stopped: boolean;
 }
 
-export const submissionLookupSchedule = new WeakMap<VideoTaskRecord, LookupSchedule>();
+const submissionLookupSchedule = new WeakMap<VideoTaskRecord, LookupSchedule>();
 /** Tasks whose lookup is in flight: their cards say "查询中…". */
 export const submissionLookupTasks = new WeakSet<VideoTaskRecord>();
 
@@ -179,6 +50,11 @@ export function recoverPendingTaskSubmissions(): void {
     .forEach(task => void recoverTaskSubmission(task, { automatic: true }));
 }
 
+export function submissionLookupDue(task: VideoTaskRecord): boolean {
+  const schedule = submissionLookupSchedule.get(task);
+  return !schedule || (!schedule.stopped && schedule.nextAt <= Date.now());
+}
+
 export const RECEIPT_MISSING = '提交回执暂未收到，正在自动确认原任务；系统不会重复创建任务';
 const STILL_OPEN = '任务结果尚未确认，请联系管理员核对；请勿重新提交';
 
@@ -197,9 +73,8 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
   const listed = () => taskIsActive(task, generation) && authState.user?.username === owner;
   const open = () => listed() && !task.parentTaskId;
   const settle = (change: Partial<VideoTaskRecord>) => {
-    Object.assign(task, { submissionRecovering: automatic && !schedule.stopped, ...change });
+    taskList.update(task, { submissionRecovering: automatic && !schedule.stopped, ...change });
     persistTaskList();
-    renderTasks();
   };
   const unsettled = (error: string) => settle({ status: 'reconciliation_required', success: false, error });
 
@@ -210,7 +85,7 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
   }
 
   submissionLookupTasks.add(task);
-  renderTasks();
+  taskList.changed();
   try {
     let answer = await lookupSubmission(key);
     if (!open()) return;
@@ -233,7 +108,7 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
       task.submissionRecovering = false;
       task.idempotencyKey = key;
       persistSubmittedTaskId(task);
-      void restartTaskPolling(task);
+      void pollAgain(task);
       return settle({ submissionRecovering: false });
     }
     const notSubmitted = answer.state === 'not_submitted';
@@ -252,6 +127,11 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     );
   } finally {
     submissionLookupTasks.delete(task);
-    if (listed()) renderTasks();
+    taskList.changed();
   }
+}
+
+/** "重新查询": looks at once, by the task's id or by its key. */
+export async function restartTaskPolling(task: VideoTaskRecord): Promise<void> {
+  if (taskIsActive(task)) await (task.parentTaskId ? pollAgain(task) : recoverTaskSubmission(task));
 }

@@ -1,15 +1,13 @@
 // Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
 import { words } from '../../../rules/task-status.ts';
-import { renderTasks } from '../drawing.ts';
-import { $, editor } from '../elements.ts';
-import { pollingTaskIds, detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
-import { claimTask, keysElsewhere, releaseTasks } from '../submit/ownership.ts';
+import { $ } from '../elements.ts';
+import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
+import { claimTask, keysElsewhere } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
 import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
-import { restoreServerTaskHistory } from './history-sync.ts';
 import { sortTasksByCreatedTime } from './order.ts';
 import { displayTaskNo } from './numbers.ts';
 import { setStatus } from '../status-line.ts';
@@ -26,9 +24,8 @@ import {
 import { makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { RECEIPT_MISSING, recoverPendingTaskSubmissions } from './recovery.ts';
-import { taskVersions, taskSelection } from './selection.ts';
+import { taskVersions } from './selection.ts';
 import { taskList } from './list.ts';
-import { composer } from '../composer/content.ts';
 
 export const TASK_RESTORE_BATCH_SIZE = 5;
 
@@ -59,6 +56,9 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
 
 /** The list that is being read, by its key. */
 let loading: { key: string; done: Promise<boolean> | null } = { key: '', done: null };
+
+/** What is still being read belongs to an account that has left. */
+export const forgetStoredTaskLoad = (): void => void (loading = { key: '', done: null });
 
 /** True once the account's list can be read and written. Until then nothing is stored, and no video is submitted. */
 export function loadStoredTaskIndex(): boolean | Promise<boolean> {
@@ -93,8 +93,6 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
     }
   };
   const done = load().finally(() => {
-    // Also when there is no task: until now the list has said that it is being read.
-    renderTasks();
     if (loading.done === done) loading = { key: '', done: null };
   });
   loading = { key, done };
@@ -104,34 +102,6 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
 /** For the page's start, which a sync may have overtaken: read again, what has become a card would count as still to come. */
 export const ensureStoredTaskIndex = (): boolean | Promise<boolean> =>
   (taskList.taskStorageReadyKey !== '' && taskList.taskStorageReadyKey === taskStorageKey()) || loadStoredTaskIndex();
-
-/** Leaves the old account's tasks behind and brings the new one's. */
-export async function switchTaskStateForAuth(): Promise<void> {
-  // From here on, every late answer for the old account finds its task inactive.
-  taskList.set({ taskClearGeneration: taskList.taskClearGeneration + 1 });
-  pollingTaskIds.clear();
-  releaseTasks();
-  loading = { key: '', done: null };
-  taskSelection.set({ selectedTaskKeys: new Set() });
-  composer.set({ images: [], referenceMedia: [] });
-  taskList.set({
-    taskClearInFlight: false,
-    cancelledTaskKeys: new Set(),
-    tasks: [],
-    nextTaskNo: 0,
-    storedTaskEntries: [],
-    storedTaskLoadedCount: 0,
-    taskRestoreBatchRunning: false,
-    taskStorageReadyKey: '',
-  });
-  editor()?.replaceChildren();
-  renderTasks();
-
-  const loaded = await loadStoredTaskIndex();
-  if (!loaded || !taskStorageKey()) return;
-  restoreNextStoredTaskBatch().catch(() => undefined);
-  restoreServerTaskHistory().catch(() => undefined);
-}
 
 // ---- Cards, a few at a time
 
@@ -175,7 +145,6 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
     void taskVersions()?.poll?.(true);
     raiseTaskNumbers();
     sortTasksByCreatedTime();
-    renderTasks();
     persistTaskList();
     // A queued task was never sent: the queue simply goes on with it.
     if (placeholders.some(task => task.status === 'queued')) processTaskQueue();
@@ -201,7 +170,6 @@ export function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean
   takeNextEntries(now.length);
   raiseTaskNumbers();
   sortTasksByCreatedTime();
-  renderTasks();
   recoverPendingTaskSubmissions();
 }
 
@@ -236,13 +204,12 @@ export function bindTaskRestoreScroll(): void {
 export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<void> {
   const generation = taskList.taskClearGeneration;
   if (!task.parentTaskId || !taskIsActive(task, generation)) return;
-  Object.assign(task, {
+  taskList.update(task, {
     status: 'restoring',
     success: true,
     restorePending: true,
     error: '查询中',
-  } satisfies Partial<VideoTaskRecord>);
-  renderTasks();
+  });
   try {
     const { data } = await queryTaskWithFallback(task);
     if (!taskIsActive(task, generation)) return;
@@ -259,8 +226,7 @@ export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<voi
     }
   }
   if (task.status === 'processing') void pollTaskUntilDone(task);
-  renderTasks();
 }
 
 const followAgain = (task: VideoTaskRecord, error: string) =>
-  Object.assign(task, { status: 'processing', success: true, restorePending: false, error } satisfies Partial<VideoTaskRecord>);
+  taskList.update(task, { status: 'processing', success: true, restorePending: false, error });

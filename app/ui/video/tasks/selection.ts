@@ -1,37 +1,11 @@
-// Choosing cards of the task list and clearing their records. Clearing removes records, never files, and never cancels a
-// generation that the cloud already has.
-import { messageOf } from '../../../rules/failure.ts';
+// Which cards of the task list are shown and chosen.
 import { historyStatus } from '../../../rules/task-status.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
-import { authRequest } from '../account/request.ts';
-import { requireGenerationProject } from '../composer/drafts.ts';
-import { applyTaskSelectionToDom, clearUserVideoHistoryState, renderTaskListFilter, renderTasks } from '../drawing.ts';
-import {
-  clearSelectedTasks,
-  type Deletable,
-  deleteTaskBatch,
-  removeTaskRecordsFromClient,
-  taskDeletionCandidates,
-  taskDeletionPayload,
-} from '../list/deletion.ts';
 import type { TaskVersions } from '../published.ts';
-import { authState } from '../account/state.ts';
-import { processTaskQueue } from '../submit/queue.ts';
-import { flushTaskPersistence, persistTaskList } from './entries.ts';
-import { clearPersistedTaskList } from './stored-list.ts';
-import {
-  currentGenerationProjectId,
-  currentProjectTasks,
-  projectWorkspaceEnabled,
-  taskInCurrentProject,
-  taskProjectId,
-} from './project-scope.ts';
-import { setStatus } from '../status-line.ts';
+import { currentProjectTasks, taskInCurrentProject } from './project-scope.ts';
 import { Store } from '../store.ts';
-import { markTaskCancelled } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { type Identified, taskSelectionKey } from './keys.ts';
-import { taskList } from './list.ts';
 
 /** The grouping of versions, once it is loaded; without it every task stands alone. */
 export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;
@@ -64,12 +38,11 @@ export function selectableTasks(): VideoTaskRecord[] {
 
 export function setTaskListFilter(filter: string): void {
   if (!FILTERS.includes(filter)) return;
-  if (filter !== taskSelection.taskListFilter) taskSelection.selectedTaskKeys.clear();
-  taskSelection.set({ taskListFilter: filter as TaskListFilter });
-  renderTaskListFilter();
+  if (filter !== taskSelection.taskListFilter)
+    taskSelection.set({ taskListFilter: filter as TaskListFilter, selectedTaskKeys: new Set() });
 }
 
-const isSelected = (task: Identified) => taskSelection.selectedTaskKeys.has(taskSelectionKey(task));
+export const isSelected = (task: Identified) => taskSelection.selectedTaskKeys.has(taskSelectionKey(task));
 
 export function allTasksSelected(): boolean {
   const tasks = selectableTasks();
@@ -81,134 +54,5 @@ export function toggleAllTasks(): void {
   if (!tasks.length) return;
   if (tasks.every(isSelected)) taskSelection.selectedTaskKeys.clear();
   else for (const task of tasks) taskSelection.selectedTaskKeys.add(taskSelectionKey(task));
-  applyTaskSelectionToDom();
-}
-
-// ---- Clearing
-
-const RUNNING = new Set(['queued', 'submitting', 'processing', 'restoring', 'retry', 'reconciliation_required']);
-const CHUNK = 100;
-
-type ClearAction = typeof clearAllTasksNow | typeof clearSelectedTasks;
-
-/** Asks, then clears exactly what the question was about, however the list changes while the dialog is open. */
-export async function confirmDeleteAction(action: ClearAction | unknown): Promise<void> {
-  if (typeof action !== 'function') return;
-  const world = () => [authState.user?.username, taskList.taskClearGeneration, currentGenerationProjectId()].join('\n');
-  const before = world();
-  const selecting = action === clearSelectedTasks;
-  const byProject = projectWorkspaceEnabled();
-
-  let targets: Deletable[] | undefined;
-  if (selecting) {
-    const selected = currentProjectTasks().filter(isSelected);
-    targets = [...(taskVersions()?.clearTargets?.(selected, taskDeletionCandidates()) ?? selected)];
-    if (!targets.length) return setStatus('请先选择需要清除的任务');
-  } else if (byProject) targets = taskDeletionCandidates();
-
-  const count = targets?.length ?? 0;
-  const [title, description] = selecting
-    ? ['清除选中的任务记录？', `将清除所选卡片及其重抽版本，共 ${count} 条任务记录，刷新后不再显示。`]
-    : byProject
-      ? ['清空当前项目任务记录？', `将清除当前项目的 ${count} 条任务记录，刷新后不再显示；确认期间新增的任务会保留。`]
-      : ['清空全部任务记录？', '记录删除后无法恢复，请确认已保存需要的内容。'];
-  const running = targets?.some(task => RUNNING.has(String(task.status)));
-  const note =
-    '已保存到本地的视频和素材不会删除。尚未保存的视频在清除后将无法继续自动保存或下载。' +
-    (running ? '包含进行中的任务；已提交的生成不会取消，账务记录仍保留。' : '');
-  const agreed = await window.siteConfirm?.({ variant: 'danger', title, description, note, confirmText: '确认清除' });
-  if (!agreed || world() !== before) return;
-  try {
-    await (action as (targets?: readonly Deletable[]) => Promise<unknown>)(targets);
-  } catch (error) {
-    const text = messageOf(error) || '删除失败，请重试';
-    setStatus(text, true);
-    await window.siteAlert?.(text);
-  }
-}
-
-function* chunksOf<T>(list: readonly T[]): Generator<T[]> {
-  for (let start = 0; start < list.length; start += CHUNK) yield list.slice(start, start + CHUNK);
-}
-
-/** true: done; false: failed, or overtaken after the cloud confirmed; nothing: it didn't run, or was overtaken earlier. */
-export async function clearAllTasksNow(confirmedTasks?: readonly Deletable[]): Promise<boolean | undefined> {
-  if (taskList.taskClearInFlight) return;
-  return projectWorkspaceEnabled() ? clearProjectTasks(confirmedTasks) : clearAccountTasks();
-}
-
-async function clearProjectTasks(confirmedTasks?: readonly Deletable[]): Promise<boolean> {
-  const project = requireGenerationProject();
-  const generation = taskList.taskClearGeneration;
-  const overtaken = () => taskList.taskClearGeneration !== generation;
-  const targets = confirmedTasks?.filter(task => taskProjectId(task) === project) ?? taskDeletionCandidates();
-  taskList.set({ taskClearInFlight: true });
-  let done = true;
-  try {
-    for (const chunk of chunksOf(targets)) {
-      const payload = taskDeletionPayload(chunk);
-      const { taskIds } = payload.taskIds.length || payload.requestKeys.length ? await deleteTaskBatch(payload) : payload;
-      if (overtaken()) return false;
-      removeTaskRecordsFromClient([...payload.taskIds, ...taskIds], chunk);
-    }
-    if (!persistTaskList()) throw new Error('本机清除结果尚未保存，请保留窗口并重试清除');
-    await flushTaskPersistence();
-  } catch (error) {
-    if (overtaken()) return false;
-    done = false;
-    setStatus(`部分记录未清除：${messageOf(error)}`, true);
-  }
-  if (overtaken()) return false;
-  taskList.set({ taskClearInFlight: false });
-  taskSelection.selectedTaskKeys.clear();
-  renderTasks();
-  processTaskQueue();
-  if (done) setStatus(confirmedTasks ? '已清除确认范围内的任务记录' : '已清空当前项目任务记录');
-  return done;
-}
-
-async function clearAccountTasks(): Promise<boolean | undefined> {
-  let generation = taskList.taskClearGeneration;
-  const overtaken = () => taskList.taskClearGeneration !== generation;
-  taskList.set({ taskClearInFlight: true });
-  try {
-    // First every key by name: the cloud then also knows the creations that it hasn't received yet.
-    for (const chunk of chunksOf([...taskList.tasks, ...taskList.storedTaskEntries])) {
-      const payload = taskDeletionPayload(chunk);
-      if (payload.requestKeys.length) await deleteTaskBatch(payload);
-      if (overtaken()) return;
-    }
-    await authRequest('/api/user/tasks', { method: 'DELETE', body: JSON.stringify({ all: true }), timeoutMs: 30_000 });
-  } catch (error) {
-    if (overtaken()) return;
-    taskList.set({ taskClearInFlight: false });
-    setStatus(`清空失败：${messageOf(error) || '服务器未确认删除'}`, true);
-    return false;
-  }
-  if (overtaken()) return;
-
-  generation += 1;
-  taskList.set({ taskClearGeneration: generation });
-  for (const task of taskList.tasks) markTaskCancelled(task);
-  for (const entry of taskList.storedTaskEntries) taskList.cancelledTaskKeys.add(entry.parentTaskId);
-  taskList.set({ tasks: [] });
-  taskSelection.selectedTaskKeys.clear();
-  taskList.set({ nextTaskNo: 0 });
-  clearPersistedTaskList();
-  renderTasks();
-  clearUserVideoHistoryState();
-  setStatus('正在清空本地任务列表…');
-  try {
-    await flushTaskPersistence();
-  } catch {
-    if (overtaken()) return false;
-    taskList.set({ taskClearInFlight: false });
-    setStatus('云端清除已确认，但本机记录尚未保存，请保留窗口并重试清空。', true);
-    return false;
-  }
-  if (overtaken()) return false;
-  taskList.set({ taskClearInFlight: false });
-  setStatus('已清空任务列表');
-  processTaskQueue();
-  return true;
+  taskSelection.changed();
 }

@@ -7,8 +7,7 @@ import { desktop } from '../../kit/desktop.ts';
 import { request } from '../../kit/request.ts';
 import { owner as currentOwner, project as currentProject } from '../../kit/scope.ts';
 import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
-import { renderTasks } from '../drawing.ts';
-import { removeSingleProjectTask } from '../list/deletion.ts';
+import { removeSingleProjectTask } from '../list/clearing.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { hasEnded, hasFailed, versionId } from './groups.ts';
@@ -29,7 +28,7 @@ export function chooseMainVersion(chosen: VideoTaskRecord, versions: readonly Vi
   if (deletion.busy) return;
   for (const task of versions) task.selectedVersionId = versionId(chosen);
   const isStored = persistTaskList();
-  renderTasks();
+  taskList.changed();
   if (!isStored) throw new Failure('主视频选择未能保存到本机，请重试');
 }
 
@@ -67,7 +66,7 @@ async function confirmDeletion(number: unknown, hasFile: boolean, users: readonl
 
 async function recycle(task: VideoTaskRecord, assetId: string, send: FileAction): Promise<void> {
   deletion.moving = task;
-  renderTasks();
+  taskList.changed();
   const { deleted, failed } = await trash(send, [assetId]);
   if (!deleted.includes(assetId)) throw new Failure(failed.find(({ id }) => id === assetId)?.error || '文件未删除，请重试');
   task.localResult = { ...task.localResult, state: 'discarded', assetId: '', localVideoUrl: '' };
@@ -79,7 +78,7 @@ async function recycle(task: VideoTaskRecord, assetId: string, send: FileAction)
 export async function deleteVersion(task: VideoTaskRecord): Promise<void> {
   if (deletion.busy) return;
   deletion.busy = true;
-  renderTasks();
+  taskList.changed();
   const owner = stringOf(currentOwner());
   const guard = () => {
     if (!owner || owner !== currentOwner() || currentProject() !== task.projectId || !taskList.tasks.includes(task))
@@ -121,6 +120,6 @@ export async function deleteVersion(task: VideoTaskRecord): Promise<void> {
   } finally {
     deletion.busy = false;
     deletion.moving = null;
-    renderTasks();
+    taskList.changed();
   }
 }

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { drawWith } from '../drawing.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pollSavedVideos } from './save-state.ts';
 import { taskList } from '../tasks/list.ts';
@@ -25,13 +24,20 @@ beforeEach(() => {
     fetched(path);
     return Response.json({ ok: true, owner: 'lin', ...reply });
   });
-  drawWith({ renderTasks });
 });
+taskList.onChange(renderTasks);
+
+/** Lists tasks as they are shown already. */
+async function list(...tasks: VideoTaskRecord[]): Promise<void> {
+  taskList.set({ tasks });
+  await Promise.resolve();
+  renderTasks.mockClear();
+}
 
 const shown = () => taskList.tasks.map(({ localResult, localVideoUrl }) => [localResult?.state, localVideoUrl]);
 
 test('a card learns when its video is on the disk, and then no more is asked', async () => {
-  taskList.set({ tasks: [task('1'), task('2')] });
+  await list(task('1'), task('2'));
   reply = { results: [row('1', 'saving'), row('2', 'saved', 'other')] };
   await pollSavedVideos();
   expect(shown()).toEqual([
@@ -61,7 +67,7 @@ test.each([
   ['another account signed in meanwhile', {}, 'studio'],
   ['the answer is for another account', { owner: 'studio' }, 'lin'],
 ])('nothing is taken over when %s', async (_what, change, next) => {
-  taskList.set({ tasks: [task('1')] });
+  await list(task('1'));
   reply = { results: [row('1', 'saved')], ...change };
   fetched.mockImplementationOnce(() => {
     account = next;

@@ -9,7 +9,6 @@ import { onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { ownWords, request } from '../../kit/request.ts';
 import { capture, owner } from '../../kit/scope.ts';
 import { inView, poll } from '../../kit/page/visible.ts';
-import { renderTasks } from '../drawing.ts';
 import { persistTaskList } from '../tasks/entries.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/list.ts';
@@ -106,7 +105,7 @@ async function read(): Promise<void> {
     if (task.projectId === row.projectId) changed = take(task, row) || changed;
   }
   if (adopted) persistTaskList();
-  if (adopted || changed) renderTasks();
+  if (adopted || changed) taskList.changed();
   // After the drawing: saved files show even when this stalls.
   for (const tasks of inPortions(missingNumbers(rows), NUMBERS_AT_ONCE))
     if (scope.current()) await actOnFiles(RESULTS, { action: 'task-numbers', tasks });

@@ -2,7 +2,6 @@
 import { Failure } from '../../../../rules/failure.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
 import { signedInUser } from '../../assets/store.ts';
-import { renderTasks } from '../../drawing.ts';
 import { element } from '../../elements.ts';
 import { selectedDerodoModel } from '../../models/chosen.ts';
 import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
@@ -65,7 +64,7 @@ export class BatchRun {
         if (!grant) return start();
         grant.running = true;
         processTaskQueue();
-        renderTasks();
+        taskList.changed();
       },
     });
   }
@@ -163,7 +162,7 @@ export class BatchRun {
 
   private redraw(): void {
     this.session.changed();
-    renderTasks();
+    taskList.changed();
   }
 
   // ---- An edit in the composer

@@ -11,6 +11,7 @@ import { readStoredTaskEntries } from '../../tasks/entries.ts';
 import { owned, ownedRequest, ownerHeader, ready, refused, waitWhile } from './account.ts';
 import { readAsset } from './runs.ts';
 import { taskList } from '../../tasks/list.ts';
+import { historySync } from '../../tasks/history-sync.ts';
 
 type Service = WorkflowVideoService;
 
@@ -25,7 +26,7 @@ export const projectVideos: Service['projectVideos'] = async (owner, projectId) 
   await ready(owner);
   const stored = () => readStoredTaskEntries().filter(entry => entry.projectId === projectId);
   const isRestoring = () => {
-    if (typeof taskList.serverHistoryRestoreGeneration === 'number') return true;
+    if (typeof historySync.serverHistoryRestoreGeneration === 'number') return true;
     const restored = new Set(taskList.tasks.filter(task => !task.restorePending).map(task => task.parentTaskId));
     return stored().some(entry => !entry.localOnly && !restored.has(entry.parentTaskId));
   };

@@ -1,0 +1,113 @@
+// One click on the generate button: what the composer says becomes paid tasks of the queue, or the status line says why not.
+import { messageOf } from '../../../rules/failure.ts';
+import { customerErrorMessage } from '../../../rules/notice.ts';
+import { money, moneyText } from '../../../rules/prices.ts';
+import { authState, hasUnlimitedCredits } from '../account/state.ts';
+import { composer } from '../composer/content.ts';
+import { currentFixedPrompt, projectEditor, promptForRequest, requireGenerationProject } from '../composer/drafts.ts';
+import { clearPromptAndImages } from '../composer/editor.ts';
+import { exportPrompt } from '../composer/prompt-text.ts';
+import { referenceImageLimitForModel } from '../models/catalog.ts';
+import { modelResolutionFor, validateTaskMedia } from '../models/checks.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
+import { generationPriceFor, modelDurationSecondsFor } from '../models/prices.ts';
+import { chosenCount, collectAdvancedOptions } from '../models/selects.ts';
+import { videoModels } from '../models/state.ts';
+import { setStatus } from '../status-line.ts';
+import { hasUploadingImages } from '../tasks/images.ts';
+import { taskList } from '../tasks/list.ts';
+import { makeGenerationTask, type TaskOptions } from '../tasks/record.ts';
+import { enqueueTasks } from './queue.ts';
+import { uniqueReferenceImages } from './references.ts';
+import { submissionQueue } from './state.ts';
+
+export const GENERATE_CLICK_LOCK_MS = 1_200;
+
+export async function handleGenerateClick(): Promise<void> {
+  try {
+    await generate();
+  } catch (error) {
+    submissionQueue.set({ isGenerating: false });
+    const text = customerErrorMessage(error) || '生成操作未完成，请重试';
+    setStatus(`${text}\n请先查看任务列表；如已有新任务，请勿重复提交。`, true);
+  }
+}
+
+/** Makes the tasks of one click. Every reason against it is said on the status line, and nothing is queued then. */
+export async function generate(): Promise<void> {
+  if (submissionQueue.isGenerating) return;
+  if (projectEditor.projectEditorRestoring) return setStatus('项目草稿正在读取，请稍候');
+  let projectId: string;
+  try {
+    projectId = requireGenerationProject();
+  } catch (error) {
+    return setStatus(messageOf(error), true);
+  }
+  submissionQueue.set({ isGenerating: true });
+  setTimeout(() => {
+    submissionQueue.set({ isGenerating: false });
+  }, GENERATE_CLICK_LOCK_MS);
+
+  const prompt = exportPrompt();
+  const fixedPrompt = currentFixedPrompt();
+  const requestPrompt = promptForRequest(prompt, fixedPrompt);
+  const images = uniqueReferenceImages(composer.images);
+  const media = composer.referenceMedia.filter(item => item.status === 'ok');
+  const model = selectedDerodoModel();
+  const count = chosenCount();
+  const reason = reasonAgainst(requestPrompt, model, images.length);
+  if (reason) return setStatus(reason, true);
+  const options: TaskOptions = {
+    model,
+    video_aspect_ratio: videoModels.selectedRatio,
+    resolution: modelResolutionFor(model),
+    duration_ms: modelDurationSecondsFor(model) * 1000,
+    ...collectAdvancedOptions({ notify: true }),
+  };
+  try {
+    validateTaskMedia(model, images, media, videoModels.selectedRatio);
+  } catch (error) {
+    return setStatus(messageOf(error), true);
+  }
+  const missing = missingBalance(generationPriceFor(model, count));
+  if (missing) return setStatus(missing, true);
+
+  const first = taskList.nextTaskNo + 1;
+  taskList.set({ nextTaskNo: taskList.nextTaskNo + count });
+  const now = Date.now();
+  const tasks = Array.from({ length: count }, (_, index) =>
+    makeGenerationTask({
+      taskNo: first + index,
+      label: String(first + index),
+      prompt,
+      fixedPrompt,
+      requestPrompt,
+      images: images.map(image => ({ ...image })),
+      media: media.map(item => ({ ...item })),
+      options,
+      count,
+      insertTime: now + index,
+      requestIndex: index + 1,
+      projectId,
+    }),
+  );
+  if (enqueueTasks(tasks, { statusText: `已加入任务队列：${count} 条，正在并行提交` })) clearPromptAndImages();
+}
+
+function reasonAgainst(requestPrompt: string, model: string, images: number): string {
+  if (taskList.taskClearInFlight) return '任务正在清空并同步服务器，请稍后再提交';
+  if (hasUploadingImages()) return '图片上传中，请等待上传完成后再提交任务';
+  if (!requestPrompt) return '请输入提示词';
+  if (!model) return '请先选择后台已配置的模型';
+  const limit = referenceImageLimitForModel(model);
+  if (limit !== null && images > limit) {
+    return `当前模型最多支持 ${limit} 张参考图片，本次选择了 ${images} 张；请减少参考图片后重试。本次未扣余额`;
+  }
+  return '';
+}
+
+function missingBalance(price: number): string {
+  const balance = authState.user?.credits;
+  if (hasUnlimitedCredits() || typeof balance !== 'number' || !Number.isFinite(balance) || balance >= price) return '';
+  return `余额不足：本次需要 ${moneyText(price)} 余额，当前剩余 ${Math.max(0, money(balance))} 余额`;
+}

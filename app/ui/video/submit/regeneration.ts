@@ -1,0 +1,127 @@
+// Regeneration makes a new paid task in place of an old one or beside it, only when the user asks and the old outcome is certain.
+import { Failure, messageOf } from '../../../rules/failure.ts';
+import { words } from '../../../rules/task-status.ts';
+import { currentFixedPrompt, promptForRequest, requireGenerationProject, stripFixedPromptFromEnd } from '../composer/drafts.ts';
+import { taskResolutionFor } from '../models/checks.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
+import { setStatus } from '../status-line.ts';
+import { taskIsActive, taskIsCancelled } from '../tasks/activity.ts';
+import { persistTaskList, rememberReplacedTask } from '../tasks/entries.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
+import { taskList } from '../tasks/list.ts';
+import { displayTaskNo } from '../tasks/numbers.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import {
+  type AutomationReferences,
+  makeGenerationTask,
+  type ReferenceImageItem,
+  type ReferenceMediaItem,
+  type StoredTaskEntry,
+  type VideoTaskRecord,
+} from '../tasks/record.ts';
+import { taskSelection } from '../tasks/selection.ts';
+import { claimTask } from './ownership.ts';
+import { processTaskQueue } from './queue.ts';
+
+/** What is given, even when it is empty, takes the place of the old task's value. */
+export interface RegenerateOverrides {
+  label?: string;
+  prompt?: string;
+  fixedPrompt?: string;
+  requestPrompt?: string;
+  images?: ReferenceImageItem[];
+  media?: ReferenceMediaItem[];
+  automationReferences?: AutomationReferences | null;
+}
+
+type Known = VideoTaskRecord | StoredTaskEntry;
+const displayId = (task: Known): string => ('id' in task ? task.id : '');
+const idsOf = (task: Known): string[] => [task.localId, task.parentTaskId ?? ''].filter(Boolean);
+const firstId = (task: Known): string => idsOf(task)[0] ?? displayId(task);
+const groupOf = (task: Known): string => task.versionGroupId || firstId(task);
+
+/** Tells of any task whether a regeneration of it is unfinished, restored or not. Ask for many tasks with one call. */
+export function pendingResubmissions(): (task: VideoTaskRecord) => boolean {
+  const shown = new Set(taskList.tasks.flatMap(idsOf));
+  const open = (task: Known) => !words.settled.has(String(task.status ?? '').toLowerCase()) && !taskIsCancelled(task);
+  const entries = taskList.storedTaskEntries.filter(entry => open(entry) && !idsOf(entry).some(id => shown.has(id)));
+  const pending = [...taskList.tasks.filter(open), ...entries];
+  if (!pending.length) return () => false;
+  return source => {
+    const sources = idsOf(source).length ? idsOf(source) : [displayId(source)];
+    const project = source.projectId || '';
+    const group = groupOf(source);
+    return pending.some(
+      task =>
+        task !== source &&
+        (task.projectId || '') === project &&
+        ((task.sourceTaskId && sources.includes(task.sourceTaskId)) || (project && group && groupOf(task) === group)),
+    );
+  };
+}
+
+export const taskHasPendingResubmission = (task: VideoTaskRecord): boolean => pendingResubmissions()(task);
+
+export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): VideoTaskRecord {
+  const label = overrides.label || displayTaskNo(sourceTask);
+  const fixedPrompt = overrides.fixedPrompt ?? sourceTask.fixedPrompt ?? currentFixedPrompt();
+  const prompt = overrides.prompt ?? stripFixedPromptFromEnd(sourceTask.prompt, fixedPrompt);
+  const model = sourceTask.options?.model || selectedDerodoModel();
+  return makeGenerationTask({
+    taskNo: label,
+    label,
+    prompt,
+    fixedPrompt,
+    requestPrompt: promptForRequest(prompt, fixedPrompt),
+    styleRef: sourceTask.styleRef,
+    images: (overrides.images ?? sourceTask.images ?? []).filter(Boolean),
+    media: overrides.media ?? sourceTask.media ?? [],
+    automationReferences:
+      overrides.automationReferences === undefined ? sourceTask.automationReferences : overrides.automationReferences,
+    options: { ...sourceTask.options, resolution: taskResolutionFor(model, sourceTask.options?.resolution) },
+    requestIndex: sourceTask.requestIndex || 1,
+    count: 1,
+    // The list is in order of time, and the new attempt keeps the old one's place.
+    insertTime: sourceTask.time || Date.now(),
+    projectId: sourceTask.projectId || '',
+    versionGroupId: groupOf(sourceTask),
+    sourceTaskId: firstId(sourceTask),
+  });
+}
+
+/** Queues a new paid task in place of a finished one, or beside it as a further version. */
+export function regenerateTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): boolean {
+  if (!words.pageFinal.has(sourceTask.status) || !taskIsActive(sourceTask) || taskList.taskClearInFlight) return false;
+  if (taskHasPendingResubmission(sourceTask)) {
+    setStatus('已重新提交，请等待该次任务结束后再试', true);
+    return false;
+  }
+  const versions = projectWorkspaceEnabled();
+  if (versions) {
+    try {
+      if (requireGenerationProject(sourceTask.projectId) !== sourceTask.projectId) {
+        throw new Failure('请打开该任务所属项目后操作；项目已删除时不能重新生成');
+      }
+    } catch (error) {
+      setStatus(messageOf(error), true);
+      return false;
+    }
+  }
+  const label = displayTaskNo(sourceTask);
+  const task = buildReplacementTask(sourceTask, { ...overrides, label });
+  if (overrides.requestPrompt !== undefined) task.requestPrompt = overrides.requestPrompt;
+  if (sourceTask.referencesRecorded !== undefined) task.referencesRecorded = sourceTask.referencesRecorded;
+  if (versions) sourceTask.versionGroupId ||= firstId(sourceTask);
+  taskSelection.selectedTaskKeys.delete(taskSelectionKey(sourceTask));
+  taskList.set({
+    tasks: taskList.tasks.flatMap(known => (known !== sourceTask ? [known] : versions ? [task, sourceTask] : [task])),
+  });
+  claimTask(task);
+  persistTaskList();
+  // Only after the new task is on its way to the disk: whatever ends the page now, one of the two comes back.
+  if (!versions) rememberReplacedTask(sourceTask);
+  window.DaveduBatchRunner?.authoriseRetry(task);
+  setStatus(label ? `任务 #${label} 已加入等待队列` : '任务已加入等待队列');
+  processTaskQueue();
+  return true;
+}

@@ -1,0 +1,130 @@
+// Takes tasks off the page and out of the account's records. Files on the disk stay, submitted generations go on, bills remain.
+import { Failure } from '../../../rules/failure.ts';
+import { stringOf } from '../../../rules/records.ts';
+import { authRequest } from '../account/request.ts';
+import { releaseTask } from '../submit/ownership.ts';
+import { taskIsActive, taskIsCancelled } from './activity.ts';
+import { persistTaskList } from './entries.ts';
+import { taskSelectionKey } from './keys.ts';
+import { taskList } from './list.ts';
+import { isLocalTaskId } from './order.ts';
+import { taskInCurrentProject } from './project-scope.ts';
+import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
+import { taskSelection } from './selection.ts';
+
+export interface DeletionPayload {
+  taskIds: string[];
+  requestKeys: string[];
+}
+export type Deletable = VideoTaskRecord | StoredTaskEntry;
+
+const NOT_SAVED = '本机清除结果尚未保存，请保留窗口并重试清除';
+
+const idOf = (task: Deletable): string => String(task.parentTaskId ?? '').trim();
+const keyOf = (task: Deletable): string => task.idempotencyKey?.trim() || (task.localId ? `web:${task.localId}` : '');
+const distinct = (values: string[]): string[] => [...new Set(values.filter(Boolean))];
+
+export const taskDeletionPayload = (tasks: readonly Deletable[]): DeletionPayload => ({
+  taskIds: distinct(tasks.map(idOf)).filter(id => !isLocalTaskId(id)),
+  requestKeys: distinct(tasks.map(keyOf)),
+});
+
+/** What a deletion may cover in the current project; a card stands for its stored copy. */
+export function taskDeletionCandidates(): Deletable[] {
+  const met = new Set<string>();
+  return [...taskList.tasks, ...taskList.storedTaskEntries].filter(task => {
+    if (taskIsCancelled(task) || !taskInCurrentProject(task)) return false;
+    const names = { task: idOf(task), local: task.localId, request: task.idempotencyKey };
+    const identities = Object.entries(names).flatMap(([kind, value]) => (value ? [`${kind}:${value}`] : []));
+    const known = identities.some(identity => met.has(identity));
+    for (const identity of identities) met.add(identity);
+    return !known;
+  });
+}
+
+/** Done only when the cloud names every id and key that was sent. */
+export async function deleteTaskBatch(payload: DeletionPayload): Promise<DeletionPayload> {
+  const answer = await authRequest<Partial<DeletionPayload>>('/api/user/tasks', {
+    method: 'DELETE',
+    body: JSON.stringify(payload),
+    timeoutMs: 30_000,
+  });
+  const taskIds = (answer.taskIds ?? []).map(String);
+  const requestKeys = (answer.requestKeys ?? []).map(String);
+  if (!payload.taskIds.every(id => taskIds.includes(id)) || !payload.requestKeys.every(key => requestKeys.includes(key))) {
+    throw new Failure('服务器未确认全部清除，请刷新后重试');
+  }
+  return { taskIds, requestKeys };
+}
+
+/** Takes the tasks off the page and out of the stored list; late answers can't bring them back. */
+export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: readonly Deletable[] = []): void {
+  const chosen = new Set<object>(tasks);
+  const ids = new Set(distinct([...taskIds.map(String), ...tasks.map(idOf)]));
+  const localIds = new Set(distinct(tasks.map(task => task.localId)));
+  const keys = new Set(taskDeletionPayload(tasks).requestKeys);
+  for (const id of ids) taskList.cancelledTaskKeys.add(id);
+  for (const key of keys) taskList.cancelledTaskKeys.add(`request:${key}`);
+  const matches = (task: Deletable) =>
+    chosen.has(task) || ids.has(idOf(task)) || localIds.has(task.localId) || keys.has(keyOf(task));
+
+  const removed = taskList.tasks.filter(matches);
+  for (const task of removed) {
+    taskSelection.selectedTaskKeys.delete(taskSelectionKey(task));
+    markTaskCancelled(task);
+  }
+  if (removed.length) taskList.set({ tasks: taskList.tasks.filter(task => !removed.includes(task)) });
+  const restored = taskList.storedTaskEntries.slice(0, taskList.storedTaskLoadedCount).filter(matches).length;
+  const storedTaskEntries = taskList.storedTaskEntries.filter(entry => {
+    if (!matches(entry)) return true;
+    taskList.cancelledTaskKeys.add(entry.parentTaskId);
+    return false;
+  });
+  taskList.set({ storedTaskEntries, storedTaskLoadedCount: taskList.storedTaskLoadedCount - restored });
+  const saved = persistTaskList();
+  if (!saved) throw new Failure(NOT_SAVED);
+}
+
+export function markTaskCancelled(task: VideoTaskRecord): void {
+  task.cancelled = true;
+  releaseTask(task);
+  taskList.cancelledTaskKeys.add(taskSelectionKey(task));
+  if (task.parentTaskId) taskList.cancelledTaskKeys.add(task.parentTaskId);
+  if (task.idempotencyKey) taskList.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
+}
+
+// ---- One card for each task
+
+/** Gives the user's own card the cloud's id; a second card that a history row has made meanwhile goes. */
+export function attachSubmittedTaskIdentity(task: VideoTaskRecord, taskId: string): void {
+  const id = stringOf(taskId).trim();
+  if (!id || !taskIsActive(task)) return;
+  taskList.update(task, { parentTaskId: id, id, localOnly: false });
+  if (taskList.tasks.some(other => other !== task && other.parentTaskId === id)) {
+    taskList.set({ tasks: taskList.tasks.filter(other => other === task || other.parentTaskId !== id) });
+  }
+}
+
+/** One object for each cloud task: the one that the submission and the polling of this page hold. */
+export function reconcileDuplicateTaskRecords(): void {
+  const kept = new Map<string, VideoTaskRecord>();
+  let found = false;
+  for (const task of taskList.tasks) {
+    const id = idOf(task);
+    if (!id) continue;
+    const first = kept.get(id);
+    if (!first) {
+      kept.set(id, task);
+      continue;
+    }
+    found = true;
+    if (first === task) continue;
+    const [winner, loser] = !first.localId && task.localId ? [task, first] : [first, task];
+    kept.set(id, winner);
+    if (taskSelection.selectedTaskKeys.delete(taskSelectionKey(loser)))
+      taskSelection.selectedTaskKeys.add(taskSelectionKey(winner));
+  }
+  if (!found) return;
+  taskList.set({ tasks: [...new Set(taskList.tasks)].filter(task => !idOf(task) || kept.get(idOf(task)) === task) });
+  persistTaskList();
+}
