@@ -21,6 +21,12 @@ export const widthOf = (node: Pick<CanvasNode, 'type'>): number => (node.type ==
 export const overlaps = (a: Box, b: Box): boolean =>
   a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
 
+export const contains = (outer: Box, inner: Box): boolean =>
+  outer.x <= inner.x &&
+  outer.y <= inner.y &&
+  outer.x + outer.width >= inner.x + inner.width &&
+  outer.y + outer.height >= inner.y + inner.height;
+
 export function boundsOf(boxes: readonly Box[]): Box {
   const x = Math.min(...boxes.map(box => box.x));
   const y = Math.min(...boxes.map(box => box.y));
@@ -56,6 +62,24 @@ export function linkPath(start: Point, end: Point): string {
 export function groupFrame(members: readonly Box[]): Box {
   const { x, y, width, height } = boundsOf(members);
   return { x: x - 24, y: y - 60, width: width + 48, height: height + 84 };
+}
+
+/** The part of the board in view, with a margin in parts of the viewport's size. */
+export function seenArea({ x, y, z }: View, { width, height }: Size, margin: number): Box {
+  const grown = 1 + 2 * margin;
+  return {
+    x: (-x - width * margin) / z,
+    y: (-y - height * margin) / z,
+    width: (width * grown) / z,
+    height: (height * grown) / z,
+  };
+}
+
+export function gridLines({ width, height }: Size, cell: number): string {
+  let path = '';
+  for (let x = 0; x < width; x += cell) path += `M${x} 0V${height}`;
+  for (let y = 0; y < height; y += cell) path += `M0 ${y}H${width}`;
+  return path;
 }
 
 /** All cards, clear of the bars above and below. */

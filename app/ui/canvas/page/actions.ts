@@ -46,9 +46,6 @@ export function pageActions(host: InputHost, screens: Screens, transfers: Projec
     'zoom-out': () => view.zoom(view.current.z / ZOOM.step),
     grid: view.toggleGrid,
     help: openHelp,
-    sidebar() {
-      elements.app.classList.toggle('sidebar-toggled');
-      host.placePanels();
-    },
+    sidebar: () => elements.app.classList.toggle('sidebar-toggled'),
   };
 }

@@ -73,7 +73,7 @@ export async function startCanvasPage(): Promise<void> {
   const isIdle = () => started && !store.ended && !actions.busy;
   const run = (work: () => unknown) => void (isIdle() && actions.run(work));
   const busy = (): boolean => actions.busy || pointer.inGesture;
-  const placePanels = () => panels.position();
+  const placePanels = () => panels.follow();
 
   const store: BoardStore = new BoardStore({
     projectId: PROJECT_ID,
@@ -87,12 +87,11 @@ export async function startCanvasPage(): Promise<void> {
   });
   const view = createView({
     store,
-    boxOf: cards.boxOf,
+    cards,
     onGrid: drawStatus,
-    onMove() {
-      render(<ZoomBar zoom={view.current.z} onZoom={view.zoom} />, elements.zoomBar);
-      placePanels();
-    },
+    onMove: placePanels,
+    onResize: () => panels.position(),
+    onZoom: () => render(<ZoomBar zoom={view.current.z} onZoom={view.zoom} />, elements.zoomBar),
   });
   const focusText = (id: string) => cards.elementOf(id)?.querySelector('textarea')?.focus({ preventScroll: true });
   const editor = new Editor(store, {
@@ -109,7 +108,7 @@ export async function startCanvasPage(): Promise<void> {
   const reverse = createCanvasReverse(shared);
   const transfers = createProjectTransfers(store, editor, toast);
   const isSuspended = (): boolean => screens.isLibrary || menu.isOpen;
-  const panels = createCanvasPanels({ ...shared, ...transfers, jobs, reverse, canShareProject, isSuspended });
+  const panels = createCanvasPanels({ ...shared, ...transfers, view, jobs, reverse, canShareProject, isSuspended });
   const drawing = createDrawing({ ...shared, jobs, configBody: panels.configBody });
   const motion = createCanvasMotion(cards, jobs);
   const screens = createScreens({ ...shared, jobs, view, stopPlaying: drawing.stopPlaying });

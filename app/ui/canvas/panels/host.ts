@@ -5,12 +5,14 @@ import type { BoardStore } from '../board/store.ts';
 import type { Jobs } from '../jobs/index.ts';
 import type { ReversePrompt } from '../jobs/reverse-prompt.tsx';
 import type { CardBoxes } from '../stage/card-boxes.ts';
+import type { CanvasView } from '../stage/view.ts';
 
 export interface CanvasPanelHost {
   store: BoardStore;
   editor: Editor;
   jobs: Jobs;
   cards: CardBoxes;
+  view: CanvasView;
   reverse: ReversePrompt;
   canShareProject(): boolean;
   exportProjectNode(node: CanvasNode): Promise<void>;

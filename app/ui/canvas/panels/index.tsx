@@ -4,6 +4,7 @@ import { type ComponentChildren, render } from 'preact';
 import { Failure } from '../../../rules/failure.ts';
 import { copyText } from '../../kit/copy.ts';
 import { type CanvasNode, MEDIA_TYPES, modeOf } from '../board/document.ts';
+import type { Box } from '../board/geometry.ts';
 import { assembledPrompt, inputsOf, labelInputs } from '../board/references.ts';
 import { elements } from '../page/elements.ts';
 import { pickFiles } from '../stage/files.ts';
@@ -13,26 +14,31 @@ import { ConfigBody, configSummary } from './config-card.tsx';
 import type { CanvasPanelHost } from './host.ts';
 import { Inspector } from './inspector.tsx';
 import { downloadNode, NodeActions, openNodeInfo } from './node-actions.tsx';
-import { placePanels } from './placement.ts';
+import { createPlacement } from './placement.ts';
 
 export interface CanvasPanels {
   refresh(): void;
+  /** Places them beside their card. */
   position(): void;
+  /** The same after a step of a gesture, which has changed nothing but the card's place. */
+  follow(): void;
   configBody(node: CanvasNode): { shows: string; body: ComponentChildren };
   /** By the name in a button's `data-action`. */
   actions: Record<string, () => unknown>;
 }
 
 export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
-  const { store, editor, jobs, cards } = host;
+  const { store, editor, jobs, cards, view } = host;
+  const placement = createPlacement();
   const catalogs = new Catalogs(jobs.videos.catalog, host.redraw);
   const inputs = (node: CanvasNode) => (store.board ? inputsOf(store.board, node) : []);
   const shown = () => (host.isSuspended() ? undefined : editor.single);
 
-  function position(): void {
-    const card = cards.elementOf(shown()?.id ?? '');
-    if (card) placePanels(card);
+  function onCard(place: (card: Box) => void): void {
+    const node = shown();
+    if (node && cards.elementOf(node.id)) place(view.onScreen(node));
   }
+  const position = () => onCard(placement.place);
 
   /** What showing a card's settings asks for: the catalogs, labels for its inputs, and a format that its model offers. */
   function prepare(node: CanvasNode): void {
@@ -136,5 +142,5 @@ export function createCanvasPanels(host: CanvasPanelHost): CanvasPanels {
   );
 
   window.addEventListener('resize', position);
-  return { refresh, position, configBody, actions };
+  return { refresh, position, follow: () => onCard(placement.follow), configBody, actions };
 }

@@ -1,5 +1,5 @@
 // Where the action bar and the settings stand beside their card, in the window's pixels.
-import { clamp } from '../board/geometry.ts';
+import { type Box, clamp, type Size } from '../board/geometry.ts';
 import { elements } from '../page/elements.ts';
 
 const EDGE = 8;
@@ -8,60 +8,100 @@ const GAP = 16;
 const HEADROOM = 72;
 const LEAST = { sideRoom: 320, height: 160 };
 
+/** Everything that the places depend on, but the card. */
+interface Surroundings {
+  view: DOMRect;
+  zoomBar: DOMRect;
+  toolBarTop: number;
+  bar: Size;
+  /** The height that the settings ask for, by their width. */
+  heights: Map<number, number>;
+}
+
 const px = (length: number) => `${length}px`;
 
 const keptInside = (left: number, width: number, view: DOMRect) => clamp(left, view.left + EDGE, view.right - width - EDGE);
-const centredOn = (card: DOMRect, width: number, view: DOMRect) => keptInside(card.left + (card.width - width) / 2, width, view);
+const centredOn = (card: Box, width: number, view: DOMRect) => keptInside(card.x + (card.width - width) / 2, width, view);
 
 function moveTo(panel: HTMLElement, left: number, top: number): void {
   panel.style.translate = `${px(Math.round(left))} ${px(Math.round(top))}`;
 }
 
+function measuredHeight(panel: HTMLElement, width: number): number {
+  // Tried at its full height, the panel would lose its scroll position.
+  const scrolled = panel.scrollTop;
+  const { maxHeight } = panel.style;
+  Object.assign(panel.style, { width: px(width), maxHeight: 'none' });
+  const height = panel.offsetHeight;
+  panel.style.maxHeight = maxHeight;
+  panel.scrollTop = scrolled;
+  return height;
+}
+
 /** Below the card; where that would cover it, beside it. */
-function placeInspector(panel: HTMLElement, card: DOMRect, view: DOMRect): void {
+function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarTop, heights }: Surroundings): void {
   const editing = panel.classList.contains('prompt-editing');
   const width = editing ? Math.min(680, view.width - 2 * EDGE) : clamp(card.width, 360, 440);
   const left = centredOn(card, width, view);
-  const zoomBar = elements.zoomBar.getBoundingClientRect();
   const meetsZoomBar = !editing && left < zoomBar.right && left + width > zoomBar.left;
-  const limit = Math.min(
-    view.bottom - 20,
-    elements.toolBar.getBoundingClientRect().top - 18,
-    meetsZoomBar ? zoomBar.top - 10 : Infinity,
-  );
+  const limit = Math.min(view.bottom - 20, toolBarTop - 18, meetsZoomBar ? zoomBar.top - 10 : Infinity);
 
   /** Gives the panel its size, and the top nearest to the wanted one at which it then fits. */
   const sized = (wantedTop: number, wide: number, maxHeight: number) => {
+    const height = heights.get(wide) ?? measuredHeight(panel, wide);
+    heights.set(wide, height);
     Object.assign(panel.style, { width: px(wide), maxHeight: px(maxHeight) });
-    return clamp(wantedTop, view.top + HEADROOM, limit - panel.offsetHeight);
+    return clamp(wantedTop, view.top + HEADROOM, limit - Math.min(height, maxHeight));
   };
 
-  const below = card.bottom + GAP;
+  const below = card.y + card.height + GAP;
   const top = sized(below, width, Math.max(100, limit - (editing ? view.top + GAP : 100)));
-  const room = { right: view.right - card.right - 24, left: card.left - view.left - 24 };
+  const room = { right: view.right - card.x - card.width - 24, left: card.x - view.left - 24 };
   const widest = Math.max(room.right, room.left);
   if (top >= below) moveTo(panel, left, top);
   else if (widest >= LEAST.sideRoom) {
-    const narrowed = Math.min(width, widest);
-    const side = room.right >= room.left ? card.right + GAP : card.left - GAP - narrowed;
-    moveTo(panel, side, sized(card.top, narrowed, Math.max(LEAST.height, limit - view.top - 80)));
+    const narrowed = Math.floor(Math.min(width, widest));
+    const side = room.right >= room.left ? card.x + card.width + GAP : card.x - GAP - narrowed;
+    moveTo(panel, side, sized(card.y, narrowed, Math.max(LEAST.height, limit - view.top - 80)));
   } else if (limit - below >= LEAST.height) moveTo(panel, left, sized(below, width, limit - below));
   else moveTo(panel, left, top);
 }
 
-export function placePanels(cardElement: HTMLElement): void {
-  const bar = document.getElementById('nodeActions');
-  const inspector = document.getElementById('nodeInspector');
-  if (!bar) return;
-  const card = cardElement.getBoundingClientRect();
-  const view = elements.viewport.getBoundingClientRect();
-  const onScreen = card.right > view.left && card.left < view.right && card.bottom > 65 && card.top < view.bottom - 70;
-  elements.panels.style.visibility = onScreen ? '' : 'hidden';
-  if (!onScreen) return;
-  // The panel is tried at its full height, which would lose its scroll position.
-  const scrolled = inspector?.scrollTop ?? 0;
-  moveTo(bar, centredOn(card, bar.offsetWidth, view), Math.max(view.top + EDGE, card.top - 12 - bar.offsetHeight));
-  if (!inspector) return;
-  placeInspector(inspector, card, view);
-  inspector.scrollTop = scrolled;
+export interface Placement {
+  /** Measures everything anew: for panels or a window that have changed. */
+  place(card: Box): void;
+  /** Reads no layout: for the steps of a gesture. */
+  follow(card: Box): void;
+}
+
+export function createPlacement(): Placement {
+  let known: Surroundings | undefined;
+
+  function follow(card: Box): void {
+    const [bar, inspector] = ['nodeActions', 'nodeInspector'].map(id => document.getElementById(id));
+    if (!bar || !known) return;
+    const { view } = known;
+    const onScreen =
+      card.x + card.width > view.left && card.x < view.right && card.y + card.height > 65 && card.y < view.bottom - 70;
+    elements.panels.style.visibility = onScreen ? '' : 'hidden';
+    if (!onScreen) return;
+    moveTo(bar, centredOn(card, known.bar.width, view), Math.max(view.top + EDGE, card.y - 12 - known.bar.height));
+    if (inspector) placeInspector(inspector, card, known);
+  }
+
+  return {
+    follow,
+    place(card) {
+      const bar = document.getElementById('nodeActions');
+      if (!bar) return;
+      known = {
+        view: elements.viewport.getBoundingClientRect(),
+        zoomBar: elements.zoomBar.getBoundingClientRect(),
+        toolBarTop: elements.toolBar.getBoundingClientRect().top,
+        bar: { width: bar.offsetWidth, height: bar.offsetHeight },
+        heights: new Map(),
+      };
+      follow(card);
+    },
+  };
 }

@@ -1,17 +1,19 @@
 // The drawn cards by id, with their heights. A height is kept from the last change of size, so asking never costs a layout.
 import type { CanvasNode } from '../board/document.ts';
-import { ASSUMED_HEIGHT, type Box, widthOf } from '../board/geometry.ts';
+import { ASSUMED_HEIGHT, type Box, overlaps, widthOf } from '../board/geometry.ts';
 import { elements } from '../page/elements.ts';
 
 interface DrawnCard {
   element: HTMLElement;
   height: number;
   place: string;
+  isAway: boolean;
 }
 
 export class CardBoxes {
   private cards = new Map<string, DrawnCard>();
   private readonly observer: ResizeObserver;
+  private area?: Box;
 
   constructor(onResize: () => void) {
     this.observer = new ResizeObserver(entries => {
@@ -42,18 +44,30 @@ export class CardBoxes {
       const known = before.get(id);
       if (known?.element === element) before.delete(id);
       else this.observer.observe(element);
-      this.cards.set(id, known?.element === element ? known : { element, height: element.offsetHeight, place: '' });
+      this.cards.set(
+        id,
+        known?.element === element ? known : { element, height: element.offsetHeight, place: '', isAway: false },
+      );
     }
     for (const { element } of before.values()) this.observer.unobserve(element);
   }
 
+  /** Cards outside the area aren't painted. They keep their layout, so that their heights stay known. */
+  showWithin(area: Box, nodes: readonly CanvasNode[]): void {
+    this.area = area;
+    this.place(nodes);
+  }
+
   place(nodes: readonly CanvasNode[]): void {
-    for (const { id, x, y } of nodes) {
-      const card = this.cards.get(id);
-      const place = `${x}px ${y}px`;
-      if (!card || card.place === place) continue;
+    for (const node of nodes) {
+      const card = this.cards.get(node.id);
+      if (!card) continue;
+      const place = `${node.x}px ${node.y}px`;
+      if (card.place !== place) card.element.style.translate = place;
       card.place = place;
-      card.element.style.translate = place;
+      const isAway = this.area !== undefined && !overlaps(this.area, this.boxOf(node));
+      if (card.isAway !== isAway) card.element.classList.toggle('away', isAway);
+      card.isAway = isAway;
     }
   }
 }

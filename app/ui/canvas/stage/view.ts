@@ -1,17 +1,23 @@
 // Pan, zoom and grid. Moving the view draws no card anew: it only moves the layer that holds them.
 import type { CanvasNode, Point, View } from '../board/document.ts';
-import { type Box, centredView, clamp, fittingView, ZOOM } from '../board/geometry.ts';
+import { type Box, centredView, clamp, contains, fittingView, gridLines, seenArea, ZOOM } from '../board/geometry.ts';
 import type { BoardStore } from '../board/store.ts';
 import { elements } from '../page/elements.ts';
+import type { CardBoxes } from './card-boxes.ts';
 
+const FINE_CELL = 50;
 const COARSE_CELL = 250;
 /** While the zoom changes the board is scaled as a picture; it is drawn sharp again after this rest. */
 const SHARPEN_MS = 160;
+/** Cards are drawn this far beyond the view, in parts of its size, and anew when less than the second is left. */
+const MARGIN = { drawn: 0.5, least: 0.15 };
 
 export interface CanvasView {
   /** The world point under a point of the window. */
   world(screen: Point): Point;
   center(): Point;
+  /** Where the card is drawn in the window. */
+  onScreen(node: CanvasNode): Box;
   /** Shows another view without recording it: for the steps of a gesture. */
   moveTo(view: View): void;
   zoom(factor: number, about?: Point): void;
@@ -25,45 +31,81 @@ export interface CanvasView {
 
 interface ViewParts {
   store: BoardStore;
-  boxOf(node: CanvasNode): Box;
+  cards: CardBoxes;
   onMove(): void;
+  /** The viewport has another size. */
+  onResize(): void;
+  onZoom(): void;
   onGrid(): void;
 }
 
-export function createView({ store, boxOf, onMove, onGrid }: ViewParts): CanvasView {
+export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: ViewParts): CanvasView {
   const { viewport, world: layer, grid } = elements;
+  const [fine, coarse] = grid.querySelectorAll('path');
   const current = (): View => store.board?.view ?? { x: 0, y: 0, z: 1 };
-  const bounds = () => viewport.getBoundingClientRect();
+  /** Of the viewport. They are kept from its last change, so that a step of a gesture costs no layout. */
+  let bounds = new DOMRect();
+  let drawn = seenArea(current(), bounds, 0);
   let drawnZoom = 0;
   let sharpen: ReturnType<typeof setTimeout> | undefined;
 
   function world(screen: Point): Point {
-    const { left, top } = bounds();
     const { x, y, z } = current();
-    return { x: (screen.x - left - x) / z, y: (screen.y - top - y) / z };
+    return { x: (screen.x - bounds.left - x) / z, y: (screen.y - bounds.top - y) / z };
   }
 
-  function middle(share: number): Point {
-    const { left, top, width, height } = bounds();
-    return { x: left + width / 2, y: top + height * share };
+  const middle = (share: number): Point => ({
+    x: bounds.left + bounds.width / 2,
+    y: bounds.top + bounds.height * share,
+  });
+
+  function drawGrid(): void {
+    const { z } = current();
+    const covered = { width: bounds.width + COARSE_CELL * z, height: bounds.height + COARSE_CELL * z };
+    fine?.setAttribute('d', gridLines(covered, FINE_CELL * z));
+    coarse?.setAttribute('d', gridLines(covered, COARSE_CELL * z));
+  }
+
+  function drawCards(): void {
+    drawn = seenArea(current(), bounds, MARGIN.drawn);
+    cards.showWithin(drawn, store.board?.nodes ?? []);
   }
 
   function updateView(): void {
-    const { x, y, z } = current();
+    const view = current();
+    const { z } = view;
+    // On whole pixels what is drawn already can be moved as it is.
+    const [x, y] = [Math.round(view.x), Math.round(view.y)];
     const cell = COARSE_CELL * z;
-    const offset = (length: number) => (((length % cell) + cell) % cell) - cell;
+    const offset = (length: number) => Math.round((((length % cell) + cell) % cell) - cell);
     layer.style.transform = `translate3d(${x}px, ${y}px, 0) scale(${z})`;
     grid.style.transform = `translate(${offset(x)}px, ${offset(y)}px)`;
     grid.hidden = store.board?.grid === false;
+    if (!contains(drawn, seenArea(view, bounds, MARGIN.least))) drawCards();
     if (z !== drawnZoom) {
       drawnZoom = z;
-      grid.style.setProperty('--cell', `${cell}px`);
+      drawGrid();
       layer.style.willChange = 'transform';
       clearTimeout(sharpen);
-      sharpen = setTimeout(() => layer.style.removeProperty('will-change'), SHARPEN_MS);
+      sharpen = setTimeout(() => {
+        layer.style.removeProperty('will-change');
+        drawCards();
+      }, SHARPEN_MS);
+      onZoom();
     }
     onMove();
   }
+
+  function measure(): void {
+    const now = viewport.getBoundingClientRect();
+    // The library hides the board.
+    if (!now.width || (now.width === bounds.width && now.height === bounds.height)) return;
+    bounds = now;
+    drawGrid();
+    drawCards();
+    onResize();
+  }
+  new ResizeObserver(measure).observe(viewport);
 
   function moveTo(view: View): void {
     if (store.board) store.board.view = view;
@@ -78,7 +120,21 @@ export function createView({ store, boxOf, onMove, onGrid }: ViewParts): CanvasV
   return {
     world,
     moveTo,
-    updateView,
+    updateView() {
+      // A board that opens is shown before its viewport's change of size has been reported.
+      measure();
+      updateView();
+    },
+    onScreen(node) {
+      const { x, y, width, height } = cards.boxOf(node);
+      const view = current();
+      return {
+        x: bounds.left + view.x + x * view.z,
+        y: bounds.top + view.y + y * view.z,
+        width: width * view.z,
+        height: height * view.z,
+      };
+    },
     get current() {
       return current();
     },
@@ -86,15 +142,14 @@ export function createView({ store, boxOf, onMove, onGrid }: ViewParts): CanvasV
     zoom(factor, about = middle(0.5)) {
       const z = clamp(factor, ZOOM.least, ZOOM.most);
       const fixed = world(about);
-      const { left, top } = bounds();
-      change({ x: about.x - left - fixed.x * z, y: about.y - top - fixed.y * z, z });
+      change({ x: about.x - bounds.left - fixed.x * z, y: about.y - bounds.top - fixed.y * z, z });
     },
     panBy(right, down) {
       const { x, y, z } = current();
       change({ x: x + right, y: y + down, z });
     },
-    fit: () => change(fittingView((store.board?.nodes ?? []).map(boxOf), bounds())),
-    centerOn: node => change(centredView(boxOf(node), bounds())),
+    fit: () => change(fittingView((store.board?.nodes ?? []).map(cards.boxOf), bounds)),
+    centerOn: node => change(centredView(cards.boxOf(node), bounds)),
     toggleGrid() {
       if (store.board) store.board.grid = !store.board.grid;
       change(current());
