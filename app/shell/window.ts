@@ -184,6 +184,8 @@ export class MainWindow implements DesktopWindow {
     if (this.#destroyed || !connection) return;
     // A page whose process has ended can't be reloaded, only loaded.
     if (connection.gone) return this.load(this.#url);
+    // A script that never ends would keep the next document out as well.
+    if (!this.#responsive) connection.page.send('Runtime.terminateExecution').catch(() => {});
     await this.#leave(connection, () => connection.page.send('Page.reload', { ignoreCache: true }));
   }
 
