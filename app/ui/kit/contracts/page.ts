@@ -42,6 +42,15 @@ export interface UpdateRestartGate {
   isDiscarding(): boolean;
 }
 
+/** The host's half of an update of its pages, called by the main process. */
+export interface UiUpdateGate {
+  /** Whether the host and every page in it have started well. */
+  healthy(): boolean;
+  /** Holds the workspace still if nobody would miss anything when its pages load anew. */
+  prepare(): boolean;
+  release(): void;
+}
+
 declare global {
   interface PageGlobals {
     RozudovuNotice?: { text(value: unknown): string; error(value: unknown): string };
@@ -57,6 +66,7 @@ declare global {
     DaveduDisclaimer?: { open(): void; ensureRegistration(): Promise<boolean>; resetRegistration(): void };
     RozudovuDemo?: { readonly enabled: boolean };
     DaveduUpdateRestart?: UpdateRestartGate;
+    DaveduUiUpdateGate?: UiUpdateGate;
     /** A page's answers to the update gates; set them through `restart.ts`. */
     DaveduUpdateRestartPage?: (options?: Partial<RestartOptions>) => Promise<boolean>;
     DaveduUpdateRestartChecks?: RestartCheck[];
