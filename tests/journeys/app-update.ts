@@ -14,16 +14,19 @@ import { atDisk, atRequest, type Round, startKills } from '../kills/index.ts';
 export default {
   title: 'A new version is fetched through cuts, installed when its user wants it, and reported when it failed',
   rounds: 7,
-  async run(traveller) {
-    const place = mkdtempSync(join(tmpdir(), 'davedu-installed-'));
-    try {
-      await update(traveller, join(place, 'first'));
-      await killed(traveller, join(place, 'second'));
-    } finally {
-      rmSync(place, { recursive: true, force: true });
-    }
+  run: async traveller => {
+    await Promise.all([update, killed].map(part => inFolder(place => part(traveller, place))));
   },
 } satisfies Journey;
+
+async function inFolder(work: (folder: string) => Promise<void>): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'davedu-installed-'));
+  try {
+    await work(folder);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
 
 type Action = 'info' | 'check' | 'restart';
 const ask = (app: App, action: Action) =>
@@ -154,7 +157,10 @@ async function killed(traveller: Traveller, place: string): Promise<void> {
   const env = { DAVEDU_UPDATE_SYSTEM: 'win32-x64', DAVEDU_UPDATE_KEY: TEST_KEY };
   const kills = await startKills(traveller, { as: 'demo', installed, cloud: { releases }, env });
   const { app, until } = kills;
-  const isReady = async () => (await ask(app, 'info')).status === 'ready';
+  const isReady = async (version: string, action: Action) => {
+    const { status, release } = await ask(app, action);
+    return status === 'ready' && release?.version === version;
+  };
   const allowed: string[] = [];
   const versionOf = ({ number }: Round) => `1.4.${number}`;
   await kills.run({
@@ -163,8 +169,7 @@ async function killed(traveller: Traveller, place: string): Promise<void> {
       const version = versionOf(round);
       app.cloud.inside.releases.publish('app', releaseInstaller(releases, cloudOrigin, version, makeInstaller(version)));
       if (round.moment.startsWith('check')) return;
-      await ask(app, 'check');
-      await until(isReady);
+      await until(() => isReady(version, 'check'));
     },
     work: ({ moment }) => ask(app, moment.startsWith('check') ? 'check' : 'restart'),
     async whileDead(round) {
@@ -176,7 +181,7 @@ async function killed(traveller: Traveller, place: string): Promise<void> {
       const { version } = await app.page.evaluate(() => window.DaveduClientRelease!.info());
       assert.equal(version, allowed.at(-1) ?? '1.3.0');
       // Nobody asks for it again: the download goes on by itself.
-      if (version !== versionOf(round)) await until(isReady);
+      if (version !== versionOf(round)) await until(() => isReady(versionOf(round), 'info'));
       assert.deepEqual(installations(installed), allowed);
     },
   });

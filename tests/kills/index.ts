@@ -224,7 +224,9 @@ async function fits(request: Request, { method, path, holds }: RequestMatch): Pr
 }
 
 async function cutShort(reply: Response): Promise<Response> {
-  const piece = (await reply.body?.getReader().read())?.value ?? new Uint8Array();
+  const reader = reply.body?.getReader();
+  const piece = (await reader?.read())?.value ?? new Uint8Array();
+  await reader?.cancel();
   const body = new ReadableStream({ start: controller => controller.enqueue(piece.subarray(0, piece.length >> 1)) });
   return new Response(body, reply);
 }
