@@ -2,7 +2,7 @@
 import { crc32 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
-import { pause } from '../../../rules/waits.ts';
+import { nextTurn } from '../../kit/turn.ts';
 import { withUserMessage } from '../../kit/request.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
@@ -72,7 +72,7 @@ async function readBody(reply: Response, onProgress?: OnProgress): Promise<Fetch
       checksum = crc32(part.value, checksum);
       loaded += part.value.length;
       if (performance.now() - turnAt >= TURN_MS) {
-        await pause(0);
+        await nextTurn();
         turnAt = performance.now();
       }
       if (performance.now() - reportedAt < REPORT_MS) continue;

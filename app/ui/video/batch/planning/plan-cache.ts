@@ -1,16 +1,9 @@
 // The plans of a batch's shots over the project's library. A plan is kept until its shot, the voices or the library change.
+import { nextTurn } from '../../../kit/turn.ts';
 import type { PlanAsset, VoiceRoles } from './binding-plan.ts';
 import { type PlannedShot, type ShotPlan, shotPlanner } from './shot-plan.ts';
 
 const SLICE_MS = 8;
-
-/** A timer would wait 4 ms after every slice. */
-const nextTurn = () =>
-  new Promise<void>(resolve => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => resolve(port1.close());
-    port2.postMessage(null);
-  });
 
 /** Everything that a plan reads of an asset. */
 const factsOf = (asset: PlanAsset) => [
