@@ -6,6 +6,7 @@ import {
   type AppUpdateDelta,
   type ClientReleaseFeed,
   compareVersions,
+  isHash,
   normalizeUpdateMode,
   type PromptsRelease,
   type ReleaseSignature,
@@ -37,7 +38,6 @@ const MOST_DELTAS = 3;
 /** The text without blanks around it; they count towards its length. */
 const textPart = (value: unknown, max: number, label: string): string => textOf(value, max, `${label}格式无效或内容过长`).trim();
 
-const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 const isWhole = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
   Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
 

@@ -92,6 +92,8 @@ export const UPDATE_PATHS = {
   deltaPlan: (sha256: string) => `/desktop-updates/deltas/${sha256}.json`,
 } as const;
 
+/** SHA-256 in the only form that counts. */
+export const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 export const isVersion = (value: unknown): value is string => typeof value === 'string' && /^\d{1,6}(\.\d{1,6}){2}$/.test(value);
 
 export function versionParts(value: unknown): [number, number, number] {

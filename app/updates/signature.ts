@@ -2,8 +2,6 @@
 import { createPublicKey, verify } from 'node:crypto';
 import type { ReleaseSignature } from '../rules/releases.ts';
 
-export const isHash = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
-
 /** Signing times are compared, never read as a date. */
 export const isSigningTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 

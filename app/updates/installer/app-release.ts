@@ -4,13 +4,14 @@ import {
   type AppRelease,
   DOWNLOAD_CDN,
   DOWNLOAD_SITE,
+  isHash,
   isVersion,
   normalizeUpdateMode,
   packagePath,
   SIGNING_CONTEXTS,
   STORAGE_DOMAIN,
 } from '../../rules/releases.ts';
-import { isHash, isSigningTime, verifySigned } from '../signature.ts';
+import { isSigningTime, verifySigned } from '../signature.ts';
 import { updateError } from './update-error.ts';
 
 /** A release whose installer is named by hash and size. */

@@ -3,8 +3,8 @@
  * stretches of the new one: it holds no address and no command, and what comes out must have the signed hash.
  */
 import { Failure } from '../../rules/failure.ts';
-import { type AppUpdateDelta, isVersion, SIGNING_CONTEXTS } from '../../rules/releases.ts';
-import { isHash, isSigningTime, verifySigned } from '../signature.ts';
+import { type AppUpdateDelta, isHash, isVersion, SIGNING_CONTEXTS } from '../../rules/releases.ts';
+import { isSigningTime, verifySigned } from '../signature.ts';
 import type { InstallerRelease } from './app-release.ts';
 
 export const MAX_MANIFEST = 4 * 1024 * 1024;

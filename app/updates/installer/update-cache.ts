@@ -7,8 +7,7 @@ import { dirname, join, resolve } from 'node:path';
 import { isMissing, parseRecord, recordText, replaceFile, syncFolder, writeBytes } from '../../disk/record-file.ts';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
-import { type AppRelease, compareVersions, isVersion } from '../../rules/releases.ts';
-import { isHash } from '../signature.ts';
+import { type AppRelease, compareVersions, isHash, isVersion } from '../../rules/releases.ts';
 import type { InstallerRelease } from './app-release.ts';
 import { updateError } from './update-error.ts';
 

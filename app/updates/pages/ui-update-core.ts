@@ -4,8 +4,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../rules/failure.ts';
 import { pageFiles, REQUIRED_PAGE_FILES } from '../../rules/page-files.ts';
-import type { PageBundleManifest } from '../../rules/releases.ts';
-import { isHash } from '../signature.ts';
+import { isHash, type PageBundleManifest } from '../../rules/releases.ts';
 
 export const MAX_FILE = 24 * 2 ** 20;
 export const MAX_TOTAL = 160 * 2 ** 20;
