@@ -112,15 +112,12 @@ export default {
         page = await openCanvas(app, 'inn', boardId);
       },
       async check({ moment }) {
-        // An order that left and never arrived stays in doubt, and is never sent again.
+        // An order for a video that left and never arrived is not sent again: the cloud shuts its key, and the job ends.
+        const end = moment === 'video: the order is on its way' ? 'failed' : 'completed';
         await kills.until(async () => {
           const open = (await storedBoards(page)).find(({ id }) => id === boardId);
           const job = open?.imageJobs?.[0] ?? open?.videoJobs?.[0];
-          return (
-            !job ||
-            job.status === 'completed' ||
-            (moment === 'video: the order is on its way' && job.message.includes('暂未查到记录'))
-          );
+          return !job || job.status === end;
         });
         check(app, await storedBoards(page), moment);
       },

@@ -39,24 +39,44 @@ test.each<[number, object, Partial<CanvasJob>, boolean]>([
   expect([jobs.holdsUpRestart(), apply.mock.calls]).toEqual([holdsUpRestart, []]);
 });
 
-function videoJob(failure: object) {
+function videoJob(failure: object, made = Date.now()) {
   const submit = vi.fn().mockRejectedValue(failure);
   vi.stubGlobal('RozudovuWorkspace', {
     videoService: async () => ({ submit, lookupCanvas: async () => ({ state: 'not_found' }) }),
   });
-  const items = [0, 1].map((index): CanvasVideoItem => ({ index, key: `k${index}`, status: 'queued', taskId: '' }));
+  const items = [0, 1].map(
+    (index): CanvasVideoItem => ({ index, key: `canvas:j2:${made}:${index}`, status: 'queued', taskId: '' }),
+  );
   return { submit, job: { ...JOB, request: {}, items } };
 }
 
-test.each<[object, string]>([
-  [{ message: '模型已下线', videoSubmitted: false }, '0 段视频已完成，部分失败：模型已下线；本批已停止，未提交'],
-  [{ status: 422, submissionOutcomeUnknown: true }, '正在核对原提交，请勿重复生成；暂未查到记录，可联系管理员核对'],
-])('a submission that fails with %j is not sent again', async (failure, message) => {
-  const { submit, job } = videoJob(failure);
+const IN_DOUBT = { status: 422, submissionOutcomeUnknown: true };
+const LOOKING = '正在核对原提交，请勿重复生成；暂未查到记录，可联系管理员核对';
+
+// The cloud shuts the key of an order that it doesn't know. Where it can't, only the question where the order is remains, and that
+// keeps no update waiting.
+test.each<[string, object, number, [number, object], string]>([
+  [
+    'refused',
+    { message: '模型已下线', videoSubmitted: false },
+    0,
+    [500, {}],
+    '0 段视频已完成，部分失败：模型已下线；本批已停止，未提交',
+  ],
+  [
+    'lost',
+    IN_DOUBT,
+    0,
+    [200, { state: 'not_submitted', message: '视频未提交' }],
+    '0 段视频已完成，部分失败：视频未提交；视频未提交',
+  ],
+  ['lost, its key not shut,', IN_DOUBT, 0, [404, {}], LOOKING],
+  ['lost days ago', IN_DOUBT, 2 * 86_400_000, [200, { state: 'not_submitted' }], LOOKING],
+])('a submission that was %s is not sent again', async (_, failure, age, closing, message) => {
+  answer(...closing);
+  const { submit, job } = videoJob(failure, Date.now() - age);
   const { jobs } = await resume({ videoJobs: [job] });
-  expect([submit.mock.calls.length, job.message]).toEqual([1, message]);
-  // Nothing is left of it but the question where it is.
-  expect(jobs.holdsUpRestart()).toBe(false);
+  expect([submit.mock.calls.length, job.message, jobs.holdsUpRestart()]).toEqual([1, message, false]);
 });
 
 test('a video that could not be stored as submitting is not sent, and stays queued', async () => {

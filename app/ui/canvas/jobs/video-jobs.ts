@@ -1,5 +1,6 @@
 // Videos from a card, paid through the video page's service. Each video has its own key. It is submitted only when the cloud
-// doesn't know that key and "submitting" is stored; from then on it is only ever looked up.
+// doesn't know that key and "submitting" is stored; from then on it is only ever looked up. An order that never arrived ends
+// when the cloud has shut its key.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
@@ -7,9 +8,15 @@ import { isId, objectOf } from '../../../rules/records.ts';
 import { lockNames } from '../../../rules/stored-keys.ts';
 import { pause } from '../../../rules/waits.ts';
 import { requireKnownLimit, validateVideoSettings } from '../../../rules/workflow/video-settings.ts';
-import type { VideoServiceError, VideoServiceModel, WorkflowVideoService } from '../../kit/contracts/video.ts';
+import type {
+  VideoServiceError,
+  VideoServiceModel,
+  VideoSubmissionLookup,
+  WorkflowVideoService,
+} from '../../kit/contracts/video.ts';
 import { embedded } from '../../kit/frames.ts';
 import { whenFree } from '../../kit/locks.ts';
+import { request } from '../../kit/request.ts';
 import {
   type CanvasNode,
   type CanvasVideoItem,
@@ -28,8 +35,13 @@ const WAIT_MS = { usual: 5000, least: 2500, most: 30_000, undecided: 10_000, ser
 
 type VideoWatch = Watch<CanvasVideoJob>;
 
-/** Sent, as far as is known here, and unknown to the cloud. Looking for them may never end. */
-const unfound = new WeakSet<CanvasVideoItem>();
+/** An order may be on its way for this long. After a day the cloud may have forgotten one that it had taken. */
+const CLOSING = { graceMs: 30_000, mostMs: 86_400_000, requestMs: 15_000 };
+
+/** Since when the cloud has said that it doesn't know an order that was sent. */
+const unknownSince = new WeakMap<CanvasVideoItem, number>();
+/** Orders whose key the cloud neither knows nor shuts: looking for them may never end. */
+const lost = new WeakSet<CanvasVideoItem>();
 
 let ownFrame: HTMLIFrameElement | undefined;
 
@@ -111,21 +123,42 @@ async function poll(
   return job.items.some(isPending) ? WAIT_MS.usual : 0;
 }
 
+/** What became of a video without a task. An unknown key proves nothing: the cloud shuts it, and an order that exists wins. */
+async function lookUp(
+  { job, current }: VideoWatch,
+  item: CanvasVideoItem,
+  service: WorkflowVideoService,
+): Promise<VideoSubmissionLookup> {
+  const answer = await service.lookupCanvas(item.key, job);
+  if (answer.state !== 'not_found' || item.status === 'queued') return answer;
+  const now = Date.now();
+  const since = unknownSince.get(item) ?? now;
+  unknownSince.set(item, since);
+  if (!current() || now - since < CLOSING.graceMs) return answer;
+  const requestTime = Number(item.key.split(':')[2]);
+  const json = { key: item.key, requestTime };
+  const options = { method: 'POST', json, owner: job.owner, timeoutMs: CLOSING.requestMs };
+  const closed =
+    now - requestTime < CLOSING.mostMs &&
+    (await request<VideoSubmissionLookup>('/api/user/video-submission/close', options).catch(() => null));
+  if (closed && closed.state !== 'not_found') return closed;
+  lost.add(item);
+  return answer;
+}
+
 /** Takes one video one step further, and gives the time to wait before the next. */
 async function advance(watch: VideoWatch, item: CanvasVideoItem): Promise<number> {
   const { job } = watch;
   const service = await videoService();
   if (!item.taskId) {
-    const { state, taskId, message } = await service.lookupCanvas(item.key, job);
+    const { state, taskId, message } = await lookUp(watch, item, service);
     if (!watch.current()) return 0;
-    unfound.delete(item);
     if (state === 'found' && taskId) item.taskId = taskId;
     else if (state === 'not_found' && item.status === 'queued') item.taskId = await submit(watch, item, service);
     else if (state === 'not_submitted' || state === 'deleted' || state === 'expired') {
       fail(job.items.filter(isPending), message || '原任务已结束');
       return 0;
     } else {
-      if (state === 'not_found') unfound.add(item);
       job.message = `正在核对原提交，请勿重复生成${state === 'not_found' ? '；暂未查到记录，可联系管理员核对' : ''}`;
       return WAIT_MS.undecided;
     }
@@ -179,7 +212,7 @@ async function drive(watch: VideoWatch): Promise<void> {
 }
 
 export interface VideoJobs extends Watchers<CanvasVideoJob> {
-  /** Something is left to do for the job, and not only to look for an order that never arrived. */
+  /** False also when nothing is left to do but to look for an order that the cloud doesn't know. */
   isUnderWay(job: CanvasVideoJob): boolean;
   catalog(): Promise<VideoServiceModel[]>;
   start(node: CanvasNode): Promise<void>;
@@ -249,7 +282,7 @@ export function createCanvasVideo(api: GenerationApi): VideoJobs {
 
   const isUnderWay = (job: CanvasVideoJob) => {
     const next = job.items.find(isPending);
-    return isPending(job) && !(next && unfound.has(next));
+    return isPending(job) && !(next && !next.taskId && lost.has(next));
   };
 
   return { ...watchers, catalog, start, isUnderWay };
