@@ -1,55 +1,26 @@
 // Where the makers of the service write what a release brings, look at it as users will, and publish it. The draft lies on this
 // computer; a publication keeps its identity until the cloud has answered, so that a repeated attempt publishes nothing twice.
 import type { VNode } from 'preact';
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
-import {
-  type AvailableUpdate,
-  PUBLISHED_STYLES,
-  promptCatalog,
-  PURPOSE_KEYS,
-  type ReleaseKind,
-  validateRelease,
-} from '../../../rules/release-validation.ts';
-import {
-  type AppRelease,
-  compareVersions,
-  normalizeUpdateMode,
-  type PromptsRelease,
-  type UpdateMode,
-} from '../../../rules/releases.ts';
-import { TEMPLATE_LABELS } from '../../../rules/workflow-core.ts';
+import { type AvailableUpdate, promptCatalog, type ReleaseKind, validateRelease } from '../../../rules/release-validation.ts';
+import { type AppRelease, compareVersions, type PromptsRelease, type UpdateMode } from '../../../rules/releases.ts';
 import { createActions } from '../../kit/action.ts';
 import type { ClientReleaseInfo, DaveduClientRelease } from '../../kit/contracts/bridges.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
-import { Field } from '../../kit/design/field.tsx';
-import { Select, type SelectOption } from '../../kit/design/select.tsx';
 import { bridgeMessage } from '../../kit/desktop.ts';
 import { operationId } from '../../kit/one-time.ts';
 import { request, RequestFailure, withUserMessage } from '../../kit/request.ts';
 import { beijingTime } from '../../kit/times.ts';
+import { ReleaseFields, type ReleaseForm } from './release-fields.tsx';
 
 const ADDRESS = '/api/admin/client-release';
 const READ_LIMIT_MS = 12_000;
 const PUBLISH_LIMIT_MS = 20_000;
 
-const KINDS: readonly SelectOption<ReleaseKind>[] = [
-  { value: 'app', label: '软件功能更新 · EXE 下载通知' },
-  { value: 'prompts', label: '仅提示词模板 · 无需重装' },
-];
-const MODES: readonly SelectOption<UpdateMode>[] = [
-  { value: 'optional', label: '普通更新 · 可稍后重启' },
-  { value: 'required', label: '强制更新 · 准备好后重启' },
-  { value: 'urgent', label: '紧急修复 · 立即暂停新生成' },
-];
 const MODE_NAMES: Record<UpdateMode, string> = { optional: '普通可选更新', required: '强制更新', urgent: '紧急修复' };
-const PROMPTS: readonly SelectOption<string>[] = [
-  ...PUBLISHED_STYLES.map(([id, label]) => ({ value: `style:${id}`, label })),
-  ...PURPOSE_KEYS.map(key => ({ value: `template:${key}`, label: `${TEMPLATE_LABELS[key]}模板` })),
-];
-
 type Collected = { kind: 'app'; release: AppRelease } | { kind: 'prompts'; release: PromptsRelease };
 
 type Draft = Collected & {
@@ -94,17 +65,10 @@ let open: OpenDialog | null = null;
 
 export function openReleaseCenter({ bridge, info, preview, onPublished }: CenterOptions): void {
   if (open) return;
-  const form = {
-    kind: 'app' as ReleaseKind,
-    version: '',
-    size: '',
-    minClientVersion: info.version,
-    updateMode: 'optional' as UpdateMode,
-    downloadUrl: '',
-    notes: '',
+  let form: ReleaseForm = {
+    ...{ kind: 'app', version: '', notes: '', size: '', downloadUrl: '', updateMode: 'optional' },
+    ...{ minClientVersion: info.version, catalog: promptCatalog(), promptKey: 'style:film' },
   };
-  let catalog = promptCatalog();
-  let promptKey = 'style:film';
   let published: Published | null = null;
   let draft: Draft | null = null;
   /** The installer of a loaded draft. Its hashes and signature hold as long as nobody changes what they stand for. */
@@ -114,7 +78,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
 
   const actions = createActions({
     onChange: redraw,
-    report: error => say(bridgeMessage(error instanceof Error ? error : messageOf(error))),
+    report: error => say(bridgeMessage(error)),
   });
   function redraw(): void {
     dialog.update(<Body />);
@@ -123,28 +87,14 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
     status = notice.text(text);
     redraw();
   }
-  function change(part: Partial<typeof form>): void {
-    Object.assign(form, part);
+  function change(part: Partial<ReleaseForm>): void {
+    if ('kind' in part || 'version' in part || 'downloadUrl' in part) prepared = null;
+    form = { ...form, ...part };
     redraw();
   }
 
-  /** The text that stands behind a key of the prompt list. */
-  const promptAt = (key: string) => {
-    const [group, id = ''] = key.split(':');
-    const style = group === 'style' ? catalog.styles.find(one => one.id === id) : undefined;
-    const purpose = id as keyof PromptsRelease['templates'];
-    return {
-      text: style ? style.prompt : catalog.templates[purpose],
-      write(text: string) {
-        if (style) style.prompt = text;
-        else catalog.templates[purpose] = text;
-        redraw();
-      },
-    };
-  };
-
   function collect(): Collected {
-    const { kind, notes, downloadUrl, size, updateMode, minClientVersion } = form;
+    const { kind, notes, downloadUrl, size, updateMode, minClientVersion, catalog } = form;
     const version = form.version.trim();
     if (kind === 'prompts')
       return { kind, release: validateRelease(kind, { version, notes, minClientVersion: minClientVersion.trim(), ...catalog }) };
@@ -177,13 +127,11 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
     const { version, notes } = release;
     if ('styles' in release) {
       const { styles, templates, minClientVersion } = release;
-      catalog = { styles, templates };
-      prepared = null;
-      change({ kind, version, notes, size: '', downloadUrl: '', updateMode: 'optional', minClientVersion });
+      change({ kind, version, notes, minClientVersion, catalog: { styles, templates } });
     } else {
-      prepared = { ...release, ...normalizeUpdateMode(release) };
-      const { size, downloadUrl, updateMode } = prepared;
-      change({ kind, version, notes, size, downloadUrl, updateMode, minClientVersion: info.version });
+      const { size, downloadUrl, updateMode } = release;
+      change({ kind, version, notes, size, downloadUrl, updateMode });
+      prepared = release;
     }
   }
 
@@ -243,108 +191,13 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
       say('已读取云端版本。本地编辑内容保持不变。');
     });
 
-  function AppFields({ disabled }: { disabled: boolean }): VNode {
-    return (
-      <>
-        <Field label="更新方式">
-          <Select
-            name="updateMode"
-            value={form.updateMode}
-            options={MODES}
-            disabled={disabled}
-            onChange={updateMode => change({ updateMode })}
-          />
-        </Field>
-        <Field label="安装包大小">
-          <input
-            class="input"
-            name="size"
-            maxLength={50}
-            placeholder="例如 173 MB"
-            value={form.size}
-            disabled={disabled}
-            onInput={event => change({ size: event.currentTarget.value })}
-          />
-        </Field>
-        <div class="whole">
-          <Field label="新版安装包下载地址">
-            <input
-              class="input"
-              name="downloadUrl"
-              type="url"
-              required
-              maxLength={2048}
-              placeholder="https://…/DaveduAI-Setup-1.3.0-x64.exe"
-              value={form.downloadUrl}
-              disabled={disabled}
-              onInput={event => {
-                prepared = null;
-                change({ downloadUrl: event.currentTarget.value });
-              }}
-            />
-          </Field>
-        </div>
-      </>
-    );
-  }
-
-  function PromptFields({ disabled }: { disabled: boolean }): VNode {
-    const { text, write } = promptAt(promptKey);
-    return (
-      <>
-        <Field label="最低客户端版本">
-          <input
-            class="input"
-            name="minClientVersion"
-            required
-            maxLength={20}
-            value={form.minClientVersion}
-            disabled={disabled}
-            onInput={event => change({ minClientVersion: event.currentTarget.value })}
-          />
-        </Field>
-        <Field label="编辑提示词">
-          <Select
-            name="promptKey"
-            value={promptKey}
-            options={PROMPTS}
-            disabled={disabled}
-            onChange={key => {
-              promptKey = key;
-              redraw();
-            }}
-          />
-        </Field>
-        <textarea
-          class="input whole"
-          name="promptText"
-          aria-label="待发布提示词"
-          rows={4}
-          maxLength={4000}
-          value={text}
-          disabled={disabled}
-          onInput={event => write(event.currentTarget.value)}
-        />
-        <Button
-          kind="quiet"
-          size="s"
-          class="whole"
-          icon="rotate-cw"
-          disabled={disabled}
-          onClick={() => {
-            catalog = promptCatalog();
-            say('已载入本地代码中的模板，尚未发布。');
-          }}
-        >
-          载入本地代码中的模板
-        </Button>
-      </>
-    );
-  }
+  const resetPrompts = () => {
+    change({ catalog: promptCatalog() });
+    say('已载入本地代码中的模板，尚未发布。');
+  };
 
   function Body(): VNode {
     const disabled = actions.busy;
-    const forApp = form.kind === 'app';
     return (
       <form
         onSubmit={event => {
@@ -362,56 +215,7 @@ export function openReleaseCenter({ bridge, info, preview, onPublished }: Center
               : '本地保存不会推送给用户。只有核对并确认发布后，客户端才会收到更新提醒。'}
           </p>
         </header>
-        <div class="release-fields">
-          <Field label="更新类型">
-            <Select
-              name="kind"
-              value={form.kind}
-              options={KINDS}
-              disabled={disabled}
-              onChange={kind => {
-                prepared = null;
-                change({ kind, version: '', updateMode: 'optional' });
-              }}
-            />
-          </Field>
-          <Field label="发布版本号">
-            <input
-              class="input"
-              name="version"
-              required
-              maxLength={20}
-              placeholder="例如 1.3.0"
-              value={form.version}
-              disabled={disabled}
-              onInput={event => {
-                prepared = null;
-                change({ version: event.currentTarget.value, updateMode: 'optional' });
-              }}
-            />
-          </Field>
-          {forApp ? <AppFields disabled={disabled} /> : <PromptFields disabled={disabled} />}
-          <div class="whole">
-            <Field label="更新说明">
-              <textarea
-                class="input"
-                name="notes"
-                required
-                rows={5}
-                maxLength={10_000}
-                placeholder="写明新增功能、优化和修复，用户将直接看到这些内容。"
-                value={form.notes}
-                disabled={disabled}
-                onInput={event => change({ notes: event.currentTarget.value })}
-              />
-            </Field>
-          </div>
-          <p class="hint whole">
-            {forApp
-              ? '本窗口用于模拟客户端与提示词更新，保存草稿或预览不会发布真实版本。正式版本需完成构建、上传和线上验收。'
-              : '这里只更新提示词模板，不会更新注册、充值、权限等软件功能。包含9种画风与角色、场景、道具、分镜图、视频模板，用户安装后自行载入。'}
-          </p>
-        </div>
+        <ReleaseFields form={form} disabled={disabled} change={change} resetPrompts={resetPrompts} />
         <footer>
           <p class="hint">{cloudLine}</p>
           <p class="status" role="status">
