@@ -2,6 +2,7 @@ import type { Account } from './account/accounts.ts';
 import type { Model } from './video/catalog.ts';
 import type { Cloud } from './index.ts';
 import { addSampleCustomers } from './admin/sample-customers.ts';
+import { addSampleRelease } from './releases/sample.ts';
 import { addSampleInterfaces } from './editing/editing.ts';
 import { addSampleWorks } from './sample-works.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
@@ -149,6 +150,8 @@ export function addSamples(cloud: Cloud, works: boolean) {
         });
     }
   });
-  if (works) addSampleWorks(cloud);
-  if (works) addSampleCustomers(cloud);
+  if (!works) return;
+  addSampleWorks(cloud);
+  addSampleCustomers(cloud);
+  addSampleRelease(cloud);
 }

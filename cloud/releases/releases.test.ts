@@ -2,8 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { promptCatalog } from '../../app/rules/release-validation.ts';
+import { availableUpdates, promptCatalog } from '../../app/rules/release-validation.ts';
 import { DOWNLOAD_CDN, DOWNLOAD_SITE, packagePath } from '../../app/rules/releases.ts';
+import { createClock } from '../core/clock.ts';
 import { createCloud, type SimulatedCloud } from '../index.ts';
 import { client } from '../test-client.ts';
 
@@ -30,6 +31,16 @@ test('a release is published once, and only on top of what its author has seen',
   const feed = (await (await client(cloud)).get('/api/client-release')).body;
   expect(feed).toMatchObject({ revision: revision + 1, prompts: { version: '1.0.1' }, app: null });
   expect(feed.availableReleases).toEqual({ app: null, prompts: feed.prompts });
+});
+
+test('the sample world publishes new prompts once a newcomer has looked around', async () => {
+  const clock = createClock();
+  cloud = createCloud({ clock, sampleWorks: true });
+  const visitor = await client(cloud);
+  const feed = async () => (await visitor.get('/api/client-release')).body;
+  expect(await feed()).toMatchObject({ revision: 1, prompts: null });
+  clock.advance(20 * 60_000);
+  expect(availableUpdates(await feed(), '1.2.166')).toMatchObject([{ kind: 'prompts', compatible: true }]);
 });
 
 test('the files of a release come in parts from the cloud and from the download hosts', async () => {
