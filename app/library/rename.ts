@@ -3,7 +3,7 @@
  * only then the old names go: whenever the program is stopped in between, the catalog names files that exist.
  */
 import { randomUUID } from 'node:crypto';
-import { constants, copyFile, link, lstat, open, rename, rm, unlink } from 'node:fs/promises';
+import { constants, copyFile, link, lstat, open, rm, unlink } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { own, setOwn, stringOf } from '../rules/records.ts';
@@ -123,7 +123,7 @@ async function carryOut(
       // Another name of this very file is what a stopped rename left: it is taken up.
       const same = (await present(move.to, move.from)) === 'same';
       if (same && onlyLetters(move)) {
-        await rename(move.from, move.to);
+        await replaceFile(move.from, move.to);
         relettered.push(move);
       } else {
         if (!same) await addName(move.from, move.to);
@@ -142,7 +142,7 @@ async function carryOut(
       for (const move of dropped) await addName(move.to, move.from);
       if (recorded) await undo();
       for (const move of added.reverse()) await unlink(move.to);
-      for (const move of relettered) await rename(move.to, move.from);
+      for (const move of relettered) await replaceFile(move.to, move.from);
     } catch (cause) {
       throw new Failure('重命名未完成，原文件已保留，请勿移动文件并重试', { status: 500, cause });
     }

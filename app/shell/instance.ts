@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { openSync } from 'node:fs';
+import { openSync, statSync } from 'node:fs';
 import { chmod, mkdir, rm } from 'node:fs/promises';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
@@ -10,12 +10,16 @@ import { join } from 'node:path';
  * the name first, a deep folder is reached through a handle that stays open; on macOS each user has a temporary folder of his own.
  */
 function addressOf(userData: string, temp: string): string {
-  const name = createHash('sha256').update(userData).digest('hex').slice(0, 24);
-  if (process.platform === 'win32') return `\\\\.\\pipe\\davedu-${name}`;
+  const nameOf = (...facts: unknown[]) => createHash('sha256').update(facts.join()).digest('hex').slice(0, 24);
+  if (process.platform === 'win32') {
+    // All users share the pipes too. Only this one can see when the folder was made, so nobody else can work the name out.
+    const { ino, birthtimeNs } = statSync(userData, { bigint: true });
+    return `\\\\.\\pipe\\davedu-${nameOf(userData, ino, birthtimeNs)}`;
+  }
   const path = join(userData, 'instance.sock');
   if (Buffer.byteLength(path) < 100) return path;
   if (process.platform === 'linux') return `/proc/self/fd/${openSync(userData, 'r')}/instance.sock`;
-  return join(temp, `davedu-${name}.sock`);
+  return join(temp, `davedu-${nameOf(userData)}.sock`);
 }
 
 /**
