@@ -4,7 +4,7 @@ import { cp, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { windowsIcon } from './icon.ts';
-import { NAME, NOTICES } from './program.ts';
+import { CODE, NAME, NOTICES } from './program.ts';
 
 /** Small enough that a new version number costs little, large enough to be compressed well. */
 const PIECE = 1 << 20;
@@ -39,7 +39,7 @@ export async function makeInstaller({ program, version, output, quick }: Install
       pieces.push(`File "/oname=piece" "${piece}"\nCall addPiece\n`);
     }
     const [icon, list] = [join(scratch, 'icon.ico'), join(scratch, 'pieces.nsh')];
-    await writeFile(icon, await windowsIcon(await readFile(join(program, 'resources/app/icon.png'))));
+    await writeFile(icon, await windowsIcon(await readFile(join(program, CODE, 'icon.png'))));
     await writeFile(list, pieces.join(''));
     await mkdir(join(output, '..'), { recursive: true });
     const settings = {

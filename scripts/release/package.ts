@@ -5,7 +5,7 @@ import { type UpdateMode, UPDATE_PATHS } from '../../app/rules/releases.ts';
 import { makeInstaller } from './installer.ts';
 import { makeKey, readSigner } from './keys.ts';
 import { publishPages } from './pages.ts';
-import { makeProgram, NAME, VERSION, WINDOWS } from './program.ts';
+import { CODE, makeProgram, NAME, VERSION, WINDOWS } from './program.ts';
 import { publishInstaller } from './publish.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -45,7 +45,7 @@ async function release(): Promise<void> {
     if (published?.runtime !== manifest.runtime) {
       throw new Error('More than the pages has changed since the last release, so no installed program would take them.');
     }
-    await publishPages(program, manifest, webRoot);
+    await publishPages(join(program, CODE), manifest, webRoot);
     console.log(`The pages are signed and lie in ${webRoot}`);
     return;
   }
@@ -60,7 +60,7 @@ async function release(): Promise<void> {
     updateMode: values.mode as UpdateMode,
     downloadOrigin: values['download-origin'],
   });
-  await publishPages(program, manifest, webRoot);
+  await publishPages(join(program, CODE), manifest, webRoot);
   const { size } = await stat(installer);
   console.log(`\n${NAME} ${version}: ${installer}, ${mebibytes(size)}`);
   for (const { baseVersion, bytes, downloadBytes } of published.deltas ?? []) {

@@ -14,7 +14,7 @@ import { type PageBundleManifest, UPDATE_PATHS } from '../../app/rules/releases.
 import type { Signer } from './keys.ts';
 
 /** Signs the page folder `ui` of a built program for exactly that program, and leaves the manifest in it. */
-export async function signPages(program: string, key: Signer, shell = process.version): Promise<PageBundleManifest> {
+export async function signPages(program: string, key: Signer): Promise<PageBundleManifest> {
   const folder = join(program, 'ui');
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const names = entries
@@ -31,7 +31,7 @@ export async function signPages(program: string, key: Signer, shell = process.ve
     const bytes = await readFile(join(folder, name));
     files[name] = { sha256: hash(bytes), size: bytes.length };
   }
-  const content = { schema: 1 as const, runtime: await runtimeFingerprint(program, shell), files };
+  const content = { schema: 1 as const, runtime: await runtimeFingerprint(program, process.version), files };
   const manifest = validateManifest({ ...content, id: contentId(content) });
   const signed = { ...manifest, signature: key.sign(issuedAt => signingBytes(manifest, issuedAt)) };
   await writeFile(join(folder, BUNDLED_MANIFEST), JSON.stringify(signed));
