@@ -2,8 +2,8 @@
 import { onPageEvent } from '../../rules/events.ts';
 import { inView } from '../kit/page/visible.ts';
 import { refreshCredits } from './account/credits.ts';
-import { loadDerodoModels } from './models/loading.ts';
 import { authState } from './account/state.ts';
+import { loadDerodoModels } from './models/loading.ts';
 import { submissionQueue } from './submit/state.ts';
 
 const GAP_MS = 15_000;

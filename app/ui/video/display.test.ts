@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { authState } from './account/state.ts';
+import { assetLibrary } from './assets/state.ts';
 import {
   bindCoverImageFallback,
   bindImageFallback,
@@ -7,8 +9,6 @@ import {
   displayImageSources,
   referenceLibraryPreviewUrl,
 } from './display.ts';
-import { authState } from './account/state.ts';
-import { assetLibrary } from './assets/state.ts';
 
 const HERE = 'https://cloud.test';
 const relayed = (address: string) => `${HERE}/api/derodo-download?url=${encodeURIComponent(address)}&media=image&inline=1`;

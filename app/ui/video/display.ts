@@ -5,11 +5,11 @@ import { resourceOf } from '../../rules/cloud-paths.ts';
 import { messageOf } from '../../rules/failure.ts';
 import { isObject } from '../../rules/records.ts';
 import { copyText } from '../kit/copy.ts';
-import { assetMediaType } from './assets/helpers.ts';
 import { authState } from './account/state.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled } from './tasks/project-scope.ts';
-import { toast } from './status-line.ts';
+import { assetMediaType } from './assets/helpers.ts';
 import { assetLibrary } from './assets/state.ts';
+import { toast } from './status-line.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from './tasks/project-scope.ts';
 
 const words = (text: string) => text.split(/\s+/);
 export const DISPLAY_IMAGE_KEYS = words(`url src preview previewUrl preview_url localPreview local_preview dataUrl data_url

@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { apiUrl, localServerUrl, selectedServer } from './configuration.ts';
 import { clientId } from './ids.ts';
-import { generationIdempotencyKey } from './tasks/keys.ts';
 import { storageSet } from './storage.ts';
+import { generationIdempotencyKey } from './tasks/keys.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();

@@ -1,10 +1,10 @@
 // The video page. Everything below runs at once and in this order: other scripts look for what is published, and the workspace
 // shows the page as soon as it stands.
 import { installDisclaimer } from '../kit/account/disclaimer.tsx';
-import { installBackdrop } from '../kit/page/page-chrome.tsx';
-import { installProjects, mountProjects } from '../kit/projects/index.ts';
 import { installRecharge } from '../kit/account/recharge/index.tsx';
 import { installRewardDevice } from '../kit/account/reward-device.ts';
+import { installBackdrop } from '../kit/page/page-chrome.tsx';
+import { installProjects, mountProjects } from '../kit/projects/index.ts';
 import { publishInvitation } from './account/invitation.ts';
 import { followAdminChanges } from './admin-changes.ts';
 import { followAssetChanges } from './assets/store.ts';
@@ -13,16 +13,16 @@ import { installTextTab } from './assets/text-tabs/texts.tsx';
 import { installBatchRunner } from './batch/index.ts';
 import { followProjectChanges } from './composer/project-draft.ts';
 import { installLegacyImport } from './legacy-import/index.tsx';
+import { bindDialogs } from './modals.ts';
 import { drawPage } from './page.tsx';
 import { installPlayer } from './player/player.tsx';
 import { publishVideoPage } from './published.ts';
-import { answerRestarts } from './restart.ts';
+import { answerPageUpdates, answerRestarts } from './restart.ts';
 import { installAnnouncements } from './services/announcement.tsx';
 import { installCustomerService } from './services/contact.tsx';
-import { answerPageUpdates, bindPageWork } from './services/page-hooks.ts';
-import { bindDialogs } from './services/modals.ts';
 import { installServices } from './services/install.ts';
 import { init, startFailed } from './start.ts';
+import { followServerTaskHistory } from './tasks/history-sync.ts';
 import { installVersions } from './versions/index.ts';
 
 /** Links of older versions named a batch and its project; they lead to the composer of whatever project is open. */
@@ -56,7 +56,7 @@ installAnnouncements();
 publishInvitation();
 
 bindDialogs();
-bindPageWork();
+followServerTaskHistory();
 followAdminChanges();
 followAssetChanges();
 followProjectChanges();

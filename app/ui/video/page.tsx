@@ -4,7 +4,7 @@ import './page.css';
 import { render, type VNode } from 'preact';
 import { Button } from '../kit/design/button.tsx';
 import { openPage } from '../kit/page/frame-client.ts';
-import { SignInDialog, bindAccountUi } from './account/dialog.tsx';
+import { bindAccountUi, SignInDialog } from './account/dialog.tsx';
 import { openConfigModal } from './account/mode.ts';
 import { placeLibrary } from './assets/index.ts';
 import { AssetPreviewDialog } from './assets/panel.tsx';

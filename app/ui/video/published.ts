@@ -1,27 +1,27 @@
 // What other frames and scripts of the program find by name on this page's window. Everything else is a module export.
-import type { DaveduProjectTasks } from '../kit/contracts/video.ts';
-import { publish } from '../kit/publish.ts';
 import { taskPresentation } from '../../rules/task-presentation.ts';
-import { RozudovuMedia } from '../kit/media/media-compat.ts';
-import { renderTasks } from './list/list.tsx';
-import { removeSingleProjectTask } from './list/clearing.ts';
 import { DaveduVideoModelChoices } from '../../rules/video-model-choices.ts';
-import { DaveduVideoModelPicker } from './models/picker.tsx';
+import type { DaveduProjectTasks } from '../kit/contracts/video.ts';
+import { RozudovuMedia } from '../kit/media/media-compat.ts';
+import { publish } from '../kit/publish.ts';
 import { authState } from './account/state.ts';
 import { assetLibrary } from './assets/state.ts';
 import { composer } from './composer/content.ts';
 import { projectEditor } from './composer/drafts.ts';
+import { removeSingleProjectTask } from './list/clearing.ts';
+import { renderTasks } from './list/list.tsx';
+import { DaveduVideoModelPicker } from './models/picker.tsx';
 import { videoModels } from './models/state.ts';
 import { editedTask } from './player/edited-task.ts';
 import type { Store } from './store.ts';
+import { regenerateTask } from './submit/regeneration.ts';
 import { submissionQueue } from './submit/state.ts';
-import { taskSelection } from './tasks/selection.ts';
 import { persistTaskList } from './tasks/entries.ts';
+import { taskList } from './tasks/list.ts';
 import { currentProjectTasks } from './tasks/project-scope.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from './tasks/record.ts';
 import { DaveduTaskRecordStore } from './tasks/record-store.ts';
-import { regenerateTask } from './submit/regeneration.ts';
-import { taskList } from './tasks/list.ts';
+import { taskSelection } from './tasks/selection.ts';
 
 const STORES = { taskList, taskSelection, submissionQueue, composer, projectEditor, videoModels, assetLibrary, editedTask };
 type Stores = typeof STORES;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { api, derodoRequest, requestJson } from './request.ts';
-import { configuredServerList, pageConfiguration } from './configuration.ts';
 import { authState } from './account/state.ts';
+import { configuredServerList, pageConfiguration } from './configuration.ts';
+import { api, derodoRequest, requestJson } from './request.ts';
 import { isDerodoSubmissionTimeout } from './submit/submission.ts';
 
 // The conversion itself needs a real browser.

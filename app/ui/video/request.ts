@@ -7,11 +7,11 @@ import { objectOf, stringOf } from '../../rules/records.ts';
 import { taskId } from '../../rules/task-reply.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
 import { RequestFailure, request } from '../kit/request.ts';
-import { VideoFailure } from './failure.ts';
-import { selectedDerodoModel } from './models/chosen.ts';
-import { apiUrl, localServerUrl, FIXED_BACKEND_BASE, pageConfiguration } from './configuration.ts';
 import { authState } from './account/state.ts';
+import { apiUrl, FIXED_BACKEND_BASE, localServerUrl, pageConfiguration } from './configuration.ts';
+import { VideoFailure } from './failure.ts';
 import { clientId } from './ids.ts';
+import { selectedDerodoModel } from './models/chosen.ts';
 import { checkUploadedReferenceMedia, uploadedAddress } from './submit/reference-read.ts';
 
 export function isPlainObject(value: unknown): value is Record<string, unknown> {

@@ -1,11 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
-import { answerRestarts } from './restart.ts';
-import { answerPageUpdates } from './services/page-hooks.ts';
 import { authState } from './account/state.ts';
-import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
-import { taskList } from './tasks/list.ts';
 import { composer } from './composer/content.ts';
 import { projectEditor } from './composer/drafts.ts';
+import { answerPageUpdates, answerRestarts } from './restart.ts';
+import { taskList } from './tasks/list.ts';
+import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
 
 const task = (status: VideoTaskRecord['status']) => ({ status }) as VideoTaskRecord;
 

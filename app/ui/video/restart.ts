@@ -1,16 +1,16 @@
 // What this page has to finish or save before the program may restart for an update. A refusal says what to do first.
 import { Failure } from '../../rules/failure.ts';
 import type { RestartOptions } from '../kit/contracts/page.ts';
-import { onRestart } from '../kit/page/restart.ts';
-import { saveProjectEditorDraft } from './composer/project-draft.ts';
+import { onPageUpdate, onRestart } from '../kit/page/restart.ts';
 import { authState } from './account/state.ts';
+import { assetLibrary } from './assets/state.ts';
+import { composer } from './composer/content.ts';
+import { projectEditor } from './composer/drafts.ts';
+import { saveProjectEditorDraft } from './composer/project-draft.ts';
 import { editor } from './elements.ts';
+import { submissionQueue } from './submit/state.ts';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
 import { taskList } from './tasks/list.ts';
-import { submissionQueue } from './submit/state.ts';
-import { composer } from './composer/content.ts';
-import { assetLibrary } from './assets/state.ts';
-import { projectEditor } from './composer/drafts.ts';
 
 const QUIET_VIEWS = new Set(['home', 'generate', 'projects']);
 
@@ -59,3 +59,21 @@ async function mayRestart({ discardUnsaved }: RestartOptions): Promise<true> {
 }
 
 export const answerRestarts = (): void => void onRestart(mayRestart);
+
+// ---- Quiet reload of the pages
+
+const ENDED = new Set(['succeed', 'succeeded', 'failed', 'submit_failed', 'cancelled']);
+
+/** Only a page on which nothing is begun and nothing runs may be reloaded without a word. */
+const isIdle = (): boolean =>
+  document.body.dataset.studioView === 'home' &&
+  !submissionQueue.isGenerating &&
+  !composer.images.length &&
+  !composer.referenceMedia.length &&
+  !editor()?.textContent?.trim() &&
+  taskList.tasks.every(task => ENDED.has(String(task.status))) &&
+  !taskList.taskClearInFlight &&
+  !taskList.taskRestoreBatchRunning &&
+  !assetLibrary.assetMutationBusy;
+
+export const answerPageUpdates = (): void => onPageUpdate(isIdle);

@@ -1,6 +1,6 @@
 // The line under the composer that says what just happened.
-import { escapeHtml as escaped } from '../../rules/text.ts';
 import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
+import { escapeHtml as escaped } from '../../rules/text.ts';
 import { $ } from './elements.ts';
 
 function show(text: string, colour: string): void {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
 import { SAMPLE_PASSWORD } from '../../../../cloud/account/accounts.ts';
+import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
 import { client } from '../../../../cloud/test-client.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 

@@ -1,11 +1,11 @@
 // Who is signed in, asked at the start. Only the cloud's own word counts: no network, a full service or a strange answer never
 // signs anybody out, so this goes on asking until it knows.
 import { Failure } from '../../../rules/failure.ts';
-import { refreshCredits } from './credits.ts';
 import { element } from '../elements.ts';
-import { authState, type SignedInUser, hasUnlimitedCredits } from './state.ts';
+import { refreshCredits } from './credits.ts';
 import { authRequest } from './request.ts';
 import { setAuthGateLocked } from './sign-in.ts';
+import { authState, hasUnlimitedCredits, type SignedInUser } from './state.ts';
 
 export const AUTH_BOOTSTRAP_TIMEOUT_MS = 15_000;
 

@@ -1,7 +1,7 @@
 // The account's balance and sign-in state as the page shows them.
 import { money, moneyText } from '../../../rules/prices.ts';
-import { authRequest } from './request.ts';
 import { $ } from '../elements.ts';
+import { authRequest } from './request.ts';
 import { authState, hasUnlimitedCredits } from './state.ts';
 
 const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);

@@ -6,14 +6,14 @@ import { pageEvent } from '../../../rules/events.ts';
 import { money } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
-import { renderLoginStatus } from './credits.ts';
 import { element } from '../elements.ts';
-import { closeModal } from '../services/modals.ts';
-import { authState, hasUnlimitedCredits } from './state.ts';
+import { closeModal } from '../modals.ts';
+import { renderLoginStatus } from './credits.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
 import { type AuthMode, currentMode, empty, form, write } from './form.ts';
-import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
 import { setAuthMode } from './mode.ts';
+import { logoutAuth, submitAuthFormEvent } from './sign-in.ts';
+import { authState, hasUnlimitedCredits } from './state.ts';
 
 const SUBMITS: Record<AuthMode, string> = { login: '登录', register: '注册账号', forgot: '重置密码', reset: '保存新密码' };
 const HEADINGS: Record<AuthMode, string> = {

@@ -1,9 +1,9 @@
 // Codes by e-mail, for a registration and for a forgotten password. The countdown holds whatever comes of a request: the cloud
 // counts it, and a second press would only be refused.
 import { messageOf } from '../../../rules/failure.ts';
+import { currentMode, emailTyped, focusField, form, isEmail, showConfigMsg, typed } from './form.ts';
 import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
 import { authState } from './state.ts';
-import { showConfigMsg, currentMode, emailTyped, form, isEmail, typed, focusField } from './form.ts';
 
 const WAIT_SECONDS = 60;
 let ticker: ReturnType<typeof setInterval> | undefined;

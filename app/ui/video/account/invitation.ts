@@ -1,11 +1,11 @@
 // An invitation link opens the registration with its code already in place. An account that exists can't be invited any more.
 import { isInvitationCode } from '../../../rules/invitation.ts';
-import { publish } from '../../kit/publish.ts';
 import type { DaveduInvitation } from '../../kit/contracts/bridges.ts';
 import { desktop } from '../../kit/desktop.ts';
-import { authState } from './state.ts';
-import { openConfigModal, setAuthMode } from './mode.ts';
+import { publish } from '../../kit/publish.ts';
 import { form, write } from './form.ts';
+import { openConfigModal, setAuthMode } from './mode.ts';
+import { authState } from './state.ts';
 
 type Outcome = 'invalid' | 'signed-in' | 'retained' | 'register';
 

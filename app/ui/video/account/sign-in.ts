@@ -1,39 +1,39 @@
 // Signing in and out. A submission runs once at a time, and whatever its outcome is, the user is told what is certain: a
 // registration or a new password may have arrived although no answer came.
-import { Failure, messageOf } from '../../../rules/failure.ts';
-import { RequestFailure } from '../../kit/request.ts';
 import { pageEvent } from '../../../rules/events.ts';
-import { clear as clearMedia } from '../../kit/media/media-compat.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
+import { clear as clearMedia } from '../../kit/media/media-compat.ts';
 import { restoreTheme } from '../../kit/page/theme.ts';
-import { refreshCredits } from './credits.ts';
-import { clearUserVideoHistoryState } from '../history/history.ts';
-import { loadAssets, forgetAssets } from '../assets/store.ts';
+import { RequestFailure } from '../../kit/request.ts';
+import { forgetAssets, loadAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
+import { clearUserVideoHistoryState } from '../history/history.ts';
+import { closeModal } from '../modals.ts';
 import { loadDerodoModels } from '../models/loading.ts';
 import { maybeShowAnnouncement } from '../services/announcement.tsx';
-import { closeModal } from '../services/modals.ts';
-import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
-import { authState, type SignedInUser } from './state.ts';
+import { switchTaskStateForAuth } from '../tasks/account-change.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { taskStorageKey } from '../tasks/keys.ts';
-import { switchTaskStateForAuth } from '../tasks/account-change.ts';
-import { disclaimerRead, openConfigModal } from './mode.ts';
+import { taskList } from '../tasks/list.ts';
+import { refreshCredits } from './credits.ts';
 import {
-  showConfigMsg,
   type AuthMode,
   currentMode,
   emailTyped,
   empty,
+  focusField,
   form,
   isEmail,
+  setMode,
+  showConfigMsg,
   typed,
   write,
-  focusField,
-  setMode,
 } from './form.ts';
 import { forgetInvitation } from './invitation.ts';
-import { taskList } from '../tasks/list.ts';
+import { disclaimerRead, openConfigModal } from './mode.ts';
+import { AUTH_MUTATION_TIMEOUT_MS, authRequest } from './request.ts';
+import { authState, type SignedInUser } from './state.ts';
 
 const CLOSES_AFTER_MS = 700;
 

@@ -4,10 +4,10 @@ import { messageOf } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { capture } from '../../kit/scope.ts';
-import { apiAccessAllowed, signedInName } from '../account/state.ts';
 import { authRequest } from '../account/request.ts';
-import { writeClipboard } from '../display.ts';
+import { apiAccessAllowed, signedInName } from '../account/state.ts';
 import { localServerUrl } from '../configuration.ts';
+import { writeClipboard } from '../display.ts';
 import { KeptKeyValues } from './kept-values.ts';
 
 export interface ApiKey {

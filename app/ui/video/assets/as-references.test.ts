@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { attachSavedPromptAssets, autoUploadAssetsFromPrompt, uploadAssetsToMediaList } from './as-references.ts';
-import { assetToFile, extensionFromMimeType } from './asset-file.ts';
-import { asset, project, testLibrary } from './test-library.ts';
 import { composer } from '../composer/content.ts';
 import { editor } from '../elements.ts';
+import { attachSavedPromptAssets, autoUploadAssetsFromPrompt, uploadAssetsToMediaList } from './as-references.ts';
+import { assetToFile, extensionFromMimeType } from './asset-file.ts';
 import { assetLibrary } from './state.ts';
+import { asset, project, testLibrary } from './test-library.ts';
 
 const sent = vi.hoisted(() => vi.fn());
 vi.mock('../request.ts', async original => ({ ...(await original<object>()), api: sent }));

@@ -4,18 +4,19 @@ import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { isId } from '../../../rules/records.ts';
 import { capture } from '../../kit/scope.ts';
+import { signedInName } from '../account/state.ts';
+import { composer } from '../composer/content.ts';
 import { type ImageUploadOptions, uploadFiles, uploadFilesToImageList } from '../composer/image-uploads.ts';
 import { exportPrompt } from '../composer/prompt-text.ts';
-import { api } from '../request.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
 import { uid } from '../ids.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { api } from '../request.ts';
 import { setStatus } from '../status-line.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileStem, isReferenceLibraryAsset, isSaved } from './helpers.ts';
-import { assetDbGetAll, assetProjectId, signedInUser } from './store.ts';
-import { composer } from '../composer/content.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
+import { assetDbGetAll, assetProjectId } from './store.ts';
 
 export interface ReferenceOptions {
   /** Turns false when nobody wants the references any more. */
@@ -83,7 +84,7 @@ export function attachSavedPromptAssets(assets: readonly PageAsset[], options: R
       url,
       preview: url,
       librarySourceUrl: url,
-      sourceImageOwner: signedInUser(),
+      sourceImageOwner: signedInName(),
       status: 'ok',
       libraryReference: true,
     } as const;
@@ -139,7 +140,7 @@ export async function uploadAssetsToMediaList(
 ): Promise<{ total: number; success: number; failed: number }> {
   const { isCurrent = always, targetMedia, automationContextId = '', renderFn, signal } = options;
   const list = () => targetMedia ?? composer.referenceMedia;
-  const project = capture(signedInUser, assetProjectId);
+  const project = capture(signedInName, assetProjectId);
   // What stands in the composer ends its upload there, however often the user types on.
   const isWanted = () => (targetMedia ? isCurrent() : project.current());
   const wanted = assets.flatMap(asset => {
@@ -159,7 +160,7 @@ export async function uploadAssetsToMediaList(
       id: uid(),
       assetId: asset.id,
       librarySourceUrl: asset.dataUrl ?? '',
-      sourceImageOwner: signedInUser(),
+      sourceImageOwner: signedInName(),
       automationContextId,
       type,
       name: asset.name,
@@ -221,7 +222,7 @@ export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
 const nameOf = (asset: PageAsset) => asset.name || fileStem(asset.originalName ?? '') || '资产';
 
 export async function autoUploadAssetsFromPrompt(generation = scan): Promise<PageAsset[]> {
-  const scope = capture(signedInUser, assetProjectId);
+  const scope = capture(signedInName, assetProjectId);
   const isCurrent = () => !composer.batchComposerDraft && scan === generation && scope.current();
   if (!isCurrent()) return [];
   if (!assetLibrary.assets.length) {

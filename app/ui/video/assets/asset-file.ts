@@ -2,8 +2,8 @@
 import { fromBase64 } from '../../../rules/bytes.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
-import type { PageAsset } from './state.ts';
 import { assetMediaType, isSaved } from './helpers.ts';
+import type { PageAsset } from './state.ts';
 
 const READ_MS = 60_000;
 const USUAL_TYPES = { video: 'video/mp4', audio: 'audio/mpeg', image: 'image/png' } as const;

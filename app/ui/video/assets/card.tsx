@@ -5,10 +5,10 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { VideoThumbnails } from '../../kit/media/video-posters.ts';
+import { signedInName } from '../account/state.ts';
 import { bindImageFallback } from '../display.ts';
-import type { PageAsset } from './state.ts';
 import { assetMediaType } from './helpers.ts';
-import { signedInUser } from './store.ts';
+import type { PageAsset } from './state.ts';
 import { assetThumbnailCache, thumbnailSource } from './thumbnails.ts';
 
 /** Where an asset can be seen or heard in full. */
@@ -62,7 +62,7 @@ function Player({ asset, type }: { asset: PageAsset; type: 'audio' | 'video' }):
     const element = player.current;
     if (!element) return undefined;
     if (type === 'video') {
-      posters ??= new VideoThumbnails(signedInUser);
+      posters ??= new VideoThumbnails(signedInName);
       posters.add(element, source, () => undefined);
     }
     return () => {

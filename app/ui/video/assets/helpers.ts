@@ -4,7 +4,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
 import { $ } from '../elements.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
 
 // ---- Names
 

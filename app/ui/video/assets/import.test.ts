@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { addAssetsFromFiles } from './import.ts';
 import { deleteSelectedAssets } from './removal.ts';
-import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
 import { assetLibrary } from './state.ts';
+import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
 
 const asked = vi.hoisted(() => vi.fn(async () => true));
 vi.mock('../../kit/site-dialogs.tsx', () => ({ siteConfirm: asked }));

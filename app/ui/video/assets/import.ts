@@ -4,7 +4,6 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pathOf, sortFilesByPath } from '../composer/dropped-files.ts';
 import { mediaTypeForFile } from '../composer/helpers.ts';
-import { type AssetBatchItem, type AssetBatchReport, type PageAsset, assetLibrary } from './state.ts';
 import { uid } from '../ids.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
@@ -18,6 +17,7 @@ import {
   isAssetFile,
   makeUniqueName,
 } from './helpers.ts';
+import { type AssetBatchItem, type AssetBatchReport, assetLibrary, type PageAsset } from './state.ts';
 import { assetDbGetAll, assetDbPut, assetMsg, type Guard, releaseFile, runAssetMutation } from './store.ts';
 import { seedAssetThumbnail } from './thumbnails.ts';
 

@@ -2,8 +2,8 @@
 import { addAssetsFromFiles } from './import.ts';
 import { createReferenceLibraryCore } from './panel.tsx';
 import { deleteSelectedAssets } from './removal.ts';
-import { assetDbPut, loadAssets, runAssetMutation } from './store.ts';
 import { assetLibrary } from './state.ts';
+import { assetDbPut, loadAssets, runAssetMutation } from './store.ts';
 
 export const { bindAssetLibraryUi, renderAssetLibrary, placeLibrary } = createReferenceLibraryCore({
   mutate: runAssetMutation,

@@ -3,15 +3,14 @@
 import './assets.css';
 import { render, type VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
-import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Button } from '../../kit/design/button.tsx';
+import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { collectDataTransferFiles } from '../composer/dropped-files.ts';
 import { markDragOver } from '../composer/editor.ts';
 import { element } from '../elements.ts';
-import { closeModal } from '../services/modals.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
+import { closeModal } from '../modals.ts';
 import { AssetCard, assetPreviewSrc, type CardActions } from './card.tsx';
 import {
   type AssetMediaType,
@@ -36,6 +35,7 @@ import {
   openAssetPreview,
   setAssetSelected,
 } from './selection.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
 import { assetListState, assetMsg, type Guard, libraryTypeAssets, libraryTypeCounts } from './store.ts';
 import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
 import { LibraryView, TYPE_WORDS } from './view.tsx';

@@ -2,9 +2,9 @@
 // the list and selected, for another try.
 import { type Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
-import { type PageAsset, assetLibrary } from './state.ts';
-import { fallbackAssetList, assetLibraryFilter, writeFallbackAssets, isSaved } from './helpers.ts';
+import { assetLibraryFilter, fallbackAssetList, isSaved, writeFallbackAssets } from './helpers.ts';
 import { MEDIA_TYPE_LABELS } from './import.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
 import { assetDbDelete, assetMsg, forgetCopies, type Guard, libraryTypeAssets, releaseFile, runAssetMutation } from './store.ts';
 
 type Labelled = keyof typeof MEDIA_TYPE_LABELS;

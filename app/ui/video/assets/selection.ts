@@ -2,16 +2,17 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { capture } from '../../kit/scope.ts';
+import { signedInName } from '../account/state.ts';
 import { bindImageFallback } from '../display.ts';
-import { loadAssets, assetDbPut, assetMsg, assetProjectId, signedInUser } from './store.ts';
 import { element } from '../elements.ts';
-import { openModal } from '../services/modals.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
 import { uid } from '../ids.ts';
+import { openModal } from '../modals.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileToDataUrl, makeUniqueAssetName } from './helpers.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
+import { assetDbPut, assetMsg, assetProjectId, loadAssets } from './store.ts';
 
 // ---- Choosing
 
@@ -116,7 +117,7 @@ export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset 
   if (assetMediaType(source) !== 'image' || source.pendingUpload || duplicating) return undefined;
   if (projectWorkspaceEnabled() && source.projectId !== window.DaveduProjects?.requireCurrent().id)
     throw new Failure('请打开素材所属项目后复制');
-  const scope = capture(signedInUser, assetProjectId);
+  const scope = capture(signedInName, assetProjectId);
   const isCurrent = () => scope.current() && Boolean(listed(source.id));
   duplicating = true;
   assetLibrary.changed();
@@ -178,10 +179,10 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
   if (!asset || !name || name === asset.name) return assetLibrary.changed();
   asset.name = name;
   assetLibrary.changed();
-  const user = signedInUser();
+  const user = signedInName();
   try {
     await oneAfterAnother(async () => {
-      if (signedInUser() !== user) return;
+      if (signedInName() !== user) return;
       const current = Object.assign(listed(id) ?? asset, { name, updatedAt: Date.now() });
       await assetDbPut(current);
       // The list may have been read anew meanwhile, with what was there before.

@@ -3,7 +3,7 @@ import { databases } from '../../../rules/databases.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../../kit/database.ts';
 import { writeFallbackAssets } from './helpers.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
 import { assetDbDelete, assetDbGetAll, assetDbPut, libraryTypeAssets, loadAssets, runAssetMutation } from './store.ts';
 import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
 

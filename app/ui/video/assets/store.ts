@@ -2,17 +2,18 @@
 // truth and this page adds what it couldn't save yet; without one, the records live in the page's own object database, and in the
 // key-value store while that can't be used. One change runs at a time, and a read that something has overtaken changes nothing.
 import { databases } from '../../../rules/databases.ts';
+import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { publicNoticeText } from '../../../rules/notice.ts';
+import { storedKeys } from '../../../rules/stored-keys.ts';
 import { isAutomationId } from '../../kit/assets/automation-projects.ts';
+import { announceLibraryChange, onLibraryChange } from '../../kit/assets/library-signal.ts';
 import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { database } from '../../kit/database.ts';
-import { stored } from '../../kit/stored.ts';
-import { announceLibraryChange, onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { capture } from '../../kit/scope.ts';
+import { stored } from '../../kit/stored.ts';
+import { signedInName } from '../account/state.ts';
 import { element } from '../elements.ts';
-import { authState } from '../account/state.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import {
   type AssetMediaType,
@@ -23,17 +24,15 @@ import {
   fallbackAssetDelete,
   fallbackAssetList,
   isReferenceLibraryAsset,
+  isSaved,
   normalizeAssetForStorage,
   writeFallbackAssets,
-  isSaved,
 } from './helpers.ts';
-import { onPageEvent } from '../../../rules/events.ts';
-import { storedKeys } from '../../../rules/stored-keys.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
 
 const KINDS = new Set(['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video']);
 const isLoaded = ({ kind }: PageAsset) => KINDS.has(String(kind));
 
-export const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
 export const assetProjectId = (): string => currentGenerationProjectId();
 /** Which assets belong to the open project; asked once for a whole list. */
 function inProject(): (asset: PageAsset) => boolean {
@@ -139,7 +138,7 @@ async function readPageRecords(): Promise<PageAsset[]> {
 }
 
 async function readLibrary(library: RozudovuLibrary, options: LibraryListOptions): Promise<PageAsset[]> {
-  const user = signedInUser();
+  const user = signedInName();
   library.setOwner(user);
   const byProject = projectWorkspaceEnabled();
   const projectId = assetProjectId();
@@ -171,7 +170,7 @@ export function releaseFile(asset: PageAsset): void {
 }
 
 async function saveInLibrary(library: RozudovuLibrary, asset: PageAsset): Promise<void> {
-  const user = signedInUser();
+  const user = signedInName();
   library.setOwner(user);
   asset.kind ||= 'reference';
   if (!user) throw new Failure('请先登录');
@@ -212,7 +211,7 @@ export async function assetDbPut(asset: PageAsset): Promise<void> {
 export async function assetDbDelete(id: string): Promise<void> {
   const library = window.rozudovuLibrary;
   if (library) {
-    library.setOwner(signedInUser());
+    library.setOwner(signedInName());
     const loaded = assetLibrary.assets.find(asset => asset.id === id);
     if (loaded && isSaved(loaded)) await library.remove(id);
     await library.discardPending(id);
@@ -234,7 +233,7 @@ export async function assetDbClear(): Promise<void> {
 
 // ---- The page's list
 
-const captureScope = () => capture(signedInUser, assetProjectId);
+const captureScope = () => capture(signedInName, assetProjectId);
 
 /** Whose list the page holds, and how reading it went: an empty list says nothing before it was read. */
 let lastRead: { scope: ReturnType<typeof captureScope>; failure: string } | null = null;
@@ -245,7 +244,7 @@ export const assetListState = (): 'reading' | 'read' | 'failed' =>
 const time = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : Date.parse(String(value)) || 0);
 
 function showList(delivered: readonly PageAsset[]): void {
-  const user = signedInUser();
+  const user = signedInName();
   const unconfirmed = assetLibrary.assets.filter(asset => asset.pendingUpload && asset.sourceImageOwner === user);
   const list = new Map([...unconfirmed, ...delivered].map(asset => [asset.id, asset]));
   for (const asset of unconfirmed) if (list.get(asset.id) !== asset) releaseFile(asset);

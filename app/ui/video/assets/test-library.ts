@@ -2,8 +2,8 @@
 import { vi } from 'vitest';
 import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';
-import { type PageAsset, assetLibrary } from './state.ts';
 import { composer } from '../composer/content.ts';
+import { assetLibrary, type PageAsset } from './state.ts';
 
 export interface TestLibrary {
   stored: Map<string, LibraryAsset>;

@@ -9,8 +9,8 @@ import { pool, shared } from '../../../rules/queue.ts';
 import { isId } from '../../../rules/records.ts';
 import { database } from '../../kit/database.ts';
 import { shrink } from '../../kit/media/picture.ts';
+import { signedInName } from '../account/state.ts';
 import type { PageAsset } from './state.ts';
-import { signedInUser } from './store.ts';
 
 /** Room for all pictures of a large project, in memory as on the disk. */
 const MOST = { previews: 1200, bytes: 20 * 1024 * 1024 };
@@ -271,10 +271,10 @@ export class AssetThumbnails {
 let cache: { user: string; thumbnails: AssetThumbnails } | undefined;
 
 export function assetThumbnailCache(): AssetThumbnails | undefined {
-  const user = signedInUser();
+  const user = signedInName();
   if (cache?.user !== user) {
     cache?.thumbnails.dispose();
-    cache = user ? { user, thumbnails: new AssetThumbnails(() => (signedInUser() === user ? user : '')) } : undefined;
+    cache = user ? { user, thumbnails: new AssetThumbnails(() => (signedInName() === user ? user : '')) } : undefined;
   }
   return cache?.thumbnails;
 }

@@ -3,8 +3,10 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { pause } from '../../../rules/waits.ts';
 import type { VideoServiceModel } from '../../kit/contracts/video.ts';
-import { assetListState, loadAssets, signedInUser } from '../assets/store.ts';
-import { type PageAsset, assetLibrary } from '../assets/state.ts';
+import { signedInName } from '../account/state.ts';
+import { assetLibrary, type PageAsset } from '../assets/state.ts';
+import { assetListState, loadAssets } from '../assets/store.ts';
+import { projectEditor } from '../composer/drafts.ts';
 import { currentGenerationProjectId } from '../tasks/project-scope.ts';
 import { ensureStoredTaskIndex, restoreUnsentTasks } from '../tasks/restore.ts';
 import { PlanCache } from './planning/plan-cache.ts';
@@ -12,7 +14,6 @@ import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
 import { attemptsOf } from './records/page-tasks.ts';
 import { readControl, StoredBatch } from './records/store.ts';
-import { projectEditor } from '../composer/drafts.ts';
 
 export interface BatchNotice {
   text: string;
@@ -42,7 +43,7 @@ export class BatchSession {
   /** The batch, as long as it is the signed-in account's and the open project's. */
   get current(): BatchRecord | undefined {
     const { batch } = this;
-    return batch?.owner === signedInUser() && batch.projectId === currentGenerationProjectId() ? batch : undefined;
+    return batch?.owner === signedInName() && batch.projectId === currentGenerationProjectId() ? batch : undefined;
   }
 
   // ---- Drawing

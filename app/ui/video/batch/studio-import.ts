@@ -9,7 +9,7 @@ import type { StudioBatchPayload, StudioBatchShot } from '../../kit/contracts/ba
 import { capture } from '../../kit/scope.ts';
 import { siteAlert, siteConfirm } from '../../kit/site-dialogs.tsx';
 import { stored } from '../../kit/stored.ts';
-import { signedInUser } from '../assets/store.ts';
+import { signedInName } from '../account/state.ts';
 import type { PageAsset } from '../assets/state.ts';
 import { currentGenerationProjectId } from '../tasks/project-scope.ts';
 import { framesAreShown } from './on-screen.ts';
@@ -29,7 +29,7 @@ type Library = ReadonlyMap<unknown, PageAsset>;
 
 function checkPayload(value: unknown): asserts value is StudioBatchPayload {
   const { id, owner, projectId, shots } = objectOf(value);
-  if (typeof id !== 'string' || !id || !owner || owner !== signedInUser() || projectId !== currentGenerationProjectId()) {
+  if (typeof id !== 'string' || !id || !owner || owner !== signedInName() || projectId !== currentGenerationProjectId()) {
     throw new Failure('分镜导入不属于当前账号或项目');
   }
   const isShot = (shot: unknown): shot is StudioBatchShot =>
@@ -93,7 +93,7 @@ export class StudioImport {
 
   async importStudio(payload: unknown): Promise<void> {
     const { session, host } = this;
-    const scope = capture(signedInUser, currentGenerationProjectId);
+    const scope = capture(signedInName, currentGenerationProjectId);
     checkPayload(payload);
     await host.open();
     if (!scope.current() || session.busy || !session.current) throw new Failure('批量工作台正在处理或项目已变化');
@@ -122,8 +122,8 @@ export class StudioImport {
 
   // ---- The inbox
 
-  private readonly inbox = () => stored(storedKeys.studioBatchTransfer(signedInUser(), currentGenerationProjectId()));
-  private readonly retryCopy = () => stored(storedKeys.studioBatchRetry(signedInUser(), currentGenerationProjectId()));
+  private readonly inbox = () => stored(storedKeys.studioBatchTransfer(signedInName(), currentGenerationProjectId()));
+  private readonly retryCopy = () => stored(storedKeys.studioBatchRetry(signedInName(), currentGenerationProjectId()));
 
   get hasRetryCopy(): boolean {
     return this.retryCopy().get() !== '';
@@ -145,7 +145,7 @@ export class StudioImport {
 
   /** A page that nobody sees leaves the payload to one that is seen. What the studio writes meanwhile stays for the next look. */
   async pollInbox(): Promise<void> {
-    if (this.receiving || this.session.busy || !signedInUser() || !currentGenerationProjectId()) return;
+    if (this.receiving || this.session.busy || !signedInName() || !currentGenerationProjectId()) return;
     const [inbox, retryCopy] = [this.inbox(), this.retryCopy()];
     const text = inbox.get();
     if (!text || !framesAreShown()) return;

@@ -1,11 +1,11 @@
 // A prompt may name its subjects in a line such as "主体：小明=@，灯笼=@". Each "@" there becomes the reference of that name, as if it
 // had been chosen from the list. Words anywhere else are left alone, whatever they are called.
 import { automationAssetKey, isAudioAsset } from '../assets/helpers.ts';
+import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
-import { createRefTag, isTag, type Referable } from './tags.ts';
 import { composer } from './content.ts';
-import { assetLibrary } from '../assets/state.ts';
+import { createRefTag, isTag, type Referable } from './tags.ts';
 
 interface Options {
   root?: HTMLElement | null;

@@ -1,12 +1,12 @@
 // Ties the composer's controls to what they do.
 import { element, imageList } from '../elements.ts';
-import { bindEditor, clearPromptAndImages, markDragOver } from './editor.ts';
-import { handleImageUploadDrop, handlePromptFiles } from './intake.ts';
-import { uploadReferenceMedia } from './media-uploads.ts';
 import { composer } from './content.ts';
+import { bindEditor, clearPromptAndImages, markDragOver } from './editor.ts';
 import { renderImages } from './images.tsx';
-import { renderReferenceMedia } from './media.tsx';
+import { handleImageUploadDrop, handlePromptFiles } from './intake.ts';
 import { followLibraryPreviews } from './library-previews.ts';
+import { renderReferenceMedia } from './media.tsx';
+import { uploadReferenceMedia } from './media-uploads.ts';
 
 /** A button that opens a file picker; the same files may be picked again. */
 function bindPicker(

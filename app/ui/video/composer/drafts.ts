@@ -1,11 +1,10 @@
 // To whom the composer's content belongs: the account and project that it is written for, and the fixed text that every
 // request of a project ends with.
-import { Failure } from '../../../rules/failure.ts';
-import { Store } from '../store.ts';
-import { $ } from '../elements.ts';
 import { authState } from '../account/state.ts';
-import { type ProjectEditorDraft, type ProjectScope, composer } from './content.ts';
+import { $ } from '../elements.ts';
+import { Store } from '../store.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { composer, type ProjectEditorDraft, type ProjectScope } from './content.ts';
 
 class ProjectEditor extends Store {
   /** The page knows its project. Changes that were announced before have nothing to act on. */
@@ -31,17 +30,6 @@ export function projectEditorScope(): ProjectScope | null {
 export function projectEditorScopeMatches(scope: ProjectScope | null | undefined): boolean {
   const now = projectEditorScope();
   return scope ? now?.owner === scope.owner && now.projectId === scope.projectId : now === null;
-}
-
-/** The project that a generation or an upload belongs to; refuses when projects are on and another or none is open. */
-export function requireGenerationProject(projectId?: string): string {
-  if (!projectWorkspaceEnabled())
-    return (
-      projectId || String(window.rozudovuLibrary?.currentProject() ?? new URLSearchParams(location.search).get('project') ?? '')
-    );
-  const current = String(window.DaveduProjects?.requireCurrent().id ?? '');
-  if (projectId && projectId !== current) throw new Failure('请打开该任务所属项目后操作；项目已删除时不能重新生成');
-  return current;
 }
 
 export const fixedPromptInput = () => $<HTMLTextAreaElement>('#fixedPromptInput');

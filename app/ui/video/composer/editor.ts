@@ -1,19 +1,19 @@
 // The composer's prompt editor: what is typed, dropped and chosen in it. Any other prompt editor of the page is built from the
 // same parts, which are exported here.
-import { element, editor } from '../elements.ts';
-import { dragged } from './drag.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
+import { editor, element } from '../elements.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { caretRangeFromPoint, characterBeforeCaret, endOf, focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
+import { composer, forgetReferences, isForgotten, promptEdits } from './content.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
+import { dragged } from './drag.ts';
+import { collectDataTransferFiles } from './dropped-files.ts';
 import { captureEditorRange } from './helpers.ts';
 import { type EditHistory, keepHistory } from './history.ts';
-import { collectDataTransferFiles } from './dropped-files.ts';
 import { handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from './intake.ts';
 import { followMentions, hideMention } from './mention.tsx';
 import { restorePromptHtmlInto } from './prompt-text.ts';
 import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
-import { composer, promptEdits, isForgotten, forgetReferences } from './content.ts';
 
 // ---- Putting references in
 

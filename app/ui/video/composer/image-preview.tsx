@@ -3,7 +3,7 @@ import type { VNode } from 'preact';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { bindImageFallback } from '../display.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../services/modals.ts';
+import { closeModal, openModal } from '../modals.ts';
 
 export function ImagePreviewDialog(): VNode {
   return (

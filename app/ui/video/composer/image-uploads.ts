@@ -9,9 +9,10 @@ import { editedTask } from '../player/edited-task.ts';
 import { api } from '../request.ts';
 import { setStatus } from '../status-line.ts';
 import { IMAGE_FORM } from '../submit/references.ts';
+import { requireGenerationProject } from '../tasks/project-scope.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { composer } from './content.ts';
-import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject } from './drafts.ts';
+import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { dataUrlToUploadFile } from './dropped-files.ts';
 import { isImageFile } from './helpers.ts';
 

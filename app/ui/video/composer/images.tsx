@@ -1,16 +1,16 @@
 // The composer's reference pictures.
 import { render, type VNode } from 'preact';
 import { Icon } from '../../kit/design/icon.tsx';
-import { element, editor, imageList } from '../elements.ts';
-import { dragged } from './drag.ts';
+import { editor, element, imageList } from '../elements.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
-import { forgetReferences, composer } from './content.ts';
-import { hideMention } from './mention.tsx';
-import { insertReference } from './editor.ts';
 import { keepsCaret } from './caret.ts';
+import { composer, forgetReferences } from './content.ts';
+import { dragged } from './drag.ts';
+import { insertReference } from './editor.ts';
 import { preview } from './image-preview.tsx';
-import { removeTags, showThumbnail } from './tags.ts';
 import { reuploadImage } from './image-uploads.ts';
+import { hideMention } from './mention.tsx';
+import { removeTags, showThumbnail } from './tags.ts';
 
 // ---- The shelf
 

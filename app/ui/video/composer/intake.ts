@@ -4,20 +4,21 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { assetMediaType } from '../assets/helpers.ts';
+import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';
+import { editedTask } from '../player/edited-task.ts';
 import { setStatus } from '../status-line.ts';
+import { requireGenerationProject } from '../tasks/project-scope.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
-import { projectEditorScope, projectEditorScopeMatches, requireGenerationProject } from './drafts.ts';
+import { composer, promptEdits } from './content.ts';
+import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { collectClipboardImageFiles, collectDataTransferFiles, holdsImage } from './dropped-files.ts';
 import { appendPlainTextWithBreaksTo, captureEditorRange, isImageFile, isReferenceMediaFile, isTextFile } from './helpers.ts';
-import { uploadFiles, uploadFilesToImageList, type IntakeCounts } from './image-uploads.ts';
+import { type IntakeCounts, uploadFiles, uploadFilesToImageList } from './image-uploads.ts';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { isBlock, textOf } from './prompt-text.ts';
 import { createRefTag, isTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
-import { composer, promptEdits } from './content.ts';
-import { editedTask } from '../player/edited-task.ts';
-import { assetLibrary } from '../assets/state.ts';
 
 // ---- Plain text
 

@@ -3,14 +3,14 @@ import { render, type VNode } from 'preact';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { Icon } from '../../kit/design/icon.tsx';
 import { referenceLibraryPreviewUrl } from '../display.ts';
-import { element, editor } from '../elements.ts';
+import { editor, element } from '../elements.ts';
 import { primeVideoThumbnail } from '../list/thumbnails.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, updateReferenceAudioCard } from './audio-card.tsx';
-import { forgetReferences, composer } from './content.ts';
+import { composer, forgetReferences } from './content.ts';
+import { insertReference } from './editor.ts';
 import { isMentionShown, showMention } from './mention.tsx';
 import { removeTags, UNNAMED } from './tags.ts';
-import { insertReference } from './editor.ts';
 
 /** Where a clip can be seen: a file of this session as it is, everything else by the rules for players. */
 export function referenceMediaVideoUrl(item: ReferenceMediaItem): string {

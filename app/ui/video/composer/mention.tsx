@@ -2,17 +2,17 @@
 import { render, type VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Icon } from '../../kit/design/icon.tsx';
-import { assetMediaType } from '../assets/helpers.ts';
-import { element, editor, mentionPopup } from '../elements.ts';
 import { attachSavedPromptAssets, uploadAssetsToMediaList } from '../assets/as-references.ts';
-import { libraryTypeAssets } from '../assets/store.ts';
+import { assetMediaType } from '../assets/helpers.ts';
 import type { PageAsset } from '../assets/state.ts';
+import { libraryTypeAssets } from '../assets/store.ts';
+import { editor, element, mentionPopup } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { getCaretRect, getTextBeforeCaret, isInside, setSelectionRange } from './caret.ts';
+import { composer } from './content.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { captureEditorRange } from './helpers.ts';
 import { mediaIcon, type Referable, showThumbnail } from './tags.ts';
-import { composer } from './content.ts';
 
 interface Candidate {
   item: Referable;

@@ -2,15 +2,15 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { pageEvent } from '../../../rules/events.ts';
 import type { DaveduProjects } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';
-import { type ProjectEditorDraft, composer } from './content.ts';
+import { videoModels } from '../models/state.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
+import { composer, type ProjectEditorDraft } from './content.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
+import { projectEditor } from './drafts.ts';
 import { bindEditor, forgetEdits } from './editor.ts';
-import { exportPrompt } from './prompt-text.ts';
 import { appendPlainTextWithBreaks } from './helpers.ts';
 import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
-import { videoModels } from '../models/state.ts';
-import { projectEditor } from './drafts.ts';
+import { exportPrompt } from './prompt-text.ts';
 
 let project = '';
 window.DaveduProjects = {

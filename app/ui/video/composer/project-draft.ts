@@ -1,37 +1,38 @@
 // Each project has its own composer. Leaving a project keeps what is being written there, entering one brings it back, and work
 // that was begun for one never ends up in another. What is stored is never written over before it has been read: until then, what
 // the user enters is held beside it and joined to it as soon as it can be read.
+import { recordKeys } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { recordKeys } from '../../../rules/databases.ts';
+import { shared } from '../../../rules/queue.ts';
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { shared } from '../../../rules/queue.ts';
-import { makeUniqueName } from '../assets/helpers.ts';
-import { collectAdvancedOptions, renderDurations, setAdvancedOptions, applyModelResolution } from '../models/selects.ts';
-import { clearUserVideoHistoryState } from '../history/history.ts';
-import { loadAssets, forgetAssets } from '../assets/store.ts';
-import { element, editor } from '../elements.ts';
-import { selectedDerodoModel } from '../models/chosen.ts';
-import { modelResolutionFor } from '../models/checks.ts';
-import { closeVideoPreview } from '../player/player.tsx';
-import { closeModal } from '../services/modals.ts';
+import { isDiscarding } from '../../kit/page/restart.ts';
 import { authState } from '../account/state.ts';
-import { type ProjectEditorDraft, type ProjectScope, composer, promptEdits } from './content.ts';
+import { cancelPromptAssetScan } from '../assets/as-references.ts';
+import { makeUniqueName } from '../assets/helpers.ts';
+import { forgetAssets, loadAssets } from '../assets/store.ts';
+import { editor, element } from '../elements.ts';
+import { clearUserVideoHistoryState } from '../history/history.ts';
+import { closeModal } from '../modals.ts';
+import { modelResolutionFor } from '../models/checks.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
+import { applyModelResolution, collectAdvancedOptions, renderDurations, setAdvancedOptions } from '../models/selects.ts';
+import { videoModels } from '../models/state.ts';
+import { editedTask } from '../player/edited-task.ts';
+import { closeVideoPreview } from '../player/player.tsx';
+import { setStatus } from '../status-line.ts';
 import { storageGet, storageSet } from '../storage.ts';
 import { taskReferenceTokens } from '../submit/references.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { setStatus } from '../status-line.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
-import { readDraft, writeDraft } from './draft-store.ts';
-import { currentFixedPrompt, fixedPromptInput, projectEditorScope, projectEditorScopeMatches, projectEditor } from './drafts.ts';
-import { editorIsCalm, forgetEdits } from './editor.ts';
-import { exportPrompt, restorePromptHtmlInto } from './prompt-text.ts';
-import { hideMention } from './mention.tsx';
-import { videoModels } from '../models/state.ts';
 import { taskSelection } from '../tasks/selection.ts';
-import { editedTask } from '../player/edited-task.ts';
-import { cancelPromptAssetScan } from '../assets/as-references.ts';
+import { composer, type ProjectEditorDraft, type ProjectScope, promptEdits } from './content.ts';
+import { readDraft, writeDraft } from './draft-store.ts';
+import { currentFixedPrompt, fixedPromptInput, projectEditor, projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
+import { editorIsCalm, forgetEdits } from './editor.ts';
+import { hideMention } from './mention.tsx';
+import { exportPrompt, restorePromptHtmlInto } from './prompt-text.ts';
 
 const keyOf = ({ owner, projectId }: ProjectScope) => recordKeys.projectEditor(owner, projectId);
 const isSame = (a: ProjectScope | null | undefined, b: ProjectScope | null | undefined) =>
@@ -328,6 +329,9 @@ async function enter(scope: ProjectScope): Promise<void> {
 }
 
 export function followProjectChanges(): void {
+  window.addEventListener('pagehide', () => {
+    if (!isDiscarding()) void saveProjectEditorDraft();
+  });
   for (const store of [composer, promptEdits]) store.onChange(scheduleProjectEditorSave);
   const follow = () => {
     if (projectEditor.projectEditorInitialized) void switchProjectEditor();
@@ -339,6 +343,7 @@ export function followProjectChanges(): void {
     if (wanted) choose(wanted);
   });
   element('studioGenerateView')?.addEventListener('change', event => {
+    scheduleProjectEditorSave();
     if (event.target instanceof HTMLSelectElement) {
       chosen = true;
       wanted = null;

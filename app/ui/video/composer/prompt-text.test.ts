@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
+import { assetLibrary } from '../assets/state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
+import { composer } from './content.ts';
 import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
 import { tagsIn } from './tags.ts';
-import { composer } from './content.ts';
-import { assetLibrary } from '../assets/state.ts';
 
 const image = (name: string): ReferenceImageItem => ({ id: `id-${name}`, name, status: 'ok', url: '/x.png' });
 const SOUND: ReferenceMediaItem = { id: 'take', type: 'audio', name: 'take.mp3', originalName: 'take.mp3', status: 'ok' };

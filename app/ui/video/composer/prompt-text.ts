@@ -5,9 +5,9 @@ import { editor } from '../elements.ts';
 import { taskReferenceTokens } from '../submit/references.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { placeCaretAtEnd } from './caret.ts';
+import { composer } from './content.ts';
 import { appendPlainTextWithBreaksTo, findReferenceByName } from './helpers.ts';
 import { createRefTag, isTag, typeOfTag } from './tags.ts';
-import { composer } from './content.ts';
 
 /** The references of a request, when the text is to name them by their places in it. */
 export interface CapturedReferences {

@@ -3,8 +3,8 @@
 import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
 import { bindImageFallback } from '../display.ts';
-import { dragged } from './drag.ts';
 import { composer } from './content.ts';
+import { dragged } from './drag.ts';
 
 /** A reference of the composer, of a task, or a record of the library. */
 export interface Referable {

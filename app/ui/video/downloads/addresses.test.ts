@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { manualDownloadKey, normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { safeDownloadErrorText } from './errors.ts';
 import { formatDownloadBytes } from './package.ts';
-import { taskList } from '../tasks/list.ts';
 
 const HERE = 'https://cloud.test';
 const task = {

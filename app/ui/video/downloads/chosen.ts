@@ -8,9 +8,9 @@ import { taskSelectionKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskSelection } from '../tasks/selection.ts';
 import { normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { requireVideoReply } from './errors.ts';
-import { taskSelection } from '../tasks/selection.ts';
 
 export interface DownloadItem {
   taskNo: string;

@@ -10,9 +10,9 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Tabs } from '../../kit/design/tabs.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../services/modals.ts';
-import { storageGet, storageSet } from '../storage.ts';
+import { closeModal, openModal } from '../modals.ts';
 import { setStatus } from '../status-line.ts';
+import { storageGet, storageSet } from '../storage.ts';
 import { type DownloadItem, selectedDownloadableTasks, selectedVideosForDownload } from './chosen.ts';
 import {
   grantedDirectoryName,
@@ -22,11 +22,11 @@ import {
   storedDownloadDirectoryHandle,
 } from './directory.ts';
 import { downloadSelectedTasksToDirectory } from './folder.ts';
+import { grantedFolder } from './granted-folder.ts';
 import { showDownloadNotice } from './notices.ts';
 import { downloadSelectedTasksAsPackage } from './package.ts';
 import { showPackageProgress, updatePackageProgress } from './progress.tsx';
 import { followDownloads } from './records.ts';
-import { grantedFolder } from './granted-folder.ts';
 
 type Mode = 'download' | 'package';
 

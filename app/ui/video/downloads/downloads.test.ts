@@ -3,15 +3,15 @@ import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
 import { readZip } from '../../../rules/zip.ts';
 import { downloadAddress, saveWhileMade } from '../../kit/media/save-file.ts';
 import { authState } from '../account/state.ts';
+import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskManualDownloadUrl } from './addresses.ts';
 import type { GrantedDirectory } from './directory.ts';
 import { downloadSelectedTasksToDirectory } from './folder.ts';
+import { grantedFolder } from './granted-folder.ts';
 import { downloadSelectedTasksAsPackage, uniquePackageDownloadName, uniqueZipNames } from './package.ts';
 import { followDownloads, manualDownloadState, syncManualDownloadStates, taskManualDownloadRecord } from './records.ts';
 import { downloadVideo } from './single.ts';
-import { taskList } from '../tasks/list.ts';
-import { grantedFolder } from './granted-folder.ts';
 
 vi.mock('../../kit/media/save-file.ts');
 vi.mock('../../kit/design/toast.tsx');

@@ -13,10 +13,10 @@ import {
   writeBlobToDirectory,
 } from './directory.ts';
 import { downloadErrorNotice } from './errors.ts';
+import { grantedFolder } from './granted-folder.ts';
 import { showDownloadNotice } from './notices.ts';
 import { rememberFailedStart } from './records.ts';
 import { triggerNativeVideoDownload } from './single.ts';
-import { grantedFolder } from './granted-folder.ts';
 
 interface Failed {
   taskNo: string;

@@ -10,11 +10,11 @@ import { ownWords, request } from '../../kit/request.ts';
 import { signedInName } from '../account/state.ts';
 import { taskListInView } from '../services/current-view.ts';
 import { setStatus } from '../status-line.ts';
+import { taskList } from '../tasks/list.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { manualDownloadBridge, manualDownloadKey, taskManualDownloadUrl } from './addresses.ts';
 import { setPreviewDownloadNotice } from './notices.ts';
-import { taskList } from '../tasks/list.ts';
 
 export interface DownloadRecord extends Partial<DownloadStatus> {
   state: DownloadStatus['state'];

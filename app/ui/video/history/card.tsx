@@ -11,11 +11,11 @@ import { formatDateTime } from '../dates.ts';
 import { bindCoverImageFallback, safeCoverImageUrl } from '../display.ts';
 import { openVideoPreview } from '../player/player.tsx';
 import { downloadUserHistoryVideo } from '../player/results.ts';
-import type { HistoryTask } from './state.ts';
 import { deleteUserVideoHistoryTasks } from './deletion.ts';
 import { chooseHistoryRows, statusFits } from './history.ts';
 import { isRefreshable, refreshOneUserVideoHistoryTask } from './reading.ts';
 import { historyTaskExpired } from './rows.ts';
+import type { HistoryTask } from './state.ts';
 import { billingLine, historySourceLabel, historyTaskMetaText, historyTaskPrompt } from './words.ts';
 
 /** The row as those see it who know tasks by the id of their card. */

@@ -2,18 +2,18 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { capture } from '../../kit/scope.ts';
 import { signedInName } from '../account/state.ts';
-import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../tasks/removal.ts';
-import { userVideoHistoryState as history } from './state.ts';
+import { clearAllTasksNow } from '../list/clearing.ts';
 import { processTaskQueue } from '../submit/queue.ts';
+import { taskList } from '../tasks/list.ts';
 import {
   currentGenerationProjectId,
   currentProjectTasks,
   projectWorkspaceEnabled,
   taskInCurrentProject,
 } from '../tasks/project-scope.ts';
-import { clearAllTasksNow } from '../list/clearing.ts';
+import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../tasks/removal.ts';
 import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from './history.ts';
-import { taskList } from '../tasks/list.ts';
+import { userVideoHistoryState as history } from './state.ts';
 
 const SLICE = 100;
 const NOTE =

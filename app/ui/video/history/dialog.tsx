@@ -9,18 +9,18 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Blank, Notice } from '../../kit/design/marks.tsx';
 import { Filter } from '../../kit/design/tabs.tsx';
 import { openConfigModal } from '../account/mode.ts';
-import { element } from '../elements.ts';
-import { modelDisplayName } from '../models/catalog.ts';
-import { closeModal, isModalOpen, openModal } from '../services/modals.ts';
 import { authState } from '../account/state.ts';
-import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
+import { element } from '../elements.ts';
+import { closeModal, isModalOpen, openModal } from '../modals.ts';
+import { modelDisplayName } from '../models/catalog.ts';
+import { videoModels } from '../models/state.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import { HistoryCard, historyPlaybackUrl } from './card.tsx';
 import { deleteUserVideoHistoryTasks } from './deletion.ts';
 import { chooseHistoryRows, historyFilterMatches, setHistoryFilter } from './history.ts';
 import { loadUserVideoHistory } from './reading.ts';
 import { historyTaskExpired } from './rows.ts';
-import { videoModels } from '../models/state.ts';
+import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
 
 const DIALOG = 'userVideoHistoryModal';
 const FILTERS = [

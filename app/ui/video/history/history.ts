@@ -1,8 +1,8 @@
 // The rows of the account's video history that the page holds, and which of them are on show.
 import { customerErrorMessage } from '../../../rules/notice.ts';
-import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
-import type { TaskListFilter } from '../tasks/selection.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
+import type { TaskListFilter } from '../tasks/selection.ts';
+import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
 
 export const historyTaskById = (id: unknown): HistoryTask | null => history.tasks.find(row => row.taskId === String(id)) ?? null;
 

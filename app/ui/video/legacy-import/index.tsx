@@ -8,9 +8,9 @@ import { type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 import { localMode } from '../../kit/desktop.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { publish } from '../../kit/publish.ts';
+import { taskList } from '../tasks/list.ts';
 import { OldContent } from './old-content.ts';
 import { LegacyImportView } from './view.tsx';
-import { taskList } from '../tasks/list.ts';
 
 const LOOK_MS = 1_500;
 const QUEUE_MS = 100;

@@ -1,7 +1,6 @@
 // Clearing the task list: chosen cards, a project's or the whole account's. Clearing removes records, never files, and never cancels
 // a generation that the cloud already has.
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { requireGenerationProject } from '../composer/drafts.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
 import { clearUserVideoHistoryState } from '../history/history.ts';
@@ -9,11 +8,13 @@ import { setStatus } from '../status-line.ts';
 import { processTaskQueue } from '../submit/queue.ts';
 import { taskIsActive } from '../tasks/activity.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
 import { taskList } from '../tasks/list.ts';
 import {
   currentGenerationProjectId,
   currentProjectTasks,
   projectWorkspaceEnabled,
+  requireGenerationProject,
   taskProjectId,
 } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
@@ -27,7 +28,6 @@ import {
 } from '../tasks/removal.ts';
 import { isSelected, taskSelection, taskVersions } from '../tasks/selection.ts';
 import { clearPersistedTaskList } from '../tasks/stored-list.ts';
-import { taskSelectionKey } from '../tasks/keys.ts';
 
 const RUNNING = new Set(['queued', 'submitting', 'processing', 'restoring', 'retry', 'reconciliation_required']);
 const CHUNK = 100;

@@ -5,11 +5,11 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import { unload } from '../../kit/media/media.ts';
-import { taskManualDownloadRecord } from '../downloads/records.ts';
 import { authState } from '../account/state.ts';
+import { taskManualDownloadRecord } from '../downloads/records.ts';
+import { taskSelectionKey } from '../tasks/keys.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { taskSelectionKey } from '../tasks/keys.ts';
 import { lookAround, savesItself } from './status.ts';
 
 export interface HoverState {

@@ -2,27 +2,27 @@
 // with thousands of cards, so a redraw looks at plain values and touches only the cards that show something else.
 import './list.css';
 import { render, type VNode } from 'preact';
-import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { Button } from '../../kit/design/button.tsx';
-import { element } from '../elements.ts';
-import { syncManualDownloadStates } from '../downloads/records.ts';
+import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { authState } from '../account/state.ts';
-import { taskStorageKey, taskSelectionKey } from '../tasks/keys.ts';
-import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { displayTaskNo } from '../tasks/numbers.ts';
-import type { VideoTaskRecord } from '../tasks/record.ts';
+import { syncManualDownloadStates } from '../downloads/records.ts';
+import { element } from '../elements.ts';
+import { videoModels } from '../models/state.ts';
 import { pendingResubmissions } from '../submit/regeneration.ts';
-import { clearAllTasksNow, confirmDeleteAction, clearSelectedTasks } from './clearing.ts';
-import { setTaskListFilter, taskListFilterMatches, taskVersions, toggleAllTasks, taskSelection } from '../tasks/selection.ts';
+import { syncStoredTaskOutcomes } from '../tasks/history-sync.ts';
+import { taskSelectionKey, taskStorageKey } from '../tasks/keys.ts';
+import { taskList } from '../tasks/list.ts';
+import { displayTaskNo } from '../tasks/numbers.ts';
+import { currentProjectTasks, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { reconcileDuplicateTaskRecords } from '../tasks/removal.ts';
+import { setTaskListFilter, taskListFilterMatches, taskSelection, taskVersions, toggleAllTasks } from '../tasks/selection.ts';
 import { drawVersionDialog } from '../versions/dialog.tsx';
 import { versionGroups } from '../versions/groups.ts';
 import { Card, decorateCards } from './card.tsx';
 import { dayOf } from './card-body.tsx';
-import { reconcileDuplicateTaskRecords } from '../tasks/removal.ts';
-import { syncStoredTaskOutcomes } from '../tasks/history-sync.ts';
+import { clearAllTasksNow, clearSelectedTasks, confirmDeleteAction } from './clearing.ts';
 import { lookAround } from './status.ts';
-import { taskList } from '../tasks/list.ts';
-import { videoModels } from '../models/state.ts';
 
 const FILTERS = [
   ['all', '全部'],

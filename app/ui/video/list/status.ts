@@ -4,8 +4,8 @@ import { readGlobal } from '../../../rules/globals.ts';
 import { describe, pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
 import type { DaveduLocalResults } from '../../kit/contracts/projects.ts';
 import type { TaskPresentation } from '../../kit/contracts/video.ts';
-import { type DownloadRecord, taskManualDownloadRecord } from '../downloads/records.ts';
 import { manualDownloadBridge } from '../downloads/addresses.ts';
+import { type DownloadRecord, taskManualDownloadRecord } from '../downloads/records.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 
 export interface TaskStatus extends TaskPresentation {

@@ -1,8 +1,6 @@
 // Pictures of videos for the lists of this page. The lists never load a video themselves.
 import { VideoThumbnails } from '../../kit/media/video-posters.ts';
-import { authState } from '../account/state.ts';
-
-const signedInUser = (): string => (authState.authenticated && authState.user?.username) || '';
+import { signedInName } from '../account/state.ts';
 
 let posters: VideoThumbnails | undefined;
 
@@ -14,7 +12,7 @@ export const videoThumbnails = {
     video.dataset.thumbnailSrc = source;
     video.removeAttribute('src');
     video.preload = 'none';
-    posters ??= new VideoThumbnails(signedInUser);
+    posters ??= new VideoThumbnails(signedInName);
     posters.add(video, source, result);
   },
 };

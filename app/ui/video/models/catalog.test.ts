@@ -1,11 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authState } from '../account/state.ts';
-import { type ModelCatalogRow, videoModels } from './state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
-import { generationPriceFor, modelPriceFor } from './prices.ts';
-import { loadDerodoModels } from './loading.ts';
 import { modelDisplayName } from './catalog.ts';
-import { renderDerodoModels } from './selects.ts';
 import {
   modelDurationsFor,
   modelRatiosFor,
@@ -14,8 +10,12 @@ import {
   taskResolutionFor,
   validateTaskMedia,
 } from './checks.ts';
-import { readModel } from './rows.ts';
 import { syncGenerateButtonState } from './controls.ts';
+import { loadDerodoModels } from './loading.ts';
+import { generationPriceFor, modelPriceFor } from './prices.ts';
+import { readModel } from './rows.ts';
+import { renderDerodoModels } from './selects.ts';
+import { type ModelCatalogRow, videoModels } from './state.ts';
 
 const element = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 const shown = (id: string) => element(id).textContent;

@@ -4,15 +4,15 @@
 import { unitPrice } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { refusal } from '../failure.ts';
+import { composer } from '../composer/content.ts';
 import { pageConfiguration } from '../configuration.ts';
 import { $ } from '../elements.ts';
-import { type ModelCapabilities, type ModelVariant, videoModels } from './state.ts';
+import { refusal } from '../failure.ts';
 import { storageGet } from '../storage.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { modelCatalogScope, normalizeModelResolution } from './catalog.ts';
 import { selectedDerodoModel } from './chosen.ts';
-import { composer } from '../composer/content.ts';
+import { type ModelCapabilities, type ModelVariant, videoModels } from './state.ts';
 
 export const RATIOS = ['9:16', '16:9', '4:3', '3:4', '1:1'] as const;
 

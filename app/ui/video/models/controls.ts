@@ -3,21 +3,21 @@
 import { moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
-import { $, element } from '../elements.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
+import { $, element } from '../elements.ts';
 import { storageSet } from '../storage.ts';
 import { hasUploadingImages } from '../tasks/images.ts';
-import { generationPriceFor, modelDurationSecondsFor } from './prices.ts';
-import { loadDerodoModels } from './loading.ts';
 import { modelBillingModeFor } from './catalog.ts';
-import { applyModelResolution, chosenCount, renderDerodoModels, renderDurations, syncReferenceMediaControls } from './selects.ts';
-import { selectedDerodoModel } from './chosen.ts';
 import { isUnready, lacksParameters, modelRatiosFor, modelUnitPriceFor } from './checks.ts';
+import { selectedDerodoModel } from './chosen.ts';
+import { loadDerodoModels } from './loading.ts';
+import { generationPriceFor, modelDurationSecondsFor } from './prices.ts';
+import { applyModelResolution, chosenCount, renderDerodoModels, renderDurations, syncReferenceMediaControls } from './selects.ts';
 import './controls.css';
 import { own } from '../../../rules/records.ts';
-import { DaveduVideoModelPicker } from './picker.tsx';
-import { submissionQueue } from '../submit/state.ts';
 import { composer } from '../composer/content.ts';
+import { submissionQueue } from '../submit/state.ts';
+import { DaveduVideoModelPicker } from './picker.tsx';
 import { videoModels } from './state.ts';
 
 // ---- Pickers

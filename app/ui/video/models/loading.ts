@@ -2,15 +2,15 @@
 // or have failed, and a failed refresh never looks like an empty list.
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
+import { authState } from '../account/state.ts';
+import { $ } from '../elements.ts';
 import { factsOf } from '../failure.ts';
 import { derodoRequest } from '../request.ts';
-import { $ } from '../elements.ts';
-import { authState } from '../account/state.ts';
-import { type ModelCatalogRow, videoModels } from './state.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { modelCapabilitiesFor, modelCatalogScope, modelsEndpoint } from './catalog.ts';
-import { renderDerodoModels } from './selects.ts';
 import { readModel } from './rows.ts';
+import { renderDerodoModels } from './selects.ts';
+import { type ModelCatalogRow, videoModels } from './state.ts';
 
 /** The catalog load in flight: `done` ends with the whole load, `ready` with the first usable publication. */
 interface DerodoModelsRequest {

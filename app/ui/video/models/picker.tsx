@@ -2,6 +2,7 @@
 // plain selects stay the only place where the choice is held; the picker reads them and changes them like a user would.
 import { render, type VNode } from 'preact';
 import { moneyText } from '../../../rules/prices.ts';
+import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { DaveduVideoModelChoices, type ModelChoice } from '../../../rules/video-model-choices.ts';
 import { Icon } from '../../kit/design/icon.tsx';
@@ -10,7 +11,6 @@ import { $ } from '../elements.ts';
 import { storageSet } from '../storage.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from './catalog.ts';
 import { modelDurationsFor, modelResolutionFor, modelUnitPriceFor } from './checks.ts';
-import { own } from '../../../rules/records.ts';
 import { videoModels } from './state.ts';
 import './picker.css';
 

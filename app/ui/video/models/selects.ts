@@ -6,12 +6,12 @@ import { authState } from '../account/state.ts';
 import { composer } from '../composer/content.ts';
 import { element } from '../elements.ts';
 import { storageGet, storageSet } from '../storage.ts';
+import type { TaskOptions } from '../tasks/record.ts';
 import { modelCapabilitiesFor } from './catalog.ts';
 import { isUnready, lacksParameters, modelDurationsFor, modelRatiosFor, modelResolutionFor } from './checks.ts';
 import { selectedDerodoModel } from './chosen.ts';
 import { type ListedModel, readModel } from './rows.ts';
 import { type ModelCatalogRow, videoModels } from './state.ts';
-import type { TaskOptions } from '../tasks/record.ts';
 
 // ---- The model
 

@@ -1,7 +1,7 @@
 // Rows above a prompt that name the references which a task was made with and which its text doesn't mention. Without them they
 // would be sent unnamed, or be lost when the prompt is edited.
 import { createRefTag, type MediaType, type Referable, tagsIn, typeOfTag, UNNAMED } from '../composer/tags.ts';
-import { uniqueReferenceImages } from '../submit/references.ts';
+import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 
 const LABELS: Record<MediaType, string> = { image: '图片参考：', video: '视频参考：', audio: '音色参考：' };

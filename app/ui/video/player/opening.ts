@@ -6,6 +6,7 @@ import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
 import { downloadErrorNotice, isPendingVideo } from '../downloads/errors.ts';
 import { setStatus } from '../status-line.ts';
+import { taskList } from '../tasks/list.ts';
 import type { NoticeKind } from './player.tsx';
 import {
   GONE_TEXT,
@@ -14,7 +15,6 @@ import {
   syncTaskToPendingVideoResult,
   videoMediaErrorKind,
 } from './results.ts';
-import { taskList } from '../tasks/list.ts';
 
 const FIRST_FRAME_MS = 60_000;
 const CONVERTED_MS = 20_000;

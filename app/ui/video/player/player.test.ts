@@ -1,11 +1,11 @@
 import { render } from 'preact';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { RozudovuMedia } from '../../kit/media/media-compat.ts';
-import { element } from '../elements.ts';
 import { authState } from '../account/state.ts';
+import { element } from '../elements.ts';
+import { taskList } from '../tasks/list.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { closeVideoPreview, openVideoPreview, PreviewDialog } from './player.tsx';
-import { taskList } from '../tasks/list.ts';
 
 const VIDEO = 'https://cloud.test/api/user/tasks/t1/content';
 const refuse = (status: number, body: object) => async () => Response.json(body, { status });

@@ -3,18 +3,18 @@ import './player.css';
 import { render, type VNode } from 'preact';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
-import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Button } from '../../kit/design/button.tsx';
+import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { installPreviewGuard } from '../../kit/page/page-chrome.tsx';
-import { element } from '../elements.ts';
 import { setPreviewDownloadNotice } from '../downloads/notices.ts';
 import { downloadVideo } from '../downloads/single.ts';
+import { element } from '../elements.ts';
 import { taskVideoHover } from '../list/hover-preview.ts';
-import { closeModal, isModalOpen, openModal } from '../services/modals.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { closeModal, isModalOpen, openModal } from '../modals.ts';
 import { setStatus } from '../status-line.ts';
+import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { Opening } from './opening.ts';
 
 export {

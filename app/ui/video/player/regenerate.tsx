@@ -3,37 +3,37 @@
 import './regenerate.css';
 import { render, type VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
-import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
-import { type Referable, removeTags } from '../composer/tags.ts';
-import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
-import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/prompt-text.ts';
-import { insertImageRefInto, markDragOver, moveTagsByDrag } from '../composer/editor.ts';
-import { keepHistory } from '../composer/history.ts';
-import { keepsCaret, placeCaretAtEnd } from '../composer/caret.ts';
-import { Picture, pictureKey } from '../composer/images.tsx';
-import { reuploadImageInList, uploadFilesToImageList } from '../composer/image-uploads.ts';
-import { collectDataTransferFiles } from '../composer/dropped-files.ts';
-import { handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
+import { Icon } from '../../kit/design/icon.tsx';
 import {
+  type AudioCards,
   createReferenceAudioCard,
   disposeReferenceAudioCard,
   updateReferenceAudioCard,
-  type AudioCards,
 } from '../composer/audio-card.tsx';
+import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
+import { keepsCaret, placeCaretAtEnd } from '../composer/caret.ts';
+import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
+import { collectDataTransferFiles } from '../composer/dropped-files.ts';
+import { insertImageRefInto, markDragOver, moveTagsByDrag } from '../composer/editor.ts';
+import { keepHistory } from '../composer/history.ts';
+import { reuploadImageInList, uploadFilesToImageList } from '../composer/image-uploads.ts';
+import { Picture, pictureKey } from '../composer/images.tsx';
+import { handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
 import { referenceMediaVideoUrl } from '../composer/media.tsx';
-import { Button } from '../../kit/design/button.tsx';
-import { Icon } from '../../kit/design/icon.tsx';
+import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/prompt-text.ts';
+import { type Referable, removeTags } from '../composer/tags.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal, whenModalCloses } from '../services/modals.ts';
 import { uid } from '../ids.ts';
-import { uniqueReferenceImages } from '../submit/references.ts';
+import { closeModal, openModal, whenModalCloses } from '../modals.ts';
 import { setStatus } from '../status-line.ts';
-import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { regenerateTask } from '../submit/regeneration.ts';
+import { uniqueReferenceImages } from '../tasks/images.ts';
+import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
-import { openVideoPreview } from './player.tsx';
 import { editedTask } from './edited-task.ts';
+import { openVideoPreview } from './player.tsx';
 
 const DIALOG = 'editPromptModal';
 

@@ -1,15 +1,15 @@
 // What the player learns about a task while it tries to show its video: that the video isn't there yet, or that it is gone for good.
 import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
-import { factsOf } from '../failure.ts';
 import { downloadVideo } from '../downloads/single.ts';
+import { factsOf } from '../failure.ts';
 import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from '../history/history.ts';
-import { removeTaskRecordsFromClient } from '../tasks/removal.ts';
 import type { HistoryTask } from '../history/state.ts';
-import { persistTaskList } from '../tasks/entries.ts';
 import { setStatus } from '../status-line.ts';
-import { pollTaskUntilDone } from '../tasks/polling.ts';
+import { persistTaskList } from '../tasks/entries.ts';
 import { taskList } from '../tasks/list.ts';
+import { pollTaskUntilDone } from '../tasks/polling.ts';
+import { removeTaskRecordsFromClient } from '../tasks/removal.ts';
 
 export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
 

@@ -6,13 +6,13 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { Icon } from '../../kit/design/icon.tsx';
+import { inView } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
-import { inView } from '../../kit/page/visible.ts';
-import { element } from '../elements.ts';
 import { authState } from '../account/state.ts';
 import { localServerUrl } from '../configuration.ts';
-import { closeModal, isModalOpen, openModal } from './modals.ts';
+import { element } from '../elements.ts';
+import { closeModal, isModalOpen, openModal } from '../modals.ts';
 
 interface Announcement {
   title: string;

@@ -2,16 +2,16 @@
 // should not wait for a picture, and the last ones stay on show while the service can't be reached.
 import './contact.css';
 import { render, type VNode } from 'preact';
-import { Failure } from '../../../rules/failure.ts';
 import { onPageEvent } from '../../../rules/events.ts';
+import { Failure } from '../../../rules/failure.ts';
 import { isObject, objectOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
-import { element } from '../elements.ts';
 import { localServerUrl } from '../configuration.ts';
-import { closeModal, openModal } from './modals.ts';
+import { element } from '../elements.ts';
+import { closeModal, openModal } from '../modals.ts';
 
 type Code = 'serviceQr' | 'groupQr';
 type Cache = Record<Code, string> & { checkedAt: number };

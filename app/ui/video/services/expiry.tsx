@@ -12,14 +12,14 @@ import { openSelectedDownloadModal } from '../downloads/dialog.tsx';
 import { taskManualDownloadRecord } from '../downloads/records.ts';
 import { element } from '../elements.ts';
 import { timeOf } from '../history/rows.ts';
+import { userVideoHistoryState } from '../history/state.ts';
+import { isModalOpen } from '../modals.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
+import { taskList } from '../tasks/list.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { currentView } from './current-view.ts';
-import { isModalOpen } from './modals.ts';
-import { userVideoHistoryState } from '../history/state.ts';
-import { taskList } from '../tasks/list.ts';
 
 const WARNING_MS = 6 * 3_600_000;
 const TICK_MS = 5_000;

@@ -1,7 +1,9 @@
 // Wires the services around the task list, once the page is drawn.
 import { publish } from '../../kit/publish.ts';
 import { bindUserVideoHistoryUi } from '../history/dialog.tsx';
+import { userVideoHistoryState } from '../history/state.ts';
 import { persistTaskList } from '../tasks/entries.ts';
+import { taskList } from '../tasks/list.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
 import { createApiView } from './api/view.tsx';
 import { installExpiryNotice } from './expiry.tsx';
@@ -9,8 +11,6 @@ import { createGallery } from './gallery/view.tsx';
 import { installVideoUpscale } from './upscale.ts';
 import { videoService } from './video-service/index.ts';
 import { installViews, openComposerWithModel } from './views.ts';
-import { userVideoHistoryState } from '../history/state.ts';
-import { taskList } from '../tasks/list.ts';
 
 export function installServices(): void {
   publish('WorkflowVideoService', videoService);

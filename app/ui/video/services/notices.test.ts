@@ -2,8 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
 import { type Client, client } from '../../../../cloud/test-client.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { drawPage } from '../page.tsx';
 import { authState } from '../account/state.ts';
+import { closeModal, isModalOpen } from '../modals.ts';
+import { drawPage } from '../page.tsx';
 import {
   dismissAnnouncement,
   installAnnouncements,
@@ -12,7 +13,6 @@ import {
   syncAnnouncementAccount,
 } from './announcement.tsx';
 import { installCustomerService, refreshCustomerService, validCustomerServiceCache } from './contact.tsx';
-import { closeModal, isModalOpen } from './modals.ts';
 
 let cloud: SimulatedCloud;
 let operator: Client;

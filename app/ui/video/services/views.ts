@@ -3,11 +3,11 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { plainClick } from '../../kit/page/links.ts';
 import { poll } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
-import { apiAccessAllowed, signedInName, authState } from '../account/state.ts';
-import { loadAssets } from '../assets/store.ts';
+import { apiAccessAllowed, authState, signedInName } from '../account/state.ts';
 import { renderAssetLibrary } from '../assets/index.ts';
+import { loadAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
-import { closeModal } from './modals.ts';
+import { closeModal } from '../modals.ts';
 import { currentView } from './current-view.ts';
 
 const VIEWS = {

@@ -4,7 +4,7 @@ import { customerErrorMessage } from '../../../rules/notice.ts';
 import { money, moneyText } from '../../../rules/prices.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
 import { composer } from '../composer/content.ts';
-import { currentFixedPrompt, projectEditor, promptForRequest, requireGenerationProject } from '../composer/drafts.ts';
+import { currentFixedPrompt, projectEditor, promptForRequest } from '../composer/drafts.ts';
 import { clearPromptAndImages } from '../composer/editor.ts';
 import { exportPrompt } from '../composer/prompt-text.ts';
 import { referenceImageLimitForModel } from '../models/catalog.ts';
@@ -14,11 +14,11 @@ import { generationPriceFor, modelDurationSecondsFor } from '../models/prices.ts
 import { chosenCount, collectAdvancedOptions } from '../models/selects.ts';
 import { videoModels } from '../models/state.ts';
 import { setStatus } from '../status-line.ts';
-import { hasUploadingImages } from '../tasks/images.ts';
+import { hasUploadingImages, uniqueReferenceImages } from '../tasks/images.ts';
 import { taskList } from '../tasks/list.ts';
+import { requireGenerationProject } from '../tasks/project-scope.ts';
 import { makeGenerationTask, type TaskOptions } from '../tasks/record.ts';
 import { enqueueTasks } from './queue.ts';
-import { uniqueReferenceImages } from './references.ts';
 import { submissionQueue } from './state.ts';
 
 export const GENERATE_CLICK_LOCK_MS = 1_200;

@@ -3,27 +3,28 @@
 // waits for anything, so no pass of the queue can start it twice.
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
-import { requireGenerationProject } from '../composer/drafts.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
-import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from '../batch/submission/pacing.ts';
 import { filterAutomationImages, filterAutomationMedia } from '../batch/submission/references.ts';
+import { factsOf, refusal, VideoFailure } from '../failure.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
-import { selectedDerodoModel } from '../models/chosen.ts';
 import { validateTaskMedia } from '../models/checks.ts';
-import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
-import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
-import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
-import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
-import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
-import { pollTaskUntilDone, polls } from '../tasks/polling.ts';
 import { taskIsActive } from '../tasks/activity.ts';
+import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
+import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
+import { taskList } from '../tasks/list.ts';
+import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
+import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
+import { polls, pollTaskUntilDone } from '../tasks/polling.ts';
+import { projectWorkspaceEnabled, requireGenerationProject } from '../tasks/project-scope.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
+import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { claimTask, ownsTask, releaseTask } from './ownership.ts';
+import { submissionQueue } from './state.ts';
 import {
   failureSummary,
   isDerodoSubmissionTimeout,
@@ -31,8 +32,6 @@ import {
   type SubmissionResult,
   submitDerodoTaskWithRecovery,
 } from './submission.ts';
-import { taskList } from '../tasks/list.ts';
-import { submissionQueue } from './state.ts';
 
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;

@@ -6,8 +6,8 @@ import { deadline } from '../../../rules/deadline.ts';
 import { contentRange } from '../../../rules/http-range.ts';
 import { shared } from '../../../rules/queue.ts';
 import { capture, type Scope } from '../../kit/scope.ts';
+import { signedInName } from '../account/state.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
-import { authState } from '../account/state.ts';
 
 const MIB = 1024 * 1024;
 const ATTEMPTS = 2;
@@ -61,13 +61,11 @@ export function checkUploadedReferenceMedia(
 ): Promise<ReferenceFile>;
 export function checkUploadedReferenceMedia(url: string, type: string, options?: ReadOptions): Promise<ReferenceFile | undefined>;
 export function checkUploadedReferenceMedia(url: string, type: string, options: ReadOptions = {}) {
-  const account = capture(signedInUser);
+  const account = capture(signedInName);
   if (options.full) return attempts(url, type, options, account);
-  const key = JSON.stringify([signedInUser(), url, type, options.credentials ?? 'omit']);
+  const key = JSON.stringify([signedInName(), url, type, options.credentials ?? 'omit']);
   return joinProbe(key, () => attempts(url, type, options, account));
 }
-
-export const signedInUser = (): string => authState.user?.username ?? '';
 
 /** How far a read came. */
 interface Progress {

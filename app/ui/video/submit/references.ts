@@ -5,15 +5,16 @@ import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { isId } from '../../../rules/records.ts';
 import { referenceTokens } from '../../../rules/references.ts';
-import { optimizeImageForUpload } from '../assets/upload-image.ts';
+import { signedInName } from '../account/state.ts';
 import { assetToFile } from '../assets/asset-file.ts';
+import { assetLibrary } from '../assets/state.ts';
 import { loadAssets } from '../assets/store.ts';
+import { optimizeImageForUpload } from '../assets/upload-image.ts';
 import { factsOf, refusal, saysNothingWasSent, type VideoFailure } from '../failure.ts';
 import { api } from '../request.ts';
+import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
-import { referenceImageIdentity } from '../tasks/images.ts';
-import { checkUploadedReferenceMedia, isReadTimeout, signedInUser, uploadedAddress, withPlainSlashes } from './reference-read.ts';
-import { assetLibrary } from '../assets/state.ts';
+import { checkUploadedReferenceMedia, isReadTimeout, uploadedAddress, withPlainSlashes } from './reference-read.ts';
 
 const MIB = 1024 * 1024;
 const AT_A_TIME = 3;
@@ -39,15 +40,6 @@ export interface TaskReference {
   item: ReferenceItem;
   index: number;
   type: string;
-}
-
-export function uniqueReferenceImages(images: readonly (ReferenceImageItem | null | undefined)[]): ReferenceImageItem[] {
-  const seen = new Set<string>();
-  return images.filter((image, index): image is ReferenceImageItem => {
-    if (!image) return false;
-    const identity = referenceImageIdentity(image, index);
-    return !seen.has(identity) && Boolean(seen.add(identity));
-  });
 }
 
 export async function prepareTaskReferenceMedia(task: VideoTaskRecord): Promise<void> {
@@ -105,7 +97,7 @@ const isGone = (error: unknown) => [404, 410].includes(factsOf(error).status ?? 
 /** Only a numbered version never changes; an edited file or an asset without version gets the full treatment each time. */
 function immutableAddress(item: AnyItem, type: string): string {
   const address = addressOf(item, type);
-  if (!signedInUser() || item.originalFile || !isReady(item, type) || !URL.canParse(address, location.href)) return '';
+  if (!signedInName() || item.originalFile || !isReady(item, type) || !URL.canParse(address, location.href)) return '';
   const url = new URL(address, location.href);
   const asset = resourceOf(url, location.origin);
   const fixed = asset?.kind === 'libraryAsset' && isId(asset.id) && /^\d+$/.test(url.searchParams.get('version') ?? '');
@@ -118,8 +110,8 @@ export async function reusePreparedLibraryReference(task: VideoTaskRecord, refer
   const address = immutableAddress(item, type);
   if (!address) return prepareSingleTaskReference(reference);
 
-  if (publisher !== signedInUser()) publications.clear();
-  publisher = signedInUser();
+  if (publisher !== signedInName()) publications.clear();
+  publisher = signedInName();
   for (const [key, { expires }] of publications) if (expires <= Date.now()) publications.delete(key);
 
   const key = JSON.stringify([publisher, task.projectId, type, address]);
@@ -233,7 +225,7 @@ function sourceOf(item: AnyItem, type: Kind): OwnSource | 'foreign' {
   if (!resource || !isId(resource.id) || !(fromLibrary || (type === 'image' && resource.kind === 'jobImage'))) {
     throw new Error('此地址不是公网素材下载地址，请重新添加原文件或从资产库选择');
   }
-  if (fromLibrary) Object.assign(item, { librarySourceUrl: url.href, sourceImageOwner: signedInUser() });
+  if (fromLibrary) Object.assign(item, { librarySourceUrl: url.href, sourceImageOwner: signedInName() });
   return { address: withPlainSlashes(url).href, private: true };
 }
 

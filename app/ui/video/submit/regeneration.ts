@@ -1,7 +1,7 @@
 // Regeneration makes a new paid task in place of an old one or beside it, only when the user asks and the old outcome is certain.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { words } from '../../../rules/task-status.ts';
-import { currentFixedPrompt, promptForRequest, requireGenerationProject, stripFixedPromptFromEnd } from '../composer/drafts.ts';
+import { currentFixedPrompt, promptForRequest, stripFixedPromptFromEnd } from '../composer/drafts.ts';
 import { taskResolutionFor } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
 import { setStatus } from '../status-line.ts';
@@ -10,7 +10,7 @@ import { persistTaskList, rememberReplacedTask } from '../tasks/entries.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { taskList } from '../tasks/list.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { projectWorkspaceEnabled, requireGenerationProject } from '../tasks/project-scope.ts';
 import {
   type AutomationReferences,
   makeGenerationTask,

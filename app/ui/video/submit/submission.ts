@@ -4,11 +4,12 @@ import { objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
 import { cut } from '../../../rules/text.ts';
 import { capture } from '../../kit/scope.ts';
-import { factsOf, VideoFailure } from '../failure.ts';
+import { authState, signedInName } from '../account/state.ts';
 import { waitForAutomationRequestTurn } from '../batch/submission/pacing.ts';
 import { prepareAutomationTask } from '../batch/submission/references.ts';
+import { factsOf, VideoFailure } from '../failure.ts';
+import { uid } from '../ids.ts';
 import { modelCapabilitiesFor, referenceImageLimitForModel } from '../models/catalog.ts';
-import { selectedDerodoModel } from '../models/chosen.ts';
 import {
   refuseAudio,
   refuseVideo,
@@ -17,15 +18,14 @@ import {
   validateTaskModelCatalog,
   validateTaskReferenceCapabilities,
 } from '../models/checks.ts';
+import { selectedDerodoModel } from '../models/chosen.ts';
 import { derodoConfig, derodoRequest } from '../request.ts';
-import { authState } from '../account/state.ts';
-import { generationIdempotencyKey, taskRecordsStorageKey } from '../tasks/keys.ts';
-import { uid } from '../ids.ts';
+import { taskIsActive } from '../tasks/activity.ts';
 import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage } from '../tasks/entries.ts';
+import { generationIdempotencyKey, taskRecordsStorageKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { taskIsActive } from '../tasks/activity.ts';
-import { derodoFailureDetail, derodoVideoUrl, derodoReconciliationMessage } from '../tasks/query.ts';
+import { derodoFailureDetail, derodoReconciliationMessage, derodoVideoUrl } from '../tasks/query.ts';
 import {
   imagesForGenerateRequest,
   serializableTaskImages,
@@ -33,7 +33,6 @@ import {
   type VideoTaskRecord,
 } from '../tasks/record.ts';
 import { DaveduTaskRecordStore } from '../tasks/record-store.ts';
-import { signedInUser } from './reference-read.ts';
 import { prepareTaskReferenceMedia } from './references.ts';
 
 const RECEIPT_MS = 180_000;
@@ -63,7 +62,7 @@ export interface SubmitOptions {
 export const submitDerodoTaskWithRecovery = (task: VideoTaskRecord): Promise<SubmissionResult> => submitDerodoTask(task);
 
 export async function submitDerodoTask(task: VideoTaskRecord, { isActive }: SubmitOptions = {}): Promise<SubmissionResult> {
-  const account = capture(signedInUser);
+  const account = capture(signedInName);
   if (projectWorkspaceEnabled() && !task.projectId) {
     throw new VideoFailure('请先创建或选择项目，旧任务需在项目中重新创建后提交');
   }

@@ -4,13 +4,13 @@
 // back as "reconciliation_required", never as something to send again.
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
-import { LOCAL_QUEUE_TASK_PREFIX, taskStorageKey, taskRecordsStorageKey, replacedTasksKey } from './keys.ts';
-import { type PersistenceFailure, taskList } from './list.ts';
 import { uid } from '../ids.ts';
-import { type Ordered, sortedEntries } from './entry-order.ts';
-import { isLocalTaskId } from './order.ts';
-import { displayTaskNo } from './numbers.ts';
 import { taskIsCancelled } from './activity.ts';
+import { type Ordered, sortedEntries } from './entry-order.ts';
+import { LOCAL_QUEUE_TASK_PREFIX, replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
+import { type PersistenceFailure, taskList } from './list.ts';
+import { displayTaskNo } from './numbers.ts';
+import { isLocalTaskId } from './order.ts';
 import {
   type StoredTaskEntry,
   type SubmissionPhase,

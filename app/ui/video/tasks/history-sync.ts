@@ -1,21 +1,22 @@
 // The cloud's task history is the durable record of an account's videos; the stored list is only a cache of the queue. Here the
 // history is merged into the list: finished videos reappear after a lost snapshot, and the cloud's final states win. Two records
 // become one only by the cloud's id or by the exact idempotency key, never by prompt, number or time.
+import { onPageEvent } from '../../../rules/events.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { statusWord, words } from '../../../rules/task-status.ts';
-import { request } from '../../kit/request.ts';
 import { inView } from '../../kit/page/visible.ts';
-import { reconcileDuplicateTaskRecords, attachSubmittedTaskIdentity } from './removal.ts';
-import { $, element } from '../elements.ts';
+import { request } from '../../kit/request.ts';
 import { authState } from '../account/state.ts';
-import { pollingTaskIds, pollTaskUntilDone } from './polling.ts';
-import { persistTaskList, replacedTaskIds } from './entries.ts';
-import { taskStorageKey, safeTaskKey } from './keys.ts';
-import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
-import { projectWorkspaceEnabled } from './project-scope.ts';
+import { $, element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { Store } from '../store.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
+import { persistTaskList, replacedTaskIds } from './entries.ts';
+import { safeTaskKey, taskStorageKey } from './keys.ts';
+import { taskList } from './list.ts';
+import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
+import { pollingTaskIds, pollTaskUntilDone } from './polling.ts';
+import { projectWorkspaceEnabled } from './project-scope.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
   type LocalResult,
@@ -26,8 +27,8 @@ import {
   type VideoTaskRecord,
 } from './record.ts';
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
+import { attachSubmittedTaskIdentity, reconcileDuplicateTaskRecords } from './removal.ts';
 import { loadStoredTaskIndex, restoreNextStoredTaskBatch, restoreTaskDetailsOnce } from './restore.ts';
-import { taskList } from './list.ts';
 
 /** A row of the cloud's task history, in either spelling. */
 export type HistoryRow = Record<string, unknown>;
@@ -442,4 +443,13 @@ export async function syncStoredTaskOutcomes(): Promise<void> {
   } finally {
     if (taskList.taskClearGeneration === generation) label('同步记录', false);
   }
+}
+
+const LOOK_MS = 15_000;
+
+export function followServerTaskHistory(): void {
+  for (const name of ['focus', 'online', 'hashchange']) window.addEventListener(name, syncVisibleTaskHistory);
+  document.addEventListener('visibilitychange', syncVisibleTaskHistory);
+  onPageEvent(window, 'workspace:visibility', ({ active }) => active && syncVisibleTaskHistory());
+  setInterval(syncVisibleTaskHistory, LOOK_MS);
 }

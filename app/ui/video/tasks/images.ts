@@ -1,6 +1,6 @@
 // Names and identities of a task's reference images.
-import type { ReferenceImageItem } from './record.ts';
 import { composer } from '../composer/content.ts';
+import type { ReferenceImageItem } from './record.ts';
 
 export const normalizeImageName = (name: unknown, index: number): string => String(name ?? '').trim() || `image${index + 1}`;
 
@@ -25,4 +25,13 @@ export function referenceImageIdentity(image: ReferenceImageItem | null | undefi
   ];
   const found = named.map(([kind, value]) => [kind, String(value ?? '').trim()]).find(([, value]) => value);
   return found ? found.join(':') : `index:${index}`;
+}
+
+export function uniqueReferenceImages(images: readonly (ReferenceImageItem | null | undefined)[]): ReferenceImageItem[] {
+  const seen = new Set<string>();
+  return images.filter((image, index): image is ReferenceImageItem => {
+    if (!image) return false;
+    const identity = referenceImageIdentity(image, index);
+    return !seen.has(identity) && Boolean(seen.add(identity));
+  });
 }

@@ -1,8 +1,8 @@
 // The order of the tasks in the list.
 import { compareStoredTaskEntries, sortedEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
-import type { VideoTaskRecord } from './record.ts';
-import { taskNoBase, displayTaskNo } from './numbers.ts';
 import { taskList } from './list.ts';
+import { displayTaskNo, taskNoBase } from './numbers.ts';
+import type { VideoTaskRecord } from './record.ts';
 
 export const firstTaskIndexForBase = (base: string): number =>
   taskList.tasks.findIndex(task => taskNoBase(displayTaskNo(task)) === base);

@@ -4,10 +4,13 @@ import { messageOf } from '../../../rules/failure.ts';
 import { words } from '../../../rules/task-status.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
-import { clearUserVideoHistoryState } from '../history/history.ts';
 import { factsOf } from '../failure.ts';
-import { removeTaskRecordsFromClient } from './removal.ts';
+import { clearUserVideoHistoryState } from '../history/history.ts';
+import { Store } from '../store.ts';
+import { taskIsActive } from './activity.ts';
 import { persistTaskList } from './entries.ts';
+import { safeTaskKey } from './keys.ts';
+import { taskList } from './list.ts';
 import {
   isTaskAuthError,
   isTaskDeletedError,
@@ -18,10 +21,7 @@ import {
   recoverTaskFromServerHistory,
 } from './query.ts';
 import type { VideoTaskRecord } from './record.ts';
-import { safeTaskKey } from './keys.ts';
-import { taskIsActive } from './activity.ts';
-import { taskList } from './list.ts';
-import { Store } from '../store.ts';
+import { removeTaskRecordsFromClient } from './removal.ts';
 
 /** Tells that a poll loop has ended: the queue may go on. */
 export const polls = new Store();

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { taskList } from './list.ts';
 import {
   derodoVideoUrl,
   isTaskAuthError,
@@ -7,7 +8,6 @@ import {
   normalizeDerodoQueryTaskResult,
 } from './query.ts';
 import { makeGenerationTask, type VideoTaskRecord } from './record.ts';
-import { taskList } from './list.ts';
 
 let task: VideoTaskRecord;
 beforeEach(() => {

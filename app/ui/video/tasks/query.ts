@@ -8,11 +8,11 @@ import { authRequest } from '../account/request.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
 import { historyFindImageUrl } from '../history/addresses.ts';
 import { derodoRequest } from '../request.ts';
-import { persistTaskList } from './entries.ts';
 import { taskIsActive } from './activity.ts';
+import { persistTaskList } from './entries.ts';
+import { taskList } from './list.ts';
 import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
 import { derodoVideoUrl } from './video-address.ts';
-import { taskList } from './list.ts';
 
 export { derodoVideoUrl } from './video-address.ts';
 

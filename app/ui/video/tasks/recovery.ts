@@ -1,15 +1,15 @@
 // A paid request whose outcome is uncertain is settled only by reading what the cloud knows about its key: it is never repeated.
 import { messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
-import { factsOf } from '../failure.ts';
 import { authState } from '../account/state.ts';
+import { factsOf } from '../failure.ts';
 import { keysElsewhere } from '../submit/ownership.ts';
-import { persistSubmittedTaskId, persistTaskList } from './entries.ts';
-import { attachSubmittedTaskIdentity } from './removal.ts';
 import { taskIsActive } from './activity.ts';
-import type { VideoTaskRecord } from './record.ts';
+import { persistSubmittedTaskId, persistTaskList } from './entries.ts';
 import { taskList } from './list.ts';
 import { pollAgain } from './polling.ts';
+import type { VideoTaskRecord } from './record.ts';
+import { attachSubmittedTaskIdentity } from './removal.ts';
 
 /** What the cloud knows about one idempotency key. */
 export interface VideoSubmissionLookup {

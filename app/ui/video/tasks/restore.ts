@@ -1,17 +1,18 @@
 // Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
 import { words } from '../../../rules/task-status.ts';
+import { inView } from '../../kit/page/visible.ts';
 import { $ } from '../elements.ts';
-import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
+import { setStatus } from '../status-line.ts';
 import { claimTask, keysElsewhere } from '../submit/ownership.ts';
 import { processTaskQueue } from '../submit/queue.ts';
-import { inView } from '../../kit/page/visible.ts';
+import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
 import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
-import { sortTasksByCreatedTime } from './order.ts';
+import { taskList } from './list.ts';
 import { displayTaskNo } from './numbers.ts';
-import { setStatus } from '../status-line.ts';
-import { taskIsActive, taskIsCancelled } from './activity.ts';
+import { sortTasksByCreatedTime } from './order.ts';
+import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import {
   hasRestoringTasks,
   isTaskAuthError,
@@ -25,7 +26,6 @@ import { makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from 
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { RECEIPT_MISSING, recoverPendingTaskSubmissions } from './recovery.ts';
 import { taskVersions } from './selection.ts';
-import { taskList } from './list.ts';
 
 export const TASK_RESTORE_BATCH_SIZE = 5;
 

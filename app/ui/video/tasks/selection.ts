@@ -1,11 +1,11 @@
 // Which cards of the task list are shown and chosen.
-import { historyStatus } from '../../../rules/task-status.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
+import { historyStatus } from '../../../rules/task-status.ts';
 import type { TaskVersions } from '../published.ts';
-import { currentProjectTasks, taskInCurrentProject } from './project-scope.ts';
 import { Store } from '../store.ts';
-import type { VideoTaskRecord } from './record.ts';
 import { type Identified, taskSelectionKey } from './keys.ts';
+import { currentProjectTasks, taskInCurrentProject } from './project-scope.ts';
+import type { VideoTaskRecord } from './record.ts';
 
 /** The grouping of versions, once it is loaded; without it every task stands alone. */
 export const taskVersions = (): Partial<TaskVersions> | undefined => window.DaveduTaskVersions;

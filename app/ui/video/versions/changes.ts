@@ -9,10 +9,10 @@ import { owner as currentOwner, project as currentProject } from '../../kit/scop
 import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
 import { removeSingleProjectTask } from '../list/clearing.ts';
 import { persistTaskList } from '../tasks/entries.ts';
+import { taskList } from '../tasks/list.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { hasEnded, hasFailed, versionId } from './groups.ts';
 import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
-import { taskList } from '../tasks/list.ts';
 
 const WITH_FILE = new Set(['saved', 'missing']);
 const WITHOUT_FILE = new Set(['discarded', 'expired', 'generation_failed']);

@@ -11,11 +11,11 @@ import { Badge } from '../../kit/design/marks.tsx';
 import { Viewfinder } from '../../kit/design/pictures.tsx';
 import { WholeText } from '../../kit/design/whole-text.tsx';
 import { unload } from '../../kit/media/media.ts';
+import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { chooseMainVersion, deleteVersion, deletion, isDeletable } from './changes.ts';
 import { hasFailed, isPlayable, unavailableText, type VersionGroup, versionGroups, versionId } from './groups.ts';
 import { pollSavedVideos, retrySaving, revealSavedVideo } from './save-state.ts';
-import { taskList } from '../tasks/list.ts';
 
 const BEING_SAVED = new Set(['waiting', 'queued', 'saving']);
 const NOT_SAVED = new Set(['error', 'missing']);

@@ -1,10 +1,10 @@
 // The versions of a project's videos, and where each is saved.
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../../kit/publish.ts';
+import { taskList } from '../tasks/list.ts';
 import { closeVersionDialog, openVersionDialog } from './dialog.tsx';
 import { clearTargets, displayTasks } from './groups.ts';
 import { followSavedVideos, pollSavedVideos } from './save-state.ts';
-import { taskList } from '../tasks/list.ts';
 
 export function installVersions(): void {
   publish('DaveduTaskVersions', {

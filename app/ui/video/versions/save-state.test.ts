@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { pollSavedVideos } from './save-state.ts';
-import { taskList } from '../tasks/list.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>
   ({ parentTaskId: id, id, projectId: 'p', status: 'succeed', videoUrl: '/video', ...more }) as VideoTaskRecord;

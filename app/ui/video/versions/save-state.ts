@@ -1,17 +1,17 @@
 // What this computer has saved of each video. The desktop saves finished videos by itself and tells no page, so the page asks
 // while a video is on its way, and at the moments at which saved files may have changed.
 import { onPageEvent } from '../../../rules/events.ts';
-import { cleanTaskNo } from '../../../rules/work-numbers.ts';
-import { inPortions, SAVED_FILES } from '../../kit/trash.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
-import { localMode } from '../../kit/desktop.ts';
+import { cleanTaskNo } from '../../../rules/work-numbers.ts';
 import { onLibraryChange } from '../../kit/assets/library-signal.ts';
+import { localMode } from '../../kit/desktop.ts';
+import { inView, poll } from '../../kit/page/visible.ts';
 import { ownWords, request } from '../../kit/request.ts';
 import { capture, owner } from '../../kit/scope.ts';
-import { inView, poll } from '../../kit/page/visible.ts';
+import { inPortions, SAVED_FILES } from '../../kit/trash.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/list.ts';
+import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
 
 const EVERY_MS = 5_000;
 const GAP_MS = 4_000;

@@ -2,17 +2,17 @@
 // nothing and changes no library.
 import { decodeText } from '../../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
-import { assetMediaType, fileStem } from '../../assets/helpers.ts';
-import { isImageFile } from '../../composer/helpers.ts';
-import type { PageAsset } from '../../assets/state.ts';
-import { manualBatchPrompts } from '../splitting/by-markers.ts';
-import { automationSubjectInfo } from '../submission/subject.ts';
 import {
   type Matchable,
   type MatchMode,
   type MatchResult,
   matchReferenceCandidates,
 } from '../../../../rules/reference-matching.ts';
+import { assetMediaType, fileStem } from '../../assets/helpers.ts';
+import type { PageAsset } from '../../assets/state.ts';
+import { isImageFile } from '../../composer/helpers.ts';
+import { manualBatchPrompts } from '../splitting/by-markers.ts';
+import { automationSubjectInfo } from '../submission/subject.ts';
 
 /** Whoever opens the trial: where its prompt and pictures come from, and where confirmed pictures go. */
 export interface LabTarget {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { type MatchMode, matchReferenceCandidates } from '../../../../rules/reference-matching.ts';
 import type { PageAsset } from '../../assets/state.ts';
 import { referenceMatchLab } from './lab-dialog.tsx';
-import { type MatchMode, matchReferenceCandidates } from '../../../../rules/reference-matching.ts';
 
 const ASSETS = [
   { name: '林川', aliases: ['林公子', '剑客'] },

@@ -3,10 +3,11 @@ import { render } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { shared } from '../../../../rules/queue.ts';
 import { siteAlert } from '../../../kit/site-dialogs.tsx';
-import { signedInUser } from '../../assets/store.ts';
-import { requireGenerationProject } from '../../composer/drafts.ts';
+import { signedInName } from '../../account/state.ts';
 import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
 import { showView } from '../../services/views.ts';
+import { taskList } from '../../tasks/list.ts';
+import { requireGenerationProject } from '../../tasks/project-scope.ts';
 import { type BatchRecord, freshBatch, hasTasks } from '../records/batch.ts';
 import { taskFinder } from '../records/page-tasks.ts';
 import { batchProgress } from '../records/progress.ts';
@@ -21,7 +22,6 @@ import { FINAL_STATUSES } from '../submission/pacing.ts';
 import { dockStatus, type Standing } from './controls.ts';
 import { BatchFloatingPanel } from './floating-panel.ts';
 import { Dock, Panel } from './view.tsx';
-import { taskList } from '../../tasks/list.ts';
 
 const REFRESH_MS = 1_000;
 const NEXT_SHOT_MS = 250;
@@ -53,7 +53,7 @@ export class BatchDialog {
   async open(): Promise<void> {
     try {
       const projectId = requireGenerationProject();
-      const owner = signedInUser();
+      const owner = signedInName();
       if (!owner) throw new Failure('请先登录');
       await this.reading(`${owner}\n${projectId}`, () => this.show(owner, projectId));
     } catch (error) {
@@ -87,7 +87,7 @@ export class BatchDialog {
     // What is read here is needed whatever the user has begun meanwhile; only the closing words may be out of date.
     const readCatalog = async () => {
       const { models } = await videoServiceCatalog(owner);
-      if (signedInUser() === owner) session.catalog = models;
+      if (signedInName() === owner) session.catalog = models;
     };
     await Promise.all([session.loadTasks(batch), session.reloadAssets(() => session.current !== undefined), readCatalog()]);
     await session.warmPlans();

@@ -2,9 +2,9 @@
 import type { ComponentProps, VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Icon } from '../../../kit/design/icon.tsx';
+import type { PageAsset } from '../../assets/state.ts';
 import { assetThumbnailCache, thumbnailSource } from '../../assets/thumbnails.ts';
 import { mediaIcon } from '../../composer/tags.ts';
-import type { PageAsset } from '../../assets/state.ts';
 import { batchMediaType } from '../planning/shot-plan.ts';
 
 /** Until its small copy has come, a picture is an empty place of its size. */

@@ -1,8 +1,8 @@
 // The video page's tasks, as a batch sees them.
+import { taskList } from '../../tasks/list.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { type Attempt, BatchAttempts } from './attempts.ts';
 import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
-import { taskList } from '../../tasks/list.ts';
 
 /** What a regeneration calls the task that it was made for. A task from the cloud's history has no local id. */
 const nameOf = (task: { localId: string; parentTaskId?: string }) => task.localId || (task.parentTaskId ?? '');

@@ -1,8 +1,8 @@
 // The shots of a batch, a page at a time: what each refers to, what is worth a look, and how its task stands.
 import './review.css';
 import type { VNode } from 'preact';
-import { own } from '../../../../rules/records.ts';
 import { ASSET_KIND_LABELS } from '../../../../rules/asset-kinds.ts';
+import { own } from '../../../../rules/records.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';

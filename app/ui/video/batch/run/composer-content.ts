@@ -1,17 +1,17 @@
 // Putting a shot into the composer, reading it back, and giving the user's own content its place again.
-import { element, editor } from '../../elements.ts';
-import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
-import { createRefTag, type Referable } from '../../composer/tags.ts';
-import { exportPromptFromEditor } from '../../composer/prompt-text.ts';
-import { forgetEdits } from '../../composer/editor.ts';
-import { hideMention } from '../../composer/mention.tsx';
 import { placeCaretAtEnd } from '../../composer/caret.ts';
-import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
-import { renderDurations } from '../../models/selects.ts';
-import { syncGenerateButtonState } from '../../models/controls.ts';
-import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../../tasks/record.ts';
 import { composer } from '../../composer/content.ts';
+import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
+import { forgetEdits } from '../../composer/editor.ts';
+import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
+import { hideMention } from '../../composer/mention.tsx';
+import { exportPromptFromEditor } from '../../composer/prompt-text.ts';
+import { createRefTag, type Referable } from '../../composer/tags.ts';
+import { editor, element } from '../../elements.ts';
+import { syncGenerateButtonState } from '../../models/controls.ts';
+import { renderDurations } from '../../models/selects.ts';
 import { videoModels } from '../../models/state.ts';
+import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../../tasks/record.ts';
 
 export interface ComposerValue {
   prompt: string;

@@ -2,9 +2,10 @@
 // record before its task is queued, so that no later pass, second page or reload makes another.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
-import { signedInUser } from '../../assets/store.ts';
+import { signedInName } from '../../account/state.ts';
 import { validateTaskMedia } from '../../models/checks.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
+import { taskList } from '../../tasks/list.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
 import { batchFallbackCost, batchFallbackOptions } from '../records/attempts.ts';
@@ -14,7 +15,6 @@ import { changeControl } from '../records/store.ts';
 import { batchIdOf, prepareAutomationTask } from '../submission/references.ts';
 import type { BatchRun } from './run.ts';
 import { canAfford } from './start.ts';
-import { taskList } from '../../tasks/list.ts';
 
 function makeFallbackTask(
   failed: VideoTaskRecord,
@@ -42,7 +42,7 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
   const batchId = batchIdOf(failed);
   const shown = session.current?.id === batchId ? session.current : undefined;
   const record = (attempt: FallbackAttempt) =>
-    changeControl(signedInUser(), batchId, { fallbackAttempts: { [failed.localId]: attempt } });
+    changeControl(signedInName(), batchId, { fallbackAttempts: { [failed.localId]: attempt } });
   let taskId: string | undefined;
   try {
     const task = makeFallbackTask(failed, control, gate.authorised.get(batchId) ?? []);
@@ -72,7 +72,7 @@ function tryBackupModel(run: BatchRun, failed: VideoTaskRecord, control: BatchCo
 
 /** One pass over all batches that run in this page. Never throws. */
 export function processFallbacks(run: BatchRun): void {
-  if (run.session.busy || taskList.taskClearInFlight || !signedInUser()) return;
+  if (run.session.busy || taskList.taskClearInFlight || !signedInName()) return;
   const projectId = currentGenerationProjectId();
   for (const id of [...run.gate.authorised.keys()]) {
     const control = run.gate.releasingControl(id);

@@ -1,14 +1,14 @@
 // Which queued batch tasks may leave the queue. Nothing here outlives the page: after a reload, and in a second video page over
 // the same records, nothing is sent until the user resumes the batch there.
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
-import { signedInUser } from '../../assets/store.ts';
+import { signedInName } from '../../account/state.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
+import { taskList } from '../../tasks/list.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import type { BatchControl } from '../records/batch.ts';
 import { readControl } from '../records/store.ts';
 import { batchIdOf } from '../submission/references.ts';
-import { taskList } from '../../tasks/list.ts';
 
 /** Lets one regenerated task through, whatever its batch does. */
 export interface RetryGrant {
@@ -27,7 +27,7 @@ export class BatchGate {
 
   /** The batch's control record while it runs in this page. */
   runningControl(batchId: string): BatchControl | undefined {
-    const control = this.authorised.has(batchId) ? readControl(signedInUser(), batchId) : undefined;
+    const control = this.authorised.has(batchId) ? readControl(signedInName(), batchId) : undefined;
     return control?.running ? control : undefined;
   }
 
@@ -39,13 +39,13 @@ export class BatchGate {
 
   authoriseRetry(task: VideoTaskRecord): void {
     if (!batchIdOf(task) || task.projectId !== currentGenerationProjectId() || !taskIsActive(task)) return;
-    this.grants.set(task, { running: true, owner: signedInUser(), generation: taskList.taskClearGeneration });
+    this.grants.set(task, { running: true, owner: signedInName(), generation: taskList.taskClearGeneration });
   }
 
   /** The task's grant, while account and task list are those that it was given for. */
   grantOf(task: VideoTaskRecord | undefined): RetryGrant | undefined {
     const grant = task && this.grants.get(task);
-    return grant?.owner === signedInUser() && grant.generation === taskList.taskClearGeneration ? grant : undefined;
+    return grant?.owner === signedInName() && grant.generation === taskList.taskClearGeneration ? grant : undefined;
   }
 
   /** Holds the batch's tasks back, and of the regenerated ones those that are given. */

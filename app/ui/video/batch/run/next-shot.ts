@@ -2,18 +2,19 @@
 // waits there, and nobody waits for the cloud's receipt of the shot before.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../assets/as-references.ts';
-import { assetListState } from '../../assets/store.ts';
 import { isSaved } from '../../assets/helpers.ts';
-import { requireGenerationProject, projectEditor } from '../../composer/drafts.ts';
 import type { PageAsset } from '../../assets/state.ts';
+import { assetListState } from '../../assets/store.ts';
+import { projectEditor } from '../../composer/drafts.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
+import { taskList } from '../../tasks/list.ts';
+import { requireGenerationProject } from '../../tasks/project-scope.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
 import { batchMediaType, type ShotPlan } from '../planning/shot-plan.ts';
 import type { BatchExecution, BatchRecord, BatchShot } from '../records/batch.ts';
 import { remainingExecution } from '../records/progress.ts';
 import { batchIdOf, filterAutomationMedia, isUploaded, prepareAutomationTask } from '../submission/references.ts';
 import { type BatchRun, boundReferences, type PreparedReferences } from './run.ts';
-import { taskList } from '../../tasks/list.ts';
 
 const PREPARATION_MS = 120_000;
 

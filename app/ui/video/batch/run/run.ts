@@ -1,12 +1,14 @@
 // The switch of a batch's run in this page, and the way from the gate through the composer to the queue.
 import { Failure } from '../../../../rules/failure.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
-import { signedInUser } from '../../assets/store.ts';
+import { signedInName } from '../../account/state.ts';
 import { element } from '../../elements.ts';
-import { selectedDerodoModel } from '../../models/chosen.ts';
 import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
+import { selectedDerodoModel } from '../../models/chosen.ts';
+import { videoModels } from '../../models/state.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { persistTaskList } from '../../tasks/entries.ts';
+import { taskList } from '../../tasks/list.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { type Binding, bindingTriples } from '../planning/binding-plan.ts';
@@ -18,8 +20,6 @@ import { batchIdOf, prepareAutomationTask } from '../submission/references.ts';
 import type { ComposerValue } from './composer-content.ts';
 import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
-import { taskList } from '../../tasks/list.ts';
-import { videoModels } from '../../models/state.ts';
 
 const USUAL_CONCURRENCY = 2;
 
@@ -153,7 +153,7 @@ export class BatchRun {
     const batchId = batchIdOf(task);
     this.gate.stop(batchId, [task]);
     try {
-      if (readControl(signedInUser(), batchId).running) changeControl(signedInUser(), batchId, { running: false });
+      if (readControl(signedInName(), batchId).running) changeControl(signedInName(), batchId, { running: false });
     } catch {
       // The gate is shut all the same.
     }

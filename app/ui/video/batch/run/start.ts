@@ -2,13 +2,14 @@
 // first is prepared, and a start that fails leaves the batch as it was.
 import { Failure } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
-import { signedInUser } from '../../assets/store.ts';
-import { hasUnlimitedCredits, authState } from '../../account/state.ts';
-import { currentFixedPrompt, requireGenerationProject } from '../../composer/drafts.ts';
-import { collectAdvancedOptions } from '../../models/selects.ts';
+import { authState, hasUnlimitedCredits, signedInName } from '../../account/state.ts';
+import { currentFixedPrompt } from '../../composer/drafts.ts';
 import { validateTaskMedia } from '../../models/checks.ts';
+import { collectAdvancedOptions } from '../../models/selects.ts';
 import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
+import { taskList } from '../../tasks/list.ts';
+import { requireGenerationProject } from '../../tasks/project-scope.ts';
 import type { TaskOptions } from '../../tasks/record.ts';
 import type { ShotPlan } from '../planning/shot-plan.ts';
 import { batchFallbackCost, batchFallbackOptions, type RunOptions } from '../records/attempts.ts';
@@ -17,7 +18,6 @@ import { batchProgress } from '../records/progress.ts';
 import { changeControl } from '../records/store.ts';
 import { chooseBatchModel } from './model-dialog.tsx';
 import type { BatchRun } from './run.ts';
-import { taskList } from '../../tasks/list.ts';
 
 export interface StartOptions {
   retryOnly?: boolean;
@@ -180,7 +180,7 @@ export async function start(run: BatchRun, request: StartOptions = {}): Promise<
   const { session } = run;
   if (session.busy) return;
   try {
-    if (!signedInUser()) throw new Failure('请先登录');
+    if (!signedInName()) throw new Failure('请先登录');
     run.preview.flush();
   } catch (error) {
     run.preview.refuse(error);

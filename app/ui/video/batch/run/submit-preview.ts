@@ -3,11 +3,14 @@
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { onView } from '../../../kit/page/visible.ts';
+import { cancelPromptAssetScan } from '../../assets/as-references.ts';
+import { composer, type ProjectEditorDraft } from '../../composer/content.ts';
+import { projectEditor } from '../../composer/drafts.ts';
 import { captureProjectEditorDraft, saveProjectEditorDraft } from '../../composer/project-draft.ts';
-import { availableProcessingSlots } from '../../submit/queue.ts';
-import { element, editor } from '../../elements.ts';
-import { type ProjectEditorDraft, composer } from '../../composer/content.ts';
+import { editor, element } from '../../elements.ts';
 import { setStatus } from '../../status-line.ts';
+import { availableProcessingSlots } from '../../submit/queue.ts';
+import { submissionQueue } from '../../submit/state.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
@@ -20,16 +23,13 @@ import {
   composerPanel,
   HeldComposer,
   keepCaretInPrompt,
-  scrollToNote,
   readComposer,
+  scrollToNote,
   showReferenceRows,
   showShot,
   showShotOptions,
   signatureOf,
 } from './composer-content.ts';
-import { submissionQueue } from '../../submit/state.ts';
-import { cancelPromptAssetScan } from '../../assets/as-references.ts';
-import { projectEditor } from '../../composer/drafts.ts';
 
 export interface PreviewHost {
   eligible(task: VideoTaskRecord): boolean;

@@ -1,11 +1,11 @@
 // When a batch task may leave the queue, and the distance that the requests of such tasks keep from each other.
 import { Failure } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
+import { submissionQueue } from '../../submit/state.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
+import { taskList } from '../../tasks/list.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { batchIdOf } from './references.ts';
-import { taskList } from '../../tasks/list.ts';
-import { submissionQueue } from '../../submit/state.ts';
 
 export const AUTOMATION_SPACING_MS = 2_000;
 const LOOK_MS = 250;

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { submissionQueue } from '../../submit/state.ts';
+import { taskList } from '../../tasks/list.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { automationSubmissionDelay, waitForAutomationRequestTurn } from './pacing.ts';
 import { prepareAutomationTask } from './references.ts';
 import { automationSubjectInfo } from './subject.ts';
-import { taskList } from '../../tasks/list.ts';
-import { submissionQueue } from '../../submit/state.ts';
 
 afterEach(() => {
   vi.useRealTimers();

@@ -3,8 +3,8 @@
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../../rules/records.ts';
 import { capture } from '../../../kit/scope.ts';
-import { signedInName } from '../../account/state.ts';
 import { authRequest } from '../../account/request.ts';
+import { signedInName } from '../../account/state.ts';
 import { isAmount } from '../numbers.ts';
 
 const PAGE = 100;

@@ -1,8 +1,8 @@
 // The page's model catalog as the gallery tells it. It knows no prices or abilities of its own.
 import { own } from '../../../../rules/records.ts';
+import { authState } from '../../account/state.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from '../../models/catalog.ts';
 import { modelDurationsFor, modelRatiosFor, modelResolutionFor } from '../../models/checks.ts';
-import { authState } from '../../account/state.ts';
 import { type ModelVariant, videoModels } from '../../models/state.ts';
 import { isAmount } from '../numbers.ts';
 import { listedModelIds } from '../video-service/catalog.ts';

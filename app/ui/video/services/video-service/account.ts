@@ -2,8 +2,8 @@
 // result of one account would reach another.
 import { Failure } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
-import { signedInName } from '../../account/state.ts';
 import { authRequest } from '../../account/request.ts';
+import { signedInName } from '../../account/state.ts';
 import { factsOf } from '../../failure.ts';
 
 const LOOK_MS = 100;

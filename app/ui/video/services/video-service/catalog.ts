@@ -7,8 +7,8 @@ import { element } from '../../elements.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from '../../models/catalog.ts';
 import { modelDurationsFor, modelRatiosFor, modelResolutionFor, modelUnitPriceFor } from '../../models/checks.ts';
 import { loadDerodoModels } from '../../models/loading.ts';
-import { owned, ready, refused } from './account.ts';
 import { videoModels } from '../../models/state.ts';
+import { owned, ready, refused } from './account.ts';
 
 export const listedModelIds = (): string[] =>
   [...(element('derodoModel')?.options ?? [])].map(option => option.value).filter(Boolean);

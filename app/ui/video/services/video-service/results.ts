@@ -8,10 +8,10 @@ import type { ProjectVideo, WorkflowVideoService } from '../../../kit/contracts/
 import { localMode } from '../../../kit/desktop.ts';
 import { isVersionedContent } from '../../../kit/media/continuity-media.ts';
 import { readStoredTaskEntries } from '../../tasks/entries.ts';
+import { historySync } from '../../tasks/history-sync.ts';
+import { taskList } from '../../tasks/list.ts';
 import { owned, ownedRequest, ownerHeader, ready, refused, waitWhile } from './account.ts';
 import { readAsset } from './runs.ts';
-import { taskList } from '../../tasks/list.ts';
-import { historySync } from '../../tasks/history-sync.ts';
 
 type Service = WorkflowVideoService;
 

@@ -1,6 +1,6 @@
 // The page's dialogs, which stand in its markup and are opened by their ids.
-import { keepTabInside, leave, onBackdrop } from '../../kit/design/dialog.tsx';
-import { authState } from '../account/state.ts';
+import { keepTabInside, leave, onBackdrop } from '../kit/design/dialog.tsx';
+import { authState } from './account/state.ts';
 
 const leaving = new Map<string, () => void>();
 
