@@ -13,7 +13,7 @@ import { installTextTab } from './assets/text-tabs/texts.tsx';
 import { installBatchRunner } from './batch/index.ts';
 import { followProjectChanges } from './composer/project-draft.ts';
 import { installLegacyImport } from './legacy-import/index.tsx';
-import { bindDialogs } from './modals.ts';
+import { bindDialogs } from './modals.tsx';
 import { drawPage } from './page.tsx';
 import { installPlayer } from './player/player.tsx';
 import { publishVideoPage } from './published.ts';

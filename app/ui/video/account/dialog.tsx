@@ -6,8 +6,9 @@ import { pageEvent } from '../../../rules/events.ts';
 import { money } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
+import { Tabs } from '../../kit/design/tabs.tsx';
 import { element } from '../elements.ts';
-import { closeModal } from '../modals.ts';
+import { closeModal, Modal } from '../modals.tsx';
 import { renderLoginStatus } from './credits.ts';
 import { codeButton, requestRegistrationEmail } from './email-code.ts';
 import { type AuthMode, currentMode, empty, form, write } from './form.ts';
@@ -22,6 +23,10 @@ const HEADINGS: Record<AuthMode, string> = {
   forgot: '找回密码',
   reset: '修改密码',
 };
+const MODES = [
+  { value: 'login', id: 'authLoginTab', label: '登录' },
+  { value: 'register', id: 'authRegisterTab', label: '注册' },
+] as const;
 const DESCRIPTIONS: Record<AuthMode, string> = {
   login: '登录Rezove DA，继续你的故事与创作。',
   register: '创建Davedu账号，开启你的影像创作之旅。请先验证邮箱。',
@@ -32,43 +37,22 @@ const DESCRIPTIONS: Record<AuthMode, string> = {
 /** Drawn once; `drawSignIn` fills it. */
 export function SignInDialog(): VNode {
   return (
-    <dialog id="configModal" class="dialog sign-in hidden" aria-labelledby="authHeading">
+    <Modal id="configModal" class="sign-in" aria-labelledby="authHeading">
       <DialogClose label="关闭账户窗口" onPress={() => closeModal('configModal')} />
       <div class="account-view" />
-    </dialog>
+    </Modal>
   );
 }
 
-function ModeTabs({ mode }: { mode: AuthMode }): VNode {
-  const tabs = [
-    ['login', 'authLoginTab', '登录'],
-    ['register', 'authRegisterTab', '注册'],
-  ] as const;
-  const move = (event: KeyboardEvent) => {
-    if (!/^(?:Arrow(?:Left|Right)|Home|End)$/.test(event.key)) return;
-    event.preventDefault();
-    const other = event.key === 'Home' || (event.key !== 'End' && mode === 'register') ? tabs[0] : tabs[1];
-    void setAuthMode(other[0]);
-    element(other[1])?.focus();
-  };
-  return (
-    <div class="tabs" role="tablist" aria-label="登录或注册" hidden={authState.authenticated} onKeyDown={move}>
-      {tabs.map(([value, id, label]) => (
-        <button
-          key={id}
-          id={id}
-          type="button"
-          role="tab"
-          aria-selected={mode === value}
-          tabIndex={mode === value || (value === 'login' && mode !== 'register') ? 0 : -1}
-          onClick={() => void setAuthMode(value)}
-        >
-          {label}
-        </button>
-      ))}
-    </div>
-  );
-}
+/** A forgotten password belongs to signing in. */
+const ModeTabs = ({ mode }: { mode: AuthMode }): VNode => (
+  <Tabs
+    label="登录或注册"
+    value={mode === 'register' ? mode : 'login'}
+    choices={MODES}
+    onChange={value => void setAuthMode(value)}
+  />
+);
 
 function Account(): VNode {
   const { user } = authState;
@@ -195,7 +179,7 @@ function SignIn(): VNode {
         {HEADINGS[mode]}
       </h2>
       <p id="authDescription">{signed && mode === 'login' ? '账号信息已验证，可修改密码或退出登录。' : DESCRIPTIONS[mode]}</p>
-      <ModeTabs mode={mode} />
+      {!signed && <ModeTabs mode={mode} />}
       <Account />
       <form id="authForm" class={mode} noValidate onSubmit={event => void submitAuthFormEvent(event)}>
         <Fields mode={mode} signed={signed} />

@@ -1,5 +1,5 @@
 // What the sign-in dialog is open for: signing in, registering, a forgotten password or a new one.
-import { openModal } from '../modals.ts';
+import { openModal } from '../modals.tsx';
 import { type AuthMode, empty, focusField, form, setMode, showConfigMsg, typed, write } from './form.ts';
 import { authState } from './state.ts';
 

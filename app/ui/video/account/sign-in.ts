@@ -9,7 +9,7 @@ import { RequestFailure } from '../../kit/request.ts';
 import { forgetAssets, loadAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
 import { clearUserVideoHistoryState } from '../history/history.ts';
-import { closeModal } from '../modals.ts';
+import { closeModal } from '../modals.tsx';
 import { loadDerodoModels } from '../models/loading.ts';
 import { maybeShowAnnouncement } from '../services/announcement.tsx';
 import { switchTaskStateForAuth } from '../tasks/account-change.ts';

@@ -10,7 +10,7 @@ import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { collectDataTransferFiles } from '../composer/dropped-files.ts';
 import { markDragOver } from '../composer/editor.ts';
 import { element } from '../elements.ts';
-import { closeModal } from '../modals.ts';
+import { closeModal, Modal } from '../modals.tsx';
 import { AssetCard, assetPreviewSrc, type CardActions } from './card.tsx';
 import {
   type AssetMediaType,
@@ -345,9 +345,9 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
 export function AssetPreviewDialog(): VNode {
   const id = 'assetPreviewModal';
   return (
-    <dialog id={id} class="dialog hidden picture-preview" aria-label="图片预览" onClick={() => closeModal(id)}>
+    <Modal id={id} class="picture-preview" aria-label="图片预览" onClick={() => closeModal(id)}>
       <DialogClose label="关闭图片预览" onPress={() => undefined} />
       <img id="assetPreviewImage" alt="素材图片" />
-    </dialog>
+    </Modal>
   );
 }

@@ -6,7 +6,7 @@ import { signedInName } from '../account/state.ts';
 import { bindImageFallback } from '../display.ts';
 import { element } from '../elements.ts';
 import { uid } from '../ids.ts';
-import { openModal } from '../modals.ts';
+import { openModal } from '../modals.tsx';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { schedulePromptAssetScan } from './as-references.ts';
 import { assetToFile } from './asset-file.ts';

@@ -8,6 +8,7 @@ import { referenceLibraryPreviewUrl } from '../display.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { keepsCaret } from './caret.ts';
 import { referenceAudioTime } from './helpers.ts';
+import { RemoveClip } from './remove-clip.tsx';
 
 export interface ReferenceAudioCard {
   element: HTMLElement;
@@ -132,15 +133,7 @@ function Card({ card }: { card: ReferenceAudioCard }): VNode {
       >
         引用
       </Button>
-      <button
-        type="button"
-        class="remove"
-        title="移除音频"
-        aria-label={`移除音频 ${name}`}
-        onClick={() => options.get(card)?.remove(card.item)}
-      >
-        <Icon name="x" />
-      </button>
+      <RemoveClip title="移除音频" label={`移除音频 ${name}`} onPress={() => options.get(card)?.remove(card.item)} />
       <input
         type="range"
         min={0}

@@ -3,14 +3,14 @@ import type { VNode } from 'preact';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { bindImageFallback } from '../display.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../modals.ts';
+import { closeModal, Modal, openModal } from '../modals.tsx';
 
 export function ImagePreviewDialog(): VNode {
   return (
-    <dialog id="previewModal" class="dialog hidden picture-preview" aria-label="图片预览">
+    <Modal id="previewModal" class="picture-preview" aria-label="图片预览">
       <DialogClose label="关闭图片预览" onPress={() => closeModal('previewModal')} />
       <img id="previewImage" alt="参考图片" />
-    </dialog>
+    </Modal>
   );
 }
 

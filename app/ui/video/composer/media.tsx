@@ -10,6 +10,7 @@ import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, u
 import { composer, forgetReferences } from './content.ts';
 import { insertReference } from './editor.ts';
 import { isMentionShown, showMention } from './mention.tsx';
+import { RemoveClip } from './remove-clip.tsx';
 import { removeTags, UNNAMED } from './tags.ts';
 
 /** Where a clip can be seen: a file of this session as it is, everything else by the rules for players. */
@@ -37,9 +38,7 @@ function VideoChip({ item }: { item: ReferenceMediaItem }): VNode {
       {item.status === 'uploading' && <span class="status">上传中</span>}
       {item.status === 'failed' && <span class="status">{item.error || '上传失败，请重新添加'}</span>}
       {(item.status ?? 'ok') === 'ok' && <span class="status unplayable">无法预览，请检查视频文件</span>}
-      <button type="button" class="remove" title="删除" aria-label={`删除 ${name}`} onClick={() => removeReferenceMedia(item)}>
-        <Icon name="x" />
-      </button>
+      <RemoveClip title="删除" label={`删除 ${name}`} onPress={() => removeReferenceMedia(item)} />
     </>
   );
 }

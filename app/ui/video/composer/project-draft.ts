@@ -14,7 +14,7 @@ import { makeUniqueName } from '../assets/helpers.ts';
 import { forgetAssets, loadAssets } from '../assets/store.ts';
 import { editor, element } from '../elements.ts';
 import { clearUserVideoHistoryState } from '../history/history.ts';
-import { closeModal } from '../modals.ts';
+import { closeModal } from '../modals.tsx';
 import { modelResolutionFor } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
 import { applyModelResolution, collectAdvancedOptions, renderDurations, setAdvancedOptions } from '../models/selects.ts';

@@ -2,8 +2,8 @@
 import { crc32 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
-import { nextTurn } from '../../kit/turn.ts';
 import { withUserMessage } from '../../kit/request.ts';
+import { nextTurn } from '../../kit/turn.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';

@@ -10,7 +10,7 @@ import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Tabs } from '../../kit/design/tabs.tsx';
 import { desktop } from '../../kit/desktop.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../modals.ts';
+import { closeModal, Modal, openModal } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
 import { storageGet, storageSet } from '../storage.ts';
 import { type DownloadItem, selectedDownloadableTasks, selectedVideosForDownload } from './chosen.ts';
@@ -40,9 +40,7 @@ const form = { mode: 'download' as Mode, count: 0, folder: '', packageName: '' }
 let backgroundDownloadActive = false;
 
 /** Drawn once; `draw` fills it. */
-export const DownloadDialog = (): VNode => (
-  <dialog id={DIALOG} class="dialog downloads hidden" aria-labelledby="downloadModalTitle" />
-);
+export const DownloadDialog = (): VNode => <Modal id={DIALOG} class="downloads" aria-labelledby="downloadModalTitle" />;
 
 function Choices(): VNode {
   const start = (mode: Mode, work: (videos: DownloadItem[]) => Promise<void>) => (

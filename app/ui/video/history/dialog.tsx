@@ -11,7 +11,7 @@ import { Filter } from '../../kit/design/tabs.tsx';
 import { openConfigModal } from '../account/mode.ts';
 import { authState } from '../account/state.ts';
 import { element } from '../elements.ts';
-import { closeModal, isModalOpen, openModal } from '../modals.ts';
+import { closeModal, isModalOpen, Modal, openModal } from '../modals.tsx';
 import { modelDisplayName } from '../models/catalog.ts';
 import { videoModels } from '../models/state.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
@@ -36,7 +36,7 @@ type LatestRow = (taskId: string) => JsonObject | undefined;
 const readAnew = (): Promise<void> => loadUserVideoHistory({ reset: true, refreshStatuses: true });
 
 /** Drawn once; `renderUserVideoHistory` fills it. */
-export const HistoryDialog = (): VNode => <dialog id={DIALOG} class="dialog history hidden" aria-labelledby="historyTitle" />;
+export const HistoryDialog = (): VNode => <Modal id={DIALOG} class="history" aria-labelledby="historyTitle" />;
 
 function Toolbar({ shown }: { shown: readonly HistoryTask[] }): VNode {
   const { loading, deleting, selectedTaskIds: selected } = history;

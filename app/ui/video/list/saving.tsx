@@ -2,9 +2,9 @@
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../rules/failure.ts';
-import { Button } from '../../kit/design/button.tsx';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
+import { Button } from '../../kit/design/button.tsx';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { isPlayable, unavailableText } from '../versions/groups.ts';
 import { retrySaving, revealSavedVideo } from '../versions/save-state.ts';

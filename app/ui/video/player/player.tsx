@@ -12,7 +12,7 @@ import { setPreviewDownloadNotice } from '../downloads/notices.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { element } from '../elements.ts';
 import { taskVideoHover } from '../list/hover-preview.ts';
-import { closeModal, isModalOpen, openModal } from '../modals.ts';
+import { closeModal, isModalOpen, Modal, openModal } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
 import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { Opening } from './opening.ts';
@@ -30,7 +30,7 @@ const PREVIEW = 'videoModal';
 /** Drawn once; videos move in and out. */
 export function PreviewDialog(): VNode {
   return (
-    <dialog id={PREVIEW} class="dialog hidden preview" aria-label="视频预览">
+    <Modal id={PREVIEW} class="preview" aria-label="视频预览">
       <div class="screen">
         <video id="previewVideo" controls playsInline />
         <div class="player-notice" role="status" hidden />
@@ -39,7 +39,7 @@ export function PreviewDialog(): VNode {
       <footer>
         <Button id="downloadPreviewBtn">下载视频</Button>
       </footer>
-    </dialog>
+    </Modal>
   );
 }
 

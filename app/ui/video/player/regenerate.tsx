@@ -23,10 +23,11 @@ import { Picture, pictureKey } from '../composer/images.tsx';
 import { handlePromptPasteEvent, keepTagsInClipboard } from '../composer/intake.ts';
 import { referenceMediaVideoUrl } from '../composer/media.tsx';
 import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/prompt-text.ts';
+import { RemoveClip } from '../composer/remove-clip.tsx';
 import { type Referable, removeTags } from '../composer/tags.ts';
 import { element } from '../elements.ts';
 import { uid } from '../ids.ts';
-import { closeModal, openModal, whenModalCloses } from '../modals.ts';
+import { closeModal, Modal, openModal, whenModalCloses } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
 import { regenerateTask } from '../submit/regeneration.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
@@ -40,7 +41,7 @@ const DIALOG = 'editPromptModal';
 /** Only its buttons close it: what was written here is nowhere else. */
 export function EditPromptDialog(): VNode {
   return (
-    <dialog id={DIALOG} class="dialog hidden edit-prompt" aria-labelledby="editPromptTitle">
+    <Modal id={DIALOG} class="edit-prompt" aria-labelledby="editPromptTitle">
       <header class="row">
         <h2 id="editPromptTitle">修改提示词</h2>
         <DialogClose id="closeEditPromptBtn" onPress={() => closeModal(DIALOG)} />
@@ -83,7 +84,7 @@ export function EditPromptDialog(): VNode {
           重新生成 ➤
         </Button>
       </div>
-    </dialog>
+    </Modal>
   );
 }
 
@@ -180,15 +181,7 @@ function Clip({ item }: { item: ReferenceMediaItem }): VNode {
       <Button kind="quiet" size="s" disabled={item.status !== 'ok'} onMouseDown={keepsCaret} onClick={() => insert(item)}>
         引用
       </Button>
-      <button
-        type="button"
-        class="remove"
-        title="移除参考视频"
-        aria-label="移除参考视频"
-        onClick={() => removeEditReferenceMedia(item)}
-      >
-        <Icon name="x" />
-      </button>
+      <RemoveClip title="移除参考视频" label="移除参考视频" onPress={() => removeEditReferenceMedia(item)} />
     </div>
   );
 }

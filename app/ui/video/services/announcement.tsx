@@ -5,14 +5,14 @@ import { render, type VNode } from 'preact';
 import { onPageEvent } from '../../../rules/events.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { Icon } from '../../kit/design/icon.tsx';
+import { Button } from '../../kit/design/button.tsx';
 import { inView } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
 import { authState } from '../account/state.ts';
 import { localServerUrl } from '../configuration.ts';
 import { element } from '../elements.ts';
-import { closeModal, isModalOpen, openModal } from '../modals.ts';
+import { closeModal, isModalOpen, Modal, openModal } from '../modals.tsx';
 
 interface Announcement {
   title: string;
@@ -77,28 +77,25 @@ function Body({ notice }: { notice: Announcement | null }): VNode {
       <h2 id="announcementDialogTitle">{notice?.title || '系统通知'}</h2>
       <p id="announcementDialogContent">{notice ? notice.content || '请留意本次公告。' : '暂无通知'}</p>
       <div class="actions">
-        <button type="button" class="btn" id="announcementMuteBtn" hidden={!notice} onClick={() => dismissAnnouncement(false)}>
+        <Button id="announcementMuteBtn" hidden={!notice} onClick={() => dismissAnnouncement(false)}>
           今天不再提醒
-        </button>
-        <button type="button" class="btn primary" id="announcementReadBtn" onClick={() => dismissAnnouncement(true)}>
+        </Button>
+        <Button kind="primary" id="announcementReadBtn" onClick={() => dismissAnnouncement(true)}>
           {notice && isUnread(notice) ? '已读' : '关闭'}
-        </button>
+        </Button>
       </div>
     </>
   );
 }
 
 /** Drawn once; `renderAnnouncement` fills it. Only its own buttons close it. */
-export const AnnouncementDialog = (): VNode => (
-  <dialog id="announcementDialog" class="dialog hidden" aria-labelledby="announcementDialogTitle" />
-);
+export const AnnouncementDialog = (): VNode => <Modal id="announcementDialog" aria-labelledby="announcementDialogTitle" />;
 
 /** The bell in the page's first line. */
 export const AnnouncementButton = (): VNode => (
-  <button type="button" class="btn quiet only-icon" id="announcementBtn" title="通知" aria-label="查看通知">
-    <Icon name="megaphone" />
+  <Button kind="quiet" class="only-icon" icon="megaphone" id="announcementBtn" title="通知" aria-label="查看通知">
     <i id="announcementUnread" hidden />
-  </button>
+  </Button>
 );
 
 export function renderAnnouncement(): void {

@@ -6,12 +6,13 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { isObject, objectOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
+import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { request } from '../../kit/request.ts';
 import { stored } from '../../kit/stored.ts';
 import { localServerUrl } from '../configuration.ts';
 import { element } from '../elements.ts';
-import { closeModal, openModal } from '../modals.ts';
+import { closeModal, Modal, openModal } from '../modals.tsx';
 
 type Code = 'serviceQr' | 'groupQr';
 type Cache = Record<Code, string> & { checkedAt: number };
@@ -134,9 +135,8 @@ function Contact({ card }: { card: (typeof CARDS)[number] }): VNode {
       )}
       {!decoded.has(code) && <img key="none" src="/playful-davedu.svg" alt="" />}
       <p role="status">{status()}</p>
-      <button
-        type="button"
-        class="btn s"
+      <Button
+        size="s"
         hidden={!failed && !unreadable}
         onClick={() => {
           broken.clear();
@@ -144,7 +144,7 @@ function Contact({ card }: { card: (typeof CARDS)[number] }): VNode {
         }}
       >
         重新加载
-      </button>
+      </Button>
     </section>
   );
 }
@@ -152,12 +152,12 @@ function Contact({ card }: { card: (typeof CARDS)[number] }): VNode {
 /** Drawn once; `renderCustomerService` fills the cards. */
 export function ContactDialog(): VNode {
   return (
-    <dialog id="customerServiceDialog" class="dialog contacts hidden" aria-labelledby="customerServiceTitle">
+    <Modal id="customerServiceDialog" class="contacts" aria-labelledby="customerServiceTitle">
       <DialogClose label="关闭联系客服" onPress={() => closeModal('customerServiceDialog')} />
       <h2 id="customerServiceTitle">联系客服</h2>
       <p class="muted">客服答疑与创作交流，都在这里</p>
       <div class="cards" />
-    </dialog>
+    </Modal>
   );
 }
 

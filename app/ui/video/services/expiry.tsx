@@ -13,7 +13,7 @@ import { taskManualDownloadRecord } from '../downloads/records.ts';
 import { element } from '../elements.ts';
 import { timeOf } from '../history/rows.ts';
 import { userVideoHistoryState } from '../history/state.ts';
-import { isModalOpen } from '../modals.ts';
+import { isModalOpen } from '../modals.tsx';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { taskList } from '../tasks/list.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';

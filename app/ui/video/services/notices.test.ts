@@ -3,7 +3,7 @@ import { createCloud, type SimulatedCloud } from '../../../../cloud/index.ts';
 import { type Client, client } from '../../../../cloud/test-client.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { authState } from '../account/state.ts';
-import { closeModal, isModalOpen } from '../modals.ts';
+import { closeModal, isModalOpen } from '../modals.tsx';
 import { drawPage } from '../page.tsx';
 import {
   dismissAnnouncement,

@@ -7,7 +7,7 @@ import { apiAccessAllowed, authState, signedInName } from '../account/state.ts';
 import { renderAssetLibrary } from '../assets/index.ts';
 import { loadAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
-import { closeModal } from '../modals.ts';
+import { closeModal } from '../modals.tsx';
 import { currentView } from './current-view.ts';
 
 const VIEWS = {

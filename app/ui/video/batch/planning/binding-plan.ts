@@ -1,7 +1,8 @@
 // Which of the project's assets one shot prompt refers to. A wrong picture costs a paid video, so the rules are cautious: an asset
 // is bound when it is referred to, declared, speaks or acts. A name that is only mentioned is reported and never bound.
-import { NUMBERED_TOKEN } from '../../../../rules/reference-matching.ts';
+
 import { own } from '../../../../rules/records.ts';
+import { NUMBERED_TOKEN } from '../../../../rules/reference-matching.ts';
 import { delimiterClass, nameKey } from '../../../../rules/references.ts';
 import type { ReferenceKind } from '../../../kit/contracts/video.ts';
 import { declarationNames, firstParagraph } from './declarations.ts';

@@ -10,8 +10,8 @@ import {
   knownNames,
   maskPromptQuotes,
   maskSpeech,
-  readBrackets,
   promptFieldLabel,
+  readBrackets,
   SPEECH_LABELS,
   walk,
 } from './prompt-layout.ts';

@@ -3,12 +3,12 @@ import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Failure } from '../../../../rules/failure.ts';
 import { moneyText } from '../../../../rules/prices.ts';
+import { DaveduVideoModelChoices, type ModelChoice } from '../../../../rules/video-model-choices.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { DialogClose, openDialog } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
-import { DaveduVideoModelChoices, type ModelChoice } from '../../../../rules/video-model-choices.ts';
 import { batchFallbackCost } from '../records/attempts.ts';
 import type { BatchSettings } from '../records/batch.ts';
 

@@ -1,8 +1,8 @@
 // What a queue of shots needs before it pays: that the whole run can be made, and each shot's references as published files.
 import { pool } from '../../../../rules/queue.ts';
-import type { VideoReference, WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import { relayDependency } from '../../../../rules/workflow/video-outputs.ts';
 import { validateRouteCatalog } from '../../../../rules/workflow/video-route.ts';
+import type { VideoReference, WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import { nextVideoSettings } from '../../../../rules/workflow/video-run.ts';
 import { validateContinuityModel, validateVideoSettings } from '../../../../rules/workflow/video-settings.ts';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';

@@ -1,6 +1,12 @@
 // The page's dialogs, which stand in its markup and are opened by their ids.
+import type { ComponentProps, VNode } from 'preact';
 import { keepTabInside, leave, onBackdrop } from '../kit/design/dialog.tsx';
 import { authState } from './account/state.ts';
+
+/** A dialog that stands in the page's markup and waits, closed, for `openModal`. */
+export const Modal = ({ class: more = '', ...native }: ComponentProps<'dialog'>): VNode => (
+  <dialog {...native} class={`dialog hidden ${more}`} />
+);
 
 const leaving = new Map<string, () => void>();
 
