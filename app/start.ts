@@ -303,6 +303,7 @@ export async function start(launch: Launch): Promise<void> {
   });
 
   // Guards, menu, first page.
+  pageUpdates.start();
   let popUpMenu = () => {};
   const requestClose = installGuards({
     window,
@@ -310,7 +311,10 @@ export async function start(launch: Launch): Promise<void> {
     leaving,
     channels,
     dialogs,
-    loadWorkspace,
+    loadWorkspace: async url => {
+      await pageUpdates.settled();
+      await loadWorkspace(url);
+    },
     openExternal,
     confirmRefresh,
     popUpMenu: () => popUpMenu(),
@@ -335,7 +339,6 @@ export async function start(launch: Launch): Promise<void> {
     confirmRefresh,
     previewSite: () => loadWorkspace(`${origin}/home.html`),
   });
-  pageUpdates.start();
   await shell.opened;
   // Closed while it was still empty: nobody was there to ask, and nothing to lose.
   if (!window.isOpen()) return leave();

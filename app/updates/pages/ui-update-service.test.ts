@@ -115,11 +115,14 @@ it('goes back at once from pages with an uncaught error, unless that came from t
   expect(await app.decided()).toEqual(broken);
 });
 
-it('goes back once, however often the page process ends', async () => {
+it('goes back once, however often the page process ends, and says when pages can be loaded again', async () => {
   const app = await startWithNewPages();
   for (let n = 0; n < 3; n++) app.signals.emit('gone', { reason: 'crashed', exitCode: 1 });
-  expect(await app.decided()).toEqual(back('页面进程异常，已恢复旧版'));
+  await app.pages.settled();
+  expect(app.pages.info()).toMatchObject({ status: 'rolled-back', error: '页面进程异常，已恢复旧版' });
+  expect(app.pages.root()).toBe(world.bundledRoot);
   app.signals.emit('gone', { reason: 'crashed', exitCode: 1 });
+  await app.pages.settled();
   expect(app.pages.updater.state.blocked).toEqual([newPages.manifest.id]);
 });
 

@@ -41,6 +41,8 @@ export interface UiUpdateService {
   /** Puts waiting pages in use while the workspace is open, if nobody is at work in it. For development only. */
   apply(): Promise<UiUpdateInfo>;
   start(): void;
+  /** Until then it is being decided which pages there are; a page that is loaded earlier could be one of those that failed. */
+  settled(): Promise<void>;
   close(): void;
 }
 
@@ -119,10 +121,18 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
     watch = { timer, seconds: 0, healthySince: null, asking: false, scriptFailed: false };
   };
 
+  let restoring = Promise.resolve();
+  const restore = (message: string) => {
+    restoring = store
+      .rollback(message)
+      .catch(error => console.warn('page_rollback_not_saved', messageOf(error)))
+      .then(() => onRoot(store.root));
+    return restoring;
+  };
+
   const recover = async (message: string) => {
     if (!endWatch()) return;
-    await store.rollback(message).catch(error => console.warn('page_rollback_not_saved', messageOf(error)));
-    onRoot(store.root);
+    await restore(message);
     await standing()?.reload();
   };
 
@@ -199,9 +209,11 @@ export async function createUiUpdateService(options: UiUpdateServiceOptions): Pr
       window.on('navigated', () => {
         if (watch) Object.assign(watch, { scriptFailed: false, healthySince: null });
       });
-      window.on('gone', () => void recover(TEXTS.process).catch(() => {}));
+      // Whoever watches over the window loads the page anew, and waits for this.
+      window.on('gone', () => void (endWatch() && restore(TEXTS.process)));
       beginWatch();
     },
+    settled: () => restoring,
     close: () => void endWatch(),
   };
 }
