@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import puppeteer, { type Browser, type Frame, type Page } from 'puppeteer-core';
+import puppeteer, { type Browser, Frame, type Page } from 'puppeteer-core';
 import type { Fetch } from '../app/road/fetch.ts';
 import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
@@ -91,7 +91,25 @@ export interface PageReply {
 }
 
 /** The compiler marks named functions with this, also those that a test sends into a page. */
-const HELPER = 'globalThis.__name ??= value => value';
+export const HELPER = 'globalThis.__name ??= value => value';
+
+/** A click aims at a place, and would miss what still moves or isn't enabled yet. */
+const clickAtOnce = Frame.prototype.click;
+Frame.prototype.click = async function (selector, options) {
+  const element = await this.waitForSelector(selector);
+  await element?.evaluate(async target => {
+    const place = () => (target.matches(':disabled') ? undefined : JSON.stringify(target.getBoundingClientRect()));
+    const frames = (count: number): Promise<void> =>
+      new Promise(done => requestAnimationFrame(() => (count > 1 ? frames(count - 1).then(done) : done())));
+    for (let before: string | undefined; target.isConnected; ) {
+      await frames(2);
+      const now = place();
+      if (now !== undefined && now === before) return;
+      before = now;
+    }
+  });
+  await clickAtOnce.call(this, selector, options);
+};
 
 /** A browser profile that has been through its first start, which takes longest. */
 const preparedProfile = join(tmpdir(), `davedu-test-profile-${process.getuid?.() ?? ''}`);
@@ -236,7 +254,12 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       const { status, body } = await app.request('POST', '/auth/login', { username, password: SAMPLE_PASSWORD });
       if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
       // The page reloads itself: a reload from outside looks to the program like somebody closing the window.
-      await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
+      // It forgets its address, as it does when a user signs out: that would name a project of the account before.
+      const reload = () => {
+        history.replaceState(null, '', '/');
+        location.reload();
+      };
+      await Promise.all([app.page.waitForNavigation(), app.page.evaluate(reload)]);
     },
     async signOut() {
       await app.request('POST', '/auth/logout');

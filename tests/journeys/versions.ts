@@ -15,7 +15,7 @@ export default {
     const { body } = await app.request('POST', '/api/library/projects', { id: PROJECT, name: '临江客栈' });
     const files = () => filesIn(join(body.project.localFolder, '视频')).sort();
     let page = await openProject(app);
-    await page.click('.model-trigger');
+    await press(page, '.model-trigger');
     await (await page.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
     await page.click('#editor');
     await app.page.keyboard.type('雨后的临江客栈，檐下灯火在积水里晃动');
