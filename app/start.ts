@@ -238,10 +238,10 @@ export async function start(launch: Launch): Promise<void> {
 
   // A restart for an update waits for everything above that writes files, and stands before every request.
   const gate = createUpdateRestart({
-    flushSession: persistence.flush,
+    session: persistence,
     getWindow,
     localFirst: library,
-    downloads,
+    downloadPreferences: downloads,
     jianying,
     getNativeBusy: localFiles.isBusy,
   });

@@ -25,6 +25,14 @@ export interface InstallerJob {
   version: string;
 }
 
+/** What came of it, for the next start of the program. It only informs. */
+export interface InstallerResult {
+  status: 'installed' | 'failed';
+  /** Null when the job could not be read. */
+  version: string | null;
+  message?: string;
+}
+
 export interface InstallerHandoff {
   /** Allows the installation, which begins when this program has ended. */
   commit(): Promise<void>;

@@ -7,7 +7,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { recordText, writeBytes } from '../../disk/record-file.ts';
 import { hashFile } from '../../library/proved-file.ts';
 import { pause } from '../../rules/waits.ts';
-import type { InstallerJob } from './handoff.ts';
+import type { InstallerJob, InstallerResult } from './handoff.ts';
 
 /** What the installation asks of the system that it runs on. */
 export interface InstallSystem {
@@ -40,7 +40,8 @@ const textOf = (path: string) => readFile(path, 'utf8').catch(() => null);
 /** `base` is the path that the files of this hand-off share, without their endings. Resolves with the exit code. */
 export async function runInstallation(base: string, system: InstallSystem): Promise<0 | 1> {
   let job: InstallerJob | null = null;
-  const report = (result: object) => writeBytes(`${base}.result.json`, `\ufeff${recordText(result, 0)}`, { verify: false });
+  const report = (result: InstallerResult) =>
+    writeBytes(`${base}.result.json`, `\ufeff${recordText(result, 0)}`, { verify: false });
   try {
     job = JSON.parse(await readFile(`${base}.json`, 'utf8')) as InstallerJob;
     const { token, parentPid, sha256, version } = job;

@@ -16,7 +16,7 @@ function setUp(changes: Partial<UpdateRestartOptions> = {}) {
     page: async (step: string): Promise<object> => ({ answer: step !== undefined }),
   };
   const gate = createUpdateRestart({
-    flushSession: async () => void calls.push('flush'),
+    session: { flush: async () => void calls.push('flush') },
     getWindow: () => ({
       isDestroyed: () => false,
       run: async (_source, step) => {
@@ -33,7 +33,7 @@ function setUp(changes: Partial<UpdateRestartOptions> = {}) {
         exclusive: (task: () => Promise<unknown>) => task(),
       },
     } as never,
-    downloads: { ...hooks('downloads'), updateFailures: () => state.failures },
+    downloadPreferences: { ...hooks('downloads'), updateFailures: () => state.failures },
     jianying: hooks('jianying'),
     timeoutMs: 300,
     ...changes,

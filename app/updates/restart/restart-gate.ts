@@ -26,12 +26,12 @@ export interface UpdateRestart {
 }
 
 export interface UpdateRestartOptions {
-  /** Writes the session to the disk. What pages have stored is written when the window closes. */
-  flushSession(): Promise<void>;
+  /** The cookies, which are written before the end. What pages have stored is written when the window closes. */
+  session: { flush(): Promise<void> };
   getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'run'> | null;
   /** None in a demonstration without a media library. */
   localFirst: Pick<LocalFirst, 'results' | 'library'> | null;
-  downloads: UpdatePauseHooks & { updateFailures(): number };
+  downloadPreferences: UpdatePauseHooks & { updateFailures(): number };
   jianying: UpdatePauseHooks;
   /** A chooser or a repair of the system's own is open. */
   getNativeBusy?: () => boolean;
@@ -54,11 +54,11 @@ const ASK_PAGE = `async (step, options) => {
 }`;
 
 export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestart {
-  const { flushSession, getWindow, localFirst, downloads, jianying, getNativeBusy = () => false } = options;
+  const { session, getWindow, localFirst, downloadPreferences, jianying, getNativeBusy = () => false } = options;
   const { timeoutMs = 20_000 } = options;
   const results = localFirst?.results;
   const library = localFirst?.library;
-  const writers: UpdatePauseHooks[] = [...(results ? [results] : []), downloads, jianying];
+  const writers: UpdatePauseHooks[] = [...(results ? [results] : []), downloadPreferences, jianying];
   const writes = new Set<Promise<Response>>();
   let preparing: Promise<true> | null = null;
   let locked = false;
@@ -66,7 +66,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
   /** Raised by every release: a preparation that began before it gives up at its next step. */
   let epoch = 0;
 
-  const failures = () => `${results?.updateSaveFailures ?? 0} ${downloads.updateFailures()}`;
+  const failures = () => `${results?.updateSaveFailures ?? 0} ${downloadPreferences.updateFailures()}`;
   const transfers = () =>
     library
       ? [library.resultTransfers, library.imageTransfers, library.assetTransfers].flatMap(map =>
@@ -115,7 +115,7 @@ export function createUpdateRestart(options: UpdateRestartOptions): UpdateRestar
     // The reply to a save may have given the pages something new to keep.
     await askPage('verify', '草稿保存状态发生变化，请稍后重试。').finally(current);
     if (failures() !== before) throw busy(SAVE_FAILED);
-    await flushSession();
+    await session.flush();
     current();
     ready = true;
     return true;
