@@ -4,7 +4,7 @@ import { Button, IconButton } from '../../kit/design/button.tsx';
 import { DialogClose, openDialog } from '../../kit/design/dialog.tsx';
 import { Blank } from '../../kit/design/marks.tsx';
 import type { Editor, Tool } from '../board/editor.ts';
-import { ZOOM } from '../board/geometry.ts';
+import { linkPath, ZOOM } from '../board/geometry.ts';
 import { TYPE_ICONS } from '../page/elements.ts';
 
 const HELP = [
@@ -130,10 +130,21 @@ export function SelectionBar({ editor }: { editor: Editor }): VNode | null {
   );
 }
 
+/** Where the links of the first cards begin and meet, in the pixels of their grid. */
+const [FROM_TEXT, FROM_FILE, INTO_PICTURE] = [
+  { x: 160, y: 28 },
+  { x: 160, y: 108 },
+  { x: 256, y: 68 },
+];
+
+/** The first cards to make lie there as they would on the board: words and material lead to a picture. */
 export function EmptyHint(): VNode {
   const ways = (
     <>
-      <div class="row">
+      <div class="first-cards">
+        <svg class="links" aria-hidden="true">
+          <path d={linkPath(FROM_TEXT, INTO_PICTURE) + linkPath(FROM_FILE, INTO_PICTURE)} />
+        </svg>
         <Button data-action="text">T 新建文字</Button>
         <Button data-action="image">▧ 新建图片</Button>
         <Button data-action="upload">↥ 上传素材</Button>

@@ -9,6 +9,8 @@ const FINE_CELL = 50;
 const COARSE_CELL = 250;
 /** While the zoom changes the board is scaled as a picture; it is drawn sharp again after this rest. */
 const SHARPEN_MS = 160;
+/** In the window's pixels: in an overview the links would fade away. */
+const THINNEST_LINK = 1.5;
 /** Cards are drawn this far beyond the view, in parts of its size, and anew when less than the second is left. */
 const MARGIN = { drawn: 0.5, least: 0.15 };
 
@@ -71,6 +73,13 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
     cards.showWithin(drawn, store.board?.nodes ?? []);
   }
 
+  function drawSharp(): void {
+    layer.style.removeProperty('will-change');
+    for (const links of [elements.links, elements.liftedLinks])
+      links.style.strokeWidth = String(Math.max(2, THINNEST_LINK / current().z));
+    drawCards();
+  }
+
   function updateView(): void {
     const view = current();
     const { z } = view;
@@ -87,10 +96,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
       drawGrid();
       layer.style.willChange = 'transform';
       clearTimeout(sharpen);
-      sharpen = setTimeout(() => {
-        layer.style.removeProperty('will-change');
-        drawCards();
-      }, SHARPEN_MS);
+      sharpen = setTimeout(drawSharp, SHARPEN_MS);
       onZoom();
     }
     onMove();
