@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import { generateKeyPairSync } from 'node:crypto';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type PageBundleManifest, UPDATE_PATHS } from '../../app/rules/releases.ts';
+import { contentId, hash } from '../../app/updates/pages/ui-update-core.ts';
+import { signingBytes } from '../../app/updates/pages/ui-update-signature.ts';
+import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
+import { signer } from '../../scripts/release/keys.ts';
+import { publishPages, signPages } from '../../scripts/release/pages.ts';
+import type { UiUpdateInfo } from '../../app/updates/index.ts';
+import type { Journey } from '../journey.ts';
+import { buildPackaged, openSecureCloud, packagedApp } from '../packaged-app.ts';
+
+const FIRST_SCRIPT = 'workspace.js';
+const INSTALLED_AT = 1000;
+const OBJECTS = /^\/desktop-updates\/objects\//;
+const show = (edition: string) => `document.documentElement.dataset.edition = "${edition}"`;
+
+/** A packaged program, and the tool with which its maker publishes pages for it. */
+async function setUp(folder: string) {
+  const { privateKey } = generateKeyPairSync('ed25519');
+  const stranger = generateKeyPairSync('ed25519').privateKey;
+  const [program, webRoot] = [join(folder, 'program'), join(folder, 'web')];
+  await buildPackaged(program, signer(privateKey).publicKey);
+  const cloud = await openSecureCloud(folder, webRoot);
+  writeFileSync(join(program, 'config.json'), JSON.stringify({ cloudOrigin: cloud.origin }));
+  await signPages(program, signer(privateKey, INSTALLED_AT));
+
+  /** Publishes the installed pages with something added to the host's script. */
+  async function publish(addition: string, signedAt: number, key = privateKey) {
+    const next = join(folder, `pages-of-${signedAt}`);
+    cpSync(program, next, { recursive: true, filter: file => !file.endsWith('node_modules') });
+    const script = join(next, 'ui', FIRST_SCRIPT);
+    writeFileSync(script, `${readFileSync(script, 'utf8')}\n${addition}`);
+    const manifest = await signPages(next, signer(key, signedAt));
+    await publishPages(next, manifest, webRoot);
+    rmSync(next, { recursive: true });
+    return { manifest, object: join(webRoot, UPDATE_PATHS.object(manifest.files[FIRST_SCRIPT]!.sha256)) };
+  }
+
+  /** What the tool would never sign. */
+  function publishPath(path: string, signedAt: number) {
+    const file = join(webRoot, UPDATE_PATHS.manifest);
+    const { schema, runtime, files }: PageBundleManifest = JSON.parse(readFileSync(file, 'utf8'));
+    const content = { schema, runtime, files: { [path]: { sha256: hash(''), size: 0 }, ...files } };
+    const manifest = { ...content, id: contentId(content) };
+    const signature = signer(privateKey, signedAt).sign(issuedAt => signingBytes(manifest, issuedAt));
+    writeFileSync(file, JSON.stringify({ ...manifest, signature }));
+  }
+
+  return { app: packagedApp(program, folder, cloud), cloud, stranger, publish, publishPath };
+}
+
+async function travel(folder: string, tell: (text: string) => void): Promise<void> {
+  const { app, cloud, stranger, publish, publishPath } = await setUp(folder);
+  const objects = () => cloud.log.find({ path: OBJECTS }).length;
+  const ask = (action: 'info' | 'check') =>
+    app.page.evaluate(async wanted => (await window.DaveduClientRelease!.pageUpdates!(wanted)) as UiUpdateInfo, action);
+  const edition = () => app.page.evaluate(() => document.documentElement.dataset['edition'] ?? 'installed');
+  /** The outcome of a trial. The page may be on its way to another one meanwhile. */
+  const decided = async (): Promise<UiUpdateInfo> => {
+    const now = await ask('info').catch(() => null);
+    if (now && now.status !== 'activating') return now;
+    await pause(100);
+    return decided();
+  };
+  try {
+    await app.start();
+    const untouched = { active: null, pending: null, enabled: true };
+    assert.deepEqual(await ask('info'), { ...untouched, status: 'idle', error: '' });
+    const refuses = async (error: string) => {
+      assert.deepEqual(await ask('check'), { ...untouched, status: 'failed', error });
+      assert.deepEqual(readdirSync(join(folder, 'data/page-updates')), ['state.json']);
+    };
+    await publish(show('forged'), 2000, stranger);
+    await refuses('页面更新发布签名无效，请使用官方完整安装包');
+    await publish(show('old'), INSTALLED_AT - 1);
+    await refuses('页面更新版本早于已验证版本，拒绝回退发布');
+    publishPath('../main.js', 2000);
+    await refuses('页面更新文件无效：../main.js');
+    const { object } = await publish(show('changed'), 2000);
+    const bytes = readFileSync(object);
+    bytes[0]! ^= 1;
+    writeFileSync(object, bytes);
+    await refuses(`页面更新文件校验失败：${FIRST_SCRIPT}`);
+    tell('a foreign signature, an older signing time, a path that climbs and a changed byte were refused');
+
+    // What a page merely writes to its console is no fault.
+    const good = await publish(`${show('new')};console.error("Uncaught SyntaxError: caught and told")`, 3000);
+    const before = objects();
+    await app.page.click('#desktopCheckUpdates');
+    await (await app.page.waitForSelector('::-p-text(检查并下载页面更新)'))?.click();
+    await app.page.waitForSelector('::-p-text(页面更新已下载，尚未生效)');
+    assert.equal(objects() - before, 1);
+    assert.equal(await edition(), 'installed');
+    tell("on the user's request one changed file was fetched, and the open pages stayed");
+
+    await app.quit();
+    await app.start();
+    assert.equal(await edition(), 'new');
+    await app.page.evaluate(async password => {
+      const body = JSON.stringify({ username: 'demo', password });
+      await fetch('/auth/login', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+    }, SAMPLE_PASSWORD);
+    await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
+    const kept = { status: 'current', active: good.manifest.id, pending: null, error: '', enabled: true };
+    assert.deepEqual(await decided(), kept);
+    tell('the next start showed the new pages; they were kept although somebody signed in meanwhile');
+
+    const bad = await publish(`${show('bad')};throw new Error("broken")`, 4000);
+    assert.equal((await ask('check')).pending, bad.manifest.id);
+    await app.quit();
+    await app.start();
+    const error = '新版页面脚本异常，已恢复旧版';
+    assert.deepEqual(await decided(), { ...kept, status: 'rolled-back', error });
+    await app.page.waitForFunction(() => document.documentElement.dataset['edition'] === 'new');
+    assert.equal(await app.page.evaluate(async () => (await fetch('/auth/me')).status), 200);
+    const fetched = objects();
+    assert.deepEqual(await ask('check'), { ...kept, status: 'rolled-back' });
+    assert.equal(objects(), fetched);
+    tell('pages that threw at their start made way for those before them, and were not fetched again');
+  } catch (failure) {
+    tell(`the program wrote:\n${app.output}`);
+    throw failure;
+  } finally {
+    await app.quit();
+    await cloud.close();
+  }
+}
+
+export default {
+  title: 'New pages come signed and in small pieces, and bad ones make way by themselves',
+  async run({ tell }) {
+    const folder = mkdtempSync(join(tmpdir(), 'davedu-packaged-'));
+    try {
+      await travel(folder, tell);
+    } finally {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    }
+  },
+} satisfies Journey;

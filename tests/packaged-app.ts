@@ -1,0 +1,116 @@
+// Starts the program as users get it: no test switch reaches it, so it is driven from outside. Its configured cloud is a real https
+// server on this machine, and the browser that it finds is a stand-in which adds a port for puppeteer.
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { findBrowser } from '../app/shell/browser.ts';
+import { createIdentity } from '../app/shell/certificate.ts';
+import { createCloud } from '../cloud/index.ts';
+import { answerOver } from '../cloud/remote.ts';
+import { HELPER } from './harness.ts';
+import { fakeDesktop } from './harness-desktop.ts';
+
+const root = join(import.meta.dirname, '..');
+
+/** Builds the program for users, with the key that its updates must be signed for. */
+export async function buildPackaged(folder: string, updateKey: string): Promise<void> {
+  const env = { ...process.env, DAVEDU_BUILD_DIR: folder, DAVEDU_PACKAGED: '1', DAVEDU_UPDATE_KEY: updateKey };
+  await promisify(execFile)(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, env });
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'));
+}
+
+/** The simulated cloud behind a certificate of its own; `releases` is the folder whose updates it publishes. */
+export async function openSecureCloud(folder: string, releases: string) {
+  const { key, cert } = createIdentity(Date.now(), 'localhost');
+  const server = createServer({ key, cert }, (incoming, outgoing) => {
+    if (end.unreachable) return void incoming.socket.destroy();
+    void answerOver(incoming, outgoing, cloud.fetch, `${end.origin}${incoming.url}`);
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const certificate = join(folder, 'cloud.pem');
+  writeFileSync(certificate, cert);
+  const origin = `https://localhost:${(server.address() as AddressInfo).port}`;
+  const cloud = createCloud({ hosts: { cloud: origin }, releases });
+  const end = {
+    origin,
+    certificate,
+    log: cloud.log,
+    unreachable: false,
+    async close() {
+      server.closeAllConnections();
+      server.close();
+      await cloud.close();
+    },
+  };
+  return end;
+}
+
+export interface PackagedApp {
+  readonly page: Page;
+  readonly output: string;
+  start(): Promise<void>;
+  quit(): Promise<void>;
+}
+
+/** `program` is the built folder; everything that it writes lies in `folder`. */
+export function packagedApp(program: string, folder: string, cloud: { origin: string; certificate: string }): PackagedApp {
+  const [home, userData] = ['home', 'data'].map(name => join(folder, name)) as [string, string];
+  mkdirSync(home, { recursive: true });
+  const browserProgram = join(folder, 'browser');
+  writeFileSync(browserProgram, `#!/bin/sh\nexec '${findBrowser()}' "$@" --headless=new --remote-debugging-port=0\n`);
+  chmodSync(browserProgram, 0o755);
+  const desktop = fakeDesktop(join(folder, 'desktop'));
+  const env = {
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: '',
+    XDG_DATA_HOME: '',
+    DBUS_SESSION_BUS_ADDRESS: '',
+    PATH: desktop.path + delimiter + process.env['PATH'],
+    DAVEDU_TEST_DESKTOP: desktop.path,
+    DAVEDU_BROWSER: browserProgram,
+    NODE_EXTRA_CA_CERTS: cloud.certificate,
+    NO_PROXY: 'localhost',
+  };
+  let child: ChildProcess | undefined;
+  let browser: Browser | undefined;
+  let page: Page | undefined;
+  let output = '';
+  return {
+    get page() {
+      if (!page) throw new Error('The program has no window.');
+      return page;
+    },
+    get output() {
+      return output;
+    },
+    async start() {
+      const started = spawn(process.execPath, [join(program, 'main.cjs'), `--user-data-dir=${userData}`], {
+        env,
+        stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      });
+      child = started;
+      for (const stream of [started.stdout, started.stderr]) stream?.on('data', part => (output += part));
+      const [word] = await Promise.race([once(started, 'message'), once(started, 'exit')]);
+      if ((word as { state?: string } | null)?.state !== 'open')
+        throw new Error(`The program ended instead of opening.\n${output}`);
+      const [port, path] = readFileSync(join(userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
+      browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
+      page = (await browser.pages()).find(one => one.url().startsWith(cloud.origin));
+      await page?.evaluateOnNewDocument(HELPER);
+      await page?.evaluate(HELPER);
+    },
+    async quit() {
+      await browser?.disconnect();
+      if (!child || child.exitCode !== null || child.signalCode !== null) return;
+      child.kill('SIGTERM');
+      await once(child, 'exit');
+    },
+  };
+}
