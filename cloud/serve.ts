@@ -79,13 +79,15 @@ if (process.argv[1] === import.meta.filename) {
     folder: values.folder,
     pace: (values.pace ?? 'demo') as CloudOptions['pace'],
     sampleWorks: true,
-    pages: values.pages,
+    pages: values.pages ?? join(import.meta.dirname, '../build/ui'),
     releases: values.releases,
     ...(tls ? { tls } : {}),
   });
   const accounts = sampleAccounts(cloud.inside)
     .map(({ username, role, balance }) => `  ${username.padEnd(10)}${role.padEnd(8)}${balance}`)
     .join('\n');
-  console.log(`Simulated cloud: ${origin}\nAccounts, all with the password ${SAMPLE_PASSWORD}:\n${accounts}`);
+  console.log(
+    `Simulated cloud: ${origin}\nDownload site: ${origin}/home\nAccounts, all with the password ${SAMPLE_PASSWORD}:\n${accounts}`,
+  );
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void close().finally(() => process.exit()));
 }
