@@ -25,7 +25,7 @@ const folder = join(import.meta.dirname, '../app/ui/video');
 const MODULES = {
   storage: 'storage.ts',
   account: 'account/state.ts',
-  list: 'tasks/list.ts',
+  list: 'tasks/state.ts',
   tables: 'models/state.ts',
   models: 'models/catalog.ts',
   prices: 'models/prices.ts',
@@ -33,7 +33,7 @@ const MODULES = {
   loading: 'models/loading.ts',
   queue: 'submit/queue.ts',
   clearing: 'list/clearing.ts',
-  accountChange: 'tasks/account-change.ts',
+  accountChange: 'account-change.ts',
   generation: 'submit/generate.ts',
   regeneration: 'submit/regeneration.ts',
   entries: 'tasks/entries.ts',
@@ -49,7 +49,7 @@ const MODULES = {
 export interface PageModules {
   storage: typeof import('../app/ui/video/storage.ts');
   account: typeof import('../app/ui/video/account/state.ts');
-  list: typeof import('../app/ui/video/tasks/list.ts');
+  list: typeof import('../app/ui/video/tasks/state.ts');
   tables: typeof import('../app/ui/video/models/state.ts');
   models: typeof import('../app/ui/video/models/catalog.ts');
   prices: typeof import('../app/ui/video/models/prices.ts');
@@ -57,7 +57,7 @@ export interface PageModules {
   loading: typeof import('../app/ui/video/models/loading.ts');
   queue: typeof import('../app/ui/video/submit/queue.ts');
   clearing: typeof import('../app/ui/video/list/clearing.ts');
-  accountChange: typeof import('../app/ui/video/tasks/account-change.ts');
+  accountChange: typeof import('../app/ui/video/account-change.ts');
   generation: typeof import('../app/ui/video/submit/generate.ts');
   regeneration: typeof import('../app/ui/video/submit/regeneration.ts');
   entries: typeof import('../app/ui/video/tasks/entries.ts');
@@ -332,7 +332,7 @@ export async function createWorld(
       },
     };
     page.list.taskList.onChange(() => void page.drawn++);
-    page.queue.followPolls();
+    page.queue.startTaskQueue();
 
     const { body } = await person.get('/auth/me');
     page.account.authState.set({ authenticated: body.authenticated, user: body.user ?? null });

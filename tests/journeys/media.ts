@@ -24,7 +24,7 @@ const facts = async (folder: string, name: string, base64: string): Promise<Reco
 const CODE = `
   import { RozudovuMedia } from './app/ui/kit/media/media-compat.ts';
   import { convert } from './app/ui/kit/media/convert.ts';
-  import { normalizeReferenceAudio } from './app/ui/video/submit/reference-audio.ts';
+  import { normalizeReferenceAudio } from './app/ui/video/uploads/reference-audio.ts';
   const text = blob => new Promise(resolve => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result.slice(reader.result.indexOf(',') + 1));

@@ -8,7 +8,7 @@ import { showPage } from '../shown-page.ts';
 const CODE = `
   import { bindEditor, forgetEdits, restorePromptHtml } from './app/ui/video/composer/editor.ts';
   import { exportPrompt } from './app/ui/video/composer/prompt-text.ts';
-  import { composer } from './app/ui/video/composer/content.ts';
+  import { composer } from './app/ui/video/composer/state.ts';
   const picture = (id, name) => ({ id, name, status: 'ok', url: '/playful-davedu.svg' });
   composer.set({ images: [picture('a', '斗笠客'), picture('b', '红灯笼')] });
   composer.set({ referenceMedia: [{ id: 'c', type: 'audio', name: '雨夜琵琶', status: 'ok' }] });

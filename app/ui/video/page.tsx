@@ -6,6 +6,8 @@ import { Button } from '../kit/design/button.tsx';
 import { openPage } from '../kit/page/frame-client.ts';
 import { bindAccountUi, SignInDialog } from './account/dialog.tsx';
 import { openConfigModal } from './account/mode.ts';
+import { followAccount } from './account/sign-in.ts';
+import { accountFollower } from './account-change.ts';
 import { placeLibrary } from './assets/index.ts';
 import { AssetPreviewDialog } from './assets/panel.tsx';
 import { ImagePreviewDialog } from './composer/image-preview.tsx';
@@ -84,5 +86,6 @@ export function drawPage(): void {
   app.id = 'studioApp';
   render(<Page />, app);
   document.body.append(app);
+  followAccount(accountFollower);
   bindAccountUi();
 }

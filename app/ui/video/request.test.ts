@@ -5,7 +5,7 @@ import { api, derodoRequest, requestJson } from './request.ts';
 import { isDerodoSubmissionTimeout } from './submit/submission.ts';
 
 // The conversion itself needs a real browser.
-vi.mock('./submit/reference-audio.ts', () => ({
+vi.mock('./uploads/reference-audio.ts', () => ({
   prepareReferenceAudioUpload: async (form: FormData) => ({ form, profile: 'converted' }),
 }));
 

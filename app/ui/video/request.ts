@@ -11,8 +11,7 @@ import { authState } from './account/state.ts';
 import { apiUrl, FIXED_BACKEND_BASE, localServerUrl, pageConfiguration } from './configuration.ts';
 import { VideoFailure } from './failure.ts';
 import { clientId } from './ids.ts';
-import { selectedDerodoModel } from './models/chosen.ts';
-import { checkUploadedReferenceMedia, uploadedAddress } from './submit/reference-read.ts';
+import { checkUploadedReferenceMedia, uploadedAddress } from './uploads/reference-read.ts';
 
 export function isPlainObject(value: unknown): value is Record<string, unknown> {
   return (
@@ -38,12 +37,11 @@ const PROVIDERS: readonly [host: RegExp, label: string][] = [
   [/weijin/i, '微金 ONE API'],
 ];
 
-export function derodoConfig(): { apiBaseUrl: string; model: string; endpoint: string } {
+export function derodoConfig(): { apiBaseUrl: string; endpoint: string } {
   const { apiBaseUrl, endpoint } = pageConfiguration().ROZUDOVU_DERODO_CONFIG ?? {};
   const base = (apiBaseUrl || `${FIXED_BACKEND_BASE}/api/derodo`).replace(/\/+$/, '');
   return {
     apiBaseUrl: base.startsWith('/') ? localServerUrl(base) : base,
-    model: selectedDerodoModel(),
     endpoint: endpoint || '/v1/videos',
   };
 }
@@ -110,7 +108,7 @@ export async function api<T = Record<string, unknown>>(path: string, options: Js
   let form = options.body;
   let profile = '';
   if (part === 'media') {
-    const { prepareReferenceAudioUpload } = await import('./submit/reference-audio.ts');
+    const { prepareReferenceAudioUpload } = await import('./uploads/reference-audio.ts');
     ({ form, profile } = await prepareReferenceAudioUpload(form, { signal: options.signal }));
   }
   if (authState.user?.username !== owner) throw new VideoFailure('登录账号已变化，请重新添加参考素材');

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { authState } from './account/state.ts';
-import { composer } from './composer/content.ts';
 import { projectEditor } from './composer/drafts.ts';
+import { composer } from './composer/state.ts';
 import { answerPageUpdates, answerRestarts } from './restart.ts';
-import { taskList } from './tasks/list.ts';
 import type { ReferenceImageItem, VideoTaskRecord } from './tasks/record.ts';
+import { taskList } from './tasks/state.ts';
 
 const task = (status: VideoTaskRecord['status']) => ({ status }) as VideoTaskRecord;
 

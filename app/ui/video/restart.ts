@@ -4,13 +4,13 @@ import type { RestartOptions } from '../kit/contracts/page.ts';
 import { onPageUpdate, onRestart } from '../kit/page/restart.ts';
 import { authState } from './account/state.ts';
 import { assetLibrary } from './assets/state.ts';
-import { composer } from './composer/content.ts';
 import { projectEditor } from './composer/drafts.ts';
 import { saveProjectEditorDraft } from './composer/project-draft.ts';
+import { composer } from './composer/state.ts';
 import { editor } from './elements.ts';
 import { submissionQueue } from './submit/state.ts';
 import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
-import { taskList } from './tasks/list.ts';
+import { taskList } from './tasks/state.ts';
 
 const QUIET_VIEWS = new Set(['home', 'generate', 'projects']);
 

@@ -12,20 +12,20 @@ import { loadAssets } from './assets/store.ts';
 import { bindComposerUi } from './composer/bind.ts';
 import { projectEditor } from './composer/drafts.ts';
 import { bindFixedPromptInput, switchProjectEditor } from './composer/project-draft.ts';
-import { bindWheelBoost } from './display.ts';
 import { bindDownloadUi } from './downloads/dialog.tsx';
 import { element } from './elements.ts';
 import { bindTaskListUi } from './list/list.tsx';
 import { bindVideoChannel } from './models/controls.ts';
 import { renderDurations, renderRatios, setAdvancedOptions } from './models/selects.ts';
 import { bindEditPromptUi } from './player/regenerate.tsx';
+import { projectWorkspaceEnabled } from './project.ts';
 import { loadAnnouncement } from './services/announcement.tsx';
 import { handleGenerateClick } from './submit/generate.ts';
-import { followPolls } from './submit/queue.ts';
+import { startTaskQueue } from './submit/queue.ts';
 import { restoreServerTaskHistory } from './tasks/history-sync.ts';
-import { taskList } from './tasks/list.ts';
-import { projectWorkspaceEnabled } from './tasks/project-scope.ts';
 import { bindTaskRestoreScroll, ensureStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
+import { taskList } from './tasks/state.ts';
+import { bindWheelBoost } from './wheel.ts';
 
 const STORE_MISSING = 'task_storage_module_unavailable';
 
@@ -53,7 +53,7 @@ async function enterProject(): Promise<void> {
 export async function init(): Promise<void> {
   requireTaskStore();
   bindTaskListUi();
-  followPolls();
+  startTaskQueue();
   await initAuth();
   // The library and the projects learn here whose they are.
   window.rozudovuLibrary?.setOwner(authState.user?.username ?? '');

@@ -1,6 +1,8 @@
 // The line under the composer that says what just happened.
+import { messageOf } from '../../rules/failure.ts';
 import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
 import { escapeHtml as escaped } from '../../rules/text.ts';
+import { copyText } from '../kit/copy.ts';
 import { $ } from './elements.ts';
 
 function show(text: string, colour: string): void {
@@ -16,3 +18,14 @@ export const setStatusSuccess = (text: unknown): void => show(publicNoticeText(t
 export const toast = setStatus;
 
 export const escapeHtml = (value: unknown): string => escaped(value || '');
+
+export async function writeClipboard(text: unknown, successText = '复制成功', failText = '复制失败'): Promise<boolean> {
+  try {
+    await copyText(String(text ?? ''));
+    toast(successText);
+    return true;
+  } catch (error) {
+    toast(`${failText}：${messageOf(error)}`, true);
+    return false;
+  }
+}

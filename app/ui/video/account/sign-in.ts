@@ -1,21 +1,13 @@
 // Signing in and out. A submission runs once at a time, and whatever its outcome is, the user is told what is certain: a
 // registration or a new password may have arrived although no answer came.
 import { pageEvent } from '../../../rules/events.ts';
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { messageOf } from '../../../rules/failure.ts';
 import { rewardDevice } from '../../kit/account/reward-device.ts';
 import { clear as clearMedia } from '../../kit/media/media-compat.ts';
 import { restoreTheme } from '../../kit/page/theme.ts';
 import { RequestFailure } from '../../kit/request.ts';
-import { forgetAssets, loadAssets } from '../assets/store.ts';
 import { element } from '../elements.ts';
-import { clearUserVideoHistoryState } from '../history/history.ts';
 import { closeModal } from '../modals.tsx';
-import { loadDerodoModels } from '../models/loading.ts';
-import { maybeShowAnnouncement } from '../services/announcement.tsx';
-import { switchTaskStateForAuth } from '../tasks/account-change.ts';
-import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
-import { taskStorageKey } from '../tasks/keys.ts';
-import { taskList } from '../tasks/list.ts';
 import { refreshCredits } from './credits.ts';
 import {
   type AuthMode,
@@ -183,44 +175,45 @@ function lockOut(): void {
   setAuthGateLocked(true);
 }
 
+/** What the rest of the page does when somebody signs in or out. */
+export interface AccountFollower {
+  /** Refuses while something of the account isn't on the disk. */
+  leaving(): Promise<void>;
+  entered(): Promise<void>;
+  /** The dialog has closed behind a sign-in. */
+  welcomed(): void;
+  left(): Promise<void>;
+}
+
+let follower: AccountFollower;
+export const followAccount = (page: AccountFollower): void => void (follower = page);
+
 async function signedIn(mode: AuthMode, user: SignedInUser): Promise<void> {
-  authState.set({ authenticated: true, user: user });
+  authState.set({ authenticated: true, user });
   if (form.invitation) forgetInvitation();
   window.DaveduDisclaimer?.resetRegistration();
   window.rozudovuLibrary?.setOwner(user.username);
-  forgetAssets();
-  loadAssets().catch(() => undefined);
-  await switchTaskStateForAuth();
+  await follower.entered();
   setAuthGateLocked(false);
   void refreshCredits();
-  void loadDerodoModels({ silent: true });
   showConfigMsg(mode === 'register' ? '账号注册成功' : '登录成功');
   setMode('login');
   setTimeout(() => {
     closeModal('configModal');
-    maybeShowAnnouncement();
+    follower.welcomed();
   }, CLOSES_AFTER_MS);
 }
 
 // ---- Signing out
 
-/** Everything that was paid for is on disk before the account goes. A list that couldn't be written is written anew. */
-async function keepTasks(): Promise<void> {
-  const key = taskStorageKey();
-  if (!key || taskList.taskStorageReadyKey !== key) return;
-  const stored = persistTaskList() && (await flushTaskPersistence(key).catch(() => false));
-  if (!stored) throw new Failure('任务记录未能保存，请稍后重试。');
-}
-
 async function signOut(): Promise<void> {
-  await keepTasks();
+  await follower.leaving();
   await post('/auth/logout');
   authState.set({ authenticated: false, user: null });
 }
 
 async function showSignedOut(): Promise<void> {
-  clearUserVideoHistoryState();
-  await switchTaskStateForAuth();
+  await follower.left();
   lockOut();
   openConfigModal();
   showConfigMsg('已退出登录');
@@ -233,7 +226,6 @@ export async function logoutAuth(): Promise<void> {
     // The host ends the work of every page and starts anew.
     if (window.RozudovuWorkspace) return window.RozudovuWorkspace.resetSession();
     window.rozudovuLibrary?.setOwner('');
-    forgetAssets();
     await showSignedOut();
   } catch (error) {
     showConfigMsg(messageOf(error, '退出登录失败'), true);

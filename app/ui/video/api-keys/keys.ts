@@ -7,7 +7,7 @@ import { capture } from '../../kit/scope.ts';
 import { authRequest } from '../account/request.ts';
 import { apiAccessAllowed, signedInName } from '../account/state.ts';
 import { localServerUrl } from '../configuration.ts';
-import { writeClipboard } from '../display.ts';
+import { writeClipboard } from '../status-line.ts';
 import { KeptKeyValues } from './kept-values.ts';
 
 export interface ApiKey {

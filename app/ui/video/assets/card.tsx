@@ -6,8 +6,8 @@ import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { VideoThumbnails } from '../../kit/media/video-posters.ts';
 import { signedInName } from '../account/state.ts';
-import { bindImageFallback } from '../display.ts';
 import { assetMediaType } from './helpers.ts';
+import { bindImageFallback } from './pictures.ts';
 import type { PageAsset } from './state.ts';
 import { assetThumbnailCache, thumbnailSource } from './thumbnails.ts';
 

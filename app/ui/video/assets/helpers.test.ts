@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isImageFile, isReferenceMediaFile, isTextFile, referenceAudioTime } from '../composer/helpers.ts';
+import { referenceAudioTime } from '../composer/helpers.ts';
+import { isImageFile, isReferenceMediaFile, isTextFile } from '../files/kinds.ts';
 import {
   assetMediaType,
   extractChineseAssetName,

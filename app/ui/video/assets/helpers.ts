@@ -2,8 +2,8 @@
 // used. The image page reads and writes the same list.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { isImageFile, isReferenceMediaFile } from '../composer/helpers.ts';
 import { $ } from '../elements.ts';
+import { isImageFile, isReferenceMediaFile } from '../files/kinds.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
 
 // ---- Names

@@ -2,11 +2,10 @@
 // that names don't depend on which save ends first; each record is shown as soon as it is saved, and what failed stays visible with
 // the way to try again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { pathOf, sortFilesByPath } from '../composer/dropped-files.ts';
-import { mediaTypeForFile } from '../composer/helpers.ts';
+import { pathOf, sortFilesByPath } from '../files/dropped.ts';
+import { mediaTypeForFile } from '../files/kinds.ts';
 import { uid } from '../ids.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { schedulePromptAssetScan } from './as-references.ts';
+import { projectWorkspaceEnabled } from '../project.ts';
 import { mimeTypeFromDataUrl, usualTypeOf } from './asset-file.ts';
 import {
   type AssetMediaType,
@@ -17,7 +16,7 @@ import {
   isAssetFile,
   makeUniqueName,
 } from './helpers.ts';
-import { type AssetBatchItem, type AssetBatchReport, assetLibrary, type PageAsset } from './state.ts';
+import { type AssetBatchItem, type AssetBatchReport, assetLibrary, assetNames, type PageAsset } from './state.ts';
 import { assetDbGetAll, assetDbPut, assetMsg, type Guard, releaseFile, runAssetMutation } from './store.ts';
 import { seedAssetThumbnail } from './thumbnails.ts';
 
@@ -150,7 +149,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
   report.completedAt = Date.now();
   assetLibrary.set({ lastAssetBatch: report });
   tell(report, label, Boolean(mediaType));
-  schedulePromptAssetScan();
+  assetNames.changed();
   const { success, failed, verified, verification, id: batchId, results } = report;
   return { total, success, failed, verified, verification, batchId, results };
 }

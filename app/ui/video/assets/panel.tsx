@@ -7,9 +7,8 @@ import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
-import { collectDataTransferFiles } from '../composer/dropped-files.ts';
-import { markDragOver } from '../composer/editor.ts';
 import { element } from '../elements.ts';
+import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import { closeModal, Modal } from '../modals.tsx';
 import { AssetCard, assetPreviewSrc, type CardActions } from './card.tsx';
 import {

@@ -3,15 +3,14 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { capture } from '../../kit/scope.ts';
 import { signedInName } from '../account/state.ts';
-import { bindImageFallback } from '../display.ts';
 import { element } from '../elements.ts';
 import { uid } from '../ids.ts';
 import { openModal } from '../modals.tsx';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { schedulePromptAssetScan } from './as-references.ts';
+import { projectWorkspaceEnabled } from '../project.ts';
 import { assetToFile } from './asset-file.ts';
 import { assetMediaType, fileToDataUrl, makeUniqueAssetName } from './helpers.ts';
-import { assetLibrary, type PageAsset } from './state.ts';
+import { bindImageFallback } from './pictures.ts';
+import { assetLibrary, assetNames, type PageAsset } from './state.ts';
 import { assetDbPut, assetMsg, assetProjectId, loadAssets } from './store.ts';
 
 // ---- Choosing
@@ -188,7 +187,7 @@ export async function endRenameAsset(id: string, text?: string): Promise<void> {
       // The list may have been read anew meanwhile, with what was there before.
       assetLibrary.set({ assets: assetLibrary.assets.map(one => (one.id === id ? current : one)) });
     });
-    schedulePromptAssetScan();
+    assetNames.changed();
   } catch (error) {
     assetMsg(messageOf(error, '名称修改失败'), true);
   }

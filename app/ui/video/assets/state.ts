@@ -74,3 +74,6 @@ class AssetLibrary extends Store {
   readonly assetStorageWarning: string = '';
 }
 export const assetLibrary = new AssetLibrary();
+
+/** Tells that assets have got names which a prompt may hold already. */
+export const assetNames = new Store();

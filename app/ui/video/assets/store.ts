@@ -14,7 +14,7 @@ import { capture } from '../../kit/scope.ts';
 import { stored } from '../../kit/stored.ts';
 import { signedInName } from '../account/state.ts';
 import { element } from '../elements.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.ts';
 import {
   type AssetMediaType,
   assetLibraryType,

@@ -2,7 +2,7 @@
 import { vi } from 'vitest';
 import type { LibraryAsset, LocalProject, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';
-import { composer } from '../composer/content.ts';
+import { composer } from '../composer/state.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
 
 export interface TestLibrary {

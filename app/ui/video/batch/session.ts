@@ -7,9 +7,10 @@ import { signedInName } from '../account/state.ts';
 import { assetLibrary, type PageAsset } from '../assets/state.ts';
 import { assetListState, loadAssets } from '../assets/store.ts';
 import { projectEditor } from '../composer/drafts.ts';
-import { currentGenerationProjectId } from '../tasks/project-scope.ts';
+import { PlanCache } from '../planning/plan-cache.ts';
+import { currentGenerationProjectId } from '../project.ts';
+import { Store } from '../store.ts';
 import { ensureStoredTaskIndex, restoreUnsentTasks } from '../tasks/restore.ts';
-import { PlanCache } from './planning/plan-cache.ts';
 import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
 import { attemptsOf } from './records/page-tasks.ts';
@@ -24,7 +25,7 @@ export interface BatchNotice {
 const SCOPE_CHANGED = '项目或账号已切换，请重新打开批量挂机';
 const PAGE_LOOK_MS = 50;
 
-export class BatchSession {
+export class BatchSession extends Store {
   busy = false;
   notice: BatchNotice = { text: '', kind: 'plain' };
   /** The video models as they were last read. */
@@ -33,8 +34,6 @@ export class BatchSession {
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
-  private readonly listeners = new Set<() => void>();
-  private isDrawDue = false;
 
   get batch(): BatchRecord | undefined {
     return this.stored?.batch;
@@ -47,20 +46,6 @@ export class BatchSession {
   }
 
   // ---- Drawing
-
-  onChange(listener: () => void): void {
-    this.listeners.add(listener);
-  }
-
-  /** Several changes in one turn are drawn once. */
-  changed(): void {
-    if (this.isDrawDue) return;
-    this.isDrawDue = true;
-    queueMicrotask(() => {
-      this.isDrawDue = false;
-      for (const listener of this.listeners) listener();
-    });
-  }
 
   say(text: string, kind: BatchNotice['kind'] = 'plain'): void {
     this.notice = { text, kind };

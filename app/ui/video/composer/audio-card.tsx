@@ -4,7 +4,7 @@ import { render, type VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { unload } from '../../kit/media/media.ts';
-import { referenceLibraryPreviewUrl } from '../display.ts';
+import { referenceLibraryPreviewUrl } from '../assets/pictures.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
 import { keepsCaret } from './caret.ts';
 import { referenceAudioTime } from './helpers.ts';

@@ -4,7 +4,7 @@ import { automationAssetKey, isAudioAsset } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
-import { composer } from './content.ts';
+import { composer } from './state.ts';
 import { createRefTag, isTag, type Referable } from './tags.ts';
 
 interface Options {

@@ -1,12 +1,15 @@
 // Ties the composer's controls to what they do.
+import { assetNames } from '../assets/state.ts';
 import { element, imageList } from '../elements.ts';
-import { composer } from './content.ts';
-import { bindEditor, clearPromptAndImages, markDragOver } from './editor.ts';
+import { markDragOver } from '../files/dropped.ts';
+import { bindEditor, clearPromptAndImages } from './editor.ts';
 import { renderImages } from './images.tsx';
 import { handleImageUploadDrop, handlePromptFiles } from './intake.ts';
 import { followLibraryPreviews } from './library-previews.ts';
+import { schedulePromptAssetScan } from './library-references.ts';
 import { renderReferenceMedia } from './media.tsx';
 import { uploadReferenceMedia } from './media-uploads.ts';
+import { composer } from './state.ts';
 
 /** A button that opens a file picker; the same files may be picked again. */
 function bindPicker(
@@ -57,6 +60,7 @@ export function bindComposerUi(): void {
     draw();
   }
   followLibraryPreviews();
+  assetNames.onChange(schedulePromptAssetScan);
   bindEditor();
   bindPicker('uploadBtn', 'fileInput', files => handlePromptFiles(files));
   bindPicker('uploadAudioBtn', 'audioFileInput', uploadReferenceMedia);

@@ -7,7 +7,7 @@ import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { database } from '../../kit/database.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
-import type { ProjectEditorDraft } from './content.ts';
+import type { ProjectEditorDraft } from './state.ts';
 
 type Item = ReferenceImageItem | ReferenceMediaItem;
 type Printed<T> = T & { filePrint?: string };

@@ -2,9 +2,9 @@
 // request of a project ends with.
 import { authState } from '../account/state.ts';
 import { $ } from '../elements.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.ts';
 import { Store } from '../store.ts';
-import { currentGenerationProjectId, projectWorkspaceEnabled } from '../tasks/project-scope.ts';
-import { composer, type ProjectEditorDraft, type ProjectScope } from './content.ts';
+import { composer, type ProjectEditorDraft, type ProjectScope } from './state.ts';
 
 class ProjectEditor extends Store {
   /** The page knows its project. Changes that were announced before have nothing to act on. */

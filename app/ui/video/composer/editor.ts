@@ -1,18 +1,18 @@
 // The composer's prompt editor: what is typed, dropped and chosen in it. Any other prompt editor of the page is built from the
 // same parts, which are exported here.
-import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { editor, element } from '../elements.ts';
+import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { caretRangeFromPoint, characterBeforeCaret, endOf, focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
-import { composer, forgetReferences, isForgotten, promptEdits } from './content.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { dragged } from './drag.ts';
-import { collectDataTransferFiles } from './dropped-files.ts';
 import { captureEditorRange } from './helpers.ts';
 import { type EditHistory, keepHistory } from './history.ts';
 import { handlePromptFiles, handlePromptPasteEvent, keepTagsInClipboard } from './intake.ts';
+import { schedulePromptAssetScan } from './library-references.ts';
 import { followMentions, hideMention } from './mention.tsx';
 import { restorePromptHtmlInto } from './prompt-text.ts';
+import { composer, forgetReferences, isForgotten, promptEdits } from './state.ts';
 import { createRefTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
 
 // ---- Putting references in
@@ -118,18 +118,6 @@ export function moveTagsByDrag(root: HTMLElement): void {
     if (!tag || !root.contains(tag) || !isInside(root, range) || isOn(tag, range)) return;
     focusEditor(root, range);
     insertTag(root, tag);
-  });
-}
-
-/** Highlights a target while something is dragged over it. */
-export function markDragOver(target: HTMLElement, over: (event: DragEvent) => void = () => {}): void {
-  target.addEventListener('dragover', event => {
-    event.preventDefault();
-    target.classList.add('over');
-    over(event);
-  });
-  target.addEventListener('dragleave', event => {
-    if (!(event.relatedTarget instanceof Node && target.contains(event.relatedTarget))) target.classList.remove('over');
   });
 }
 

@@ -1,28 +1,7 @@
 // Small operations that the composer, the edit dialog and the batch runner share.
-import { fromBase64 } from '../../../rules/bytes.ts';
-import { type FileKind, kindOf } from '../../../rules/media-types.ts';
 import { $, editor } from '../elements.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
-import { composer } from './content.ts';
-
-// ---- Files
-
-type Picked = (Pick<File, 'name' | 'type' | 'webkitRelativePath'> & { relativePath?: string }) | null | undefined;
-
-/** A file out of a dropped folder may have its name in its path alone. */
-const fileKind = (file: Picked): FileKind =>
-  file ? kindOf({ name: file.name || file.relativePath || file.webkitRelativePath, type: file.type }) : '';
-
-export const isImageFile = (file: Picked): boolean => fileKind(file) === 'image';
-export const isTextFile = (file: Picked): boolean => fileKind(file) === 'text';
-export function mediaTypeForFile(file: Picked): 'audio' | 'video' | '' {
-  const kind = fileKind(file);
-  return kind === 'audio' || kind === 'video' ? kind : '';
-}
-export const isReferenceMediaFile = (file: Picked): boolean => mediaTypeForFile(file) !== '';
-
-/** Pasted data addresses may be broken into lines. */
-export const base64ToBytesClient = (text: string): Uint8Array => fromBase64(text.replace(/\s+/g, ''));
+import { composer } from './state.ts';
 
 // ---- Editors
 

@@ -1,7 +1,7 @@
 // One reference picture at full size over the page.
 import type { VNode } from 'preact';
 import { DialogClose } from '../../kit/design/dialog.tsx';
-import { bindImageFallback } from '../display.ts';
+import { bindImageFallback } from '../assets/pictures.ts';
 import { element } from '../elements.ts';
 import { closeModal, Modal, openModal } from '../modals.tsx';
 

@@ -3,18 +3,17 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { authState } from '../account/state.ts';
 import { fileStem, makeUniqueName } from '../assets/helpers.ts';
-import { optimizeImageForUpload } from '../assets/upload-image.ts';
+import { dataUrlToUploadFile } from '../files/dropped.ts';
+import { isImageFile } from '../files/kinds.ts';
 import { uid } from '../ids.ts';
-import { editedTask } from '../player/edited-task.ts';
+import { editedTask } from '../player/state.ts';
+import { requireGenerationProject } from '../project.ts';
 import { api } from '../request.ts';
 import { setStatus } from '../status-line.ts';
-import { IMAGE_FORM } from '../submit/references.ts';
-import { requireGenerationProject } from '../tasks/project-scope.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
-import { composer } from './content.ts';
+import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { dataUrlToUploadFile } from './dropped-files.ts';
-import { isImageFile } from './helpers.ts';
+import { composer } from './state.ts';
 
 type Images = ReferenceImageItem[];
 

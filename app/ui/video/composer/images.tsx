@@ -4,12 +4,12 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { editor, element, imageList } from '../elements.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
 import { keepsCaret } from './caret.ts';
-import { composer, forgetReferences } from './content.ts';
 import { dragged } from './drag.ts';
 import { insertReference } from './editor.ts';
 import { preview } from './image-preview.tsx';
 import { reuploadImage } from './image-uploads.ts';
 import { hideMention } from './mention.tsx';
+import { composer, forgetReferences } from './state.ts';
 import { removeTags, showThumbnail } from './tags.ts';
 
 // ---- The shelf

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { collectDataTransferFiles } from '../files/dropped.ts';
 import { placeCaretAtEnd } from './caret.ts';
-import { composer } from './content.ts';
-import { collectDataTransferFiles } from './dropped-files.ts';
 import { allocateImageNamesForList } from './image-uploads.ts';
 import { handlePromptPasteEvent } from './intake.ts';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { exportPromptFromEditor } from './prompt-text.ts';
+import { composer } from './state.ts';
 
 document.body.innerHTML = '<div id="editor" contenteditable></div><select id="derodoModel"></select><p id="statusLine"></p>';
 const editor = document.querySelector<HTMLElement>('#editor') as HTMLElement;

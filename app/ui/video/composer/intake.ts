@@ -2,22 +2,23 @@
 // go, pictures and clips become references.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
-import { schedulePromptAssetScan } from '../assets/as-references.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { editor } from '../elements.ts';
-import { editedTask } from '../player/edited-task.ts';
+import { collectClipboardImageFiles, collectDataTransferFiles, holdsImage } from '../files/dropped.ts';
+import { isImageFile, isReferenceMediaFile, isTextFile } from '../files/kinds.ts';
+import { editedTask } from '../player/state.ts';
+import { requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
-import { requireGenerationProject } from '../tasks/project-scope.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
 import { focusEditor, insertNodeAtCaretIn, isInside } from './caret.ts';
-import { composer, promptEdits } from './content.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { collectClipboardImageFiles, collectDataTransferFiles, holdsImage } from './dropped-files.ts';
-import { appendPlainTextWithBreaksTo, captureEditorRange, isImageFile, isReferenceMediaFile, isTextFile } from './helpers.ts';
+import { appendPlainTextWithBreaksTo, captureEditorRange } from './helpers.ts';
 import { type IntakeCounts, uploadFiles, uploadFilesToImageList } from './image-uploads.ts';
+import { schedulePromptAssetScan } from './library-references.ts';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { isBlock, textOf } from './prompt-text.ts';
+import { composer, promptEdits } from './state.ts';
 import { createRefTag, isTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
 
 // ---- Plain text

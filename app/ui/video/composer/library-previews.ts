@@ -1,8 +1,8 @@
 // References show the library's own copy of themselves: a library that knows more may show more of them.
+import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../assets/pictures.ts';
 import { assetLibrary } from '../assets/state.ts';
-import { bindImageFallback, referenceLibraryPreviewUrl, safeImageUrl } from '../display.ts';
-import { editedTask } from '../player/edited-task.ts';
-import { composer } from './content.ts';
+import { editedTask } from '../player/state.ts';
+import { composer } from './state.ts';
 
 function previewsOfReferences(): string {
   const clips = [...composer.referenceMedia, ...editedTask.editMedia].map(item => referenceLibraryPreviewUrl(item, item.type));

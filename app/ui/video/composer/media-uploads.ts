@@ -1,16 +1,16 @@
 // Uploads reference sounds and clips as soon as they are added, within what the chosen model takes.
 import { messageOf } from '../../../rules/failure.ts';
+import { mediaTypeForFile } from '../files/kinds.ts';
 import { uid } from '../ids.ts';
 import { modelCapabilitiesFor } from '../models/catalog.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
+import { requireGenerationProject } from '../project.ts';
 import { api } from '../request.ts';
 import { setStatus } from '../status-line.ts';
-import { requireGenerationProject } from '../tasks/project-scope.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
-import { composer } from './content.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
-import { mediaTypeForFile } from './helpers.ts';
 import { type IntakeCounts, NOTHING } from './image-uploads.ts';
+import { composer } from './state.ts';
 import { UNNAMED } from './tags.ts';
 
 const LIMITS = [

@@ -2,15 +2,15 @@
 import { render, type VNode } from 'preact';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { Icon } from '../../kit/design/icon.tsx';
-import { referenceLibraryPreviewUrl } from '../display.ts';
+import { referenceLibraryPreviewUrl } from '../assets/pictures.ts';
 import { editor, element } from '../elements.ts';
-import { primeVideoThumbnail } from '../list/thumbnails.ts';
 import type { ReferenceMediaItem } from '../tasks/record.ts';
+import { primeVideoThumbnail } from '../video-thumbnails.ts';
 import { type AudioCards, createReferenceAudioCard, disposeReferenceAudioCard, updateReferenceAudioCard } from './audio-card.tsx';
-import { composer, forgetReferences } from './content.ts';
 import { insertReference } from './editor.ts';
 import { isMentionShown, showMention } from './mention.tsx';
 import { RemoveClip } from './remove-clip.tsx';
+import { composer, forgetReferences } from './state.ts';
 import { removeTags, UNNAMED } from './tags.ts';
 
 /** Where a clip can be seen: a file of this session as it is, everything else by the rules for players. */

@@ -2,16 +2,16 @@
 import { render, type VNode } from 'preact';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { Icon } from '../../kit/design/icon.tsx';
-import { attachSavedPromptAssets, uploadAssetsToMediaList } from '../assets/as-references.ts';
 import { assetMediaType } from '../assets/helpers.ts';
 import type { PageAsset } from '../assets/state.ts';
 import { libraryTypeAssets } from '../assets/store.ts';
 import { editor, element, mentionPopup } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { getCaretRect, getTextBeforeCaret, isInside, setSelectionRange } from './caret.ts';
-import { composer } from './content.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { captureEditorRange } from './helpers.ts';
+import { attachSavedPromptAssets, uploadAssetsToMediaList } from './library-references.ts';
+import { composer } from './state.ts';
 import { mediaIcon, type Referable, showThumbnail } from './tags.ts';
 
 interface Candidate {

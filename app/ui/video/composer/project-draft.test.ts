@@ -4,13 +4,13 @@ import type { DaveduProjects } from '../../kit/contracts/projects.ts';
 import { authState } from '../account/state.ts';
 import { videoModels } from '../models/state.ts';
 import type { ReferenceImageItem } from '../tasks/record.ts';
-import { composer, type ProjectEditorDraft } from './content.ts';
 import { readDraft, writeDraft } from './draft-store.ts';
 import { projectEditor } from './drafts.ts';
 import { bindEditor, forgetEdits } from './editor.ts';
 import { appendPlainTextWithBreaks } from './helpers.ts';
 import { captureProjectEditorDraft, followProjectChanges, joinDrafts, switchProjectEditor } from './project-draft.ts';
 import { exportPrompt } from './prompt-text.ts';
+import { composer, type ProjectEditorDraft } from './state.ts';
 
 let project = '';
 window.DaveduProjects = {

@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { assetLibrary } from '../assets/state.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { autoBindSubjectReferences } from './auto-bind.ts';
-import { composer } from './content.ts';
 import { exportPromptFromEditor, restorePromptHtmlInto } from './prompt-text.ts';
+import { composer } from './state.ts';
 import { tagsIn } from './tags.ts';
 
 const image = (name: string): ReferenceImageItem => ({ id: `id-${name}`, name, status: 'ok', url: '/x.png' });

@@ -2,11 +2,11 @@
 // its name. Both directions follow the one grammar of references, so that nothing changes on the way there and back.
 import { isDelimiter } from '../../../rules/references.ts';
 import { editor } from '../elements.ts';
-import { taskReferenceTokens } from '../submit/references.ts';
+import { taskReferenceTokens } from '../tasks/images.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { placeCaretAtEnd } from './caret.ts';
-import { composer } from './content.ts';
 import { appendPlainTextWithBreaksTo, findReferenceByName } from './helpers.ts';
+import { composer } from './state.ts';
 import { createRefTag, isTag, typeOfTag } from './tags.ts';
 
 /** The references of a request, when the text is to name them by their places in it. */

@@ -2,9 +2,9 @@
 // holds no copy of it, so it stays what it is when the item's upload ends, and is only words when its item is gone.
 import { iconElement } from '../../kit/design/icon.tsx';
 import { type AssetMediaType, assetMediaType } from '../assets/helpers.ts';
-import { bindImageFallback } from '../display.ts';
-import { composer } from './content.ts';
+import { bindImageFallback } from '../assets/pictures.ts';
 import { dragged } from './drag.ts';
+import { composer } from './state.ts';
 
 /** A reference of the composer, of a task, or a record of the library. */
 export interface Referable {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 import { manualDownloadKey, normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { safeDownloadErrorText } from './errors.ts';
 import { formatDownloadBytes } from './package.ts';

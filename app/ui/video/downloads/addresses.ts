@@ -9,9 +9,9 @@ import { desktop } from '../../kit/desktop.ts';
 import { localServerUrl } from '../configuration.ts';
 import { pad2 } from '../dates.ts';
 import { taskUsesDerodo } from '../tasks/keys.ts';
-import { taskList } from '../tasks/list.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 
 /** The desktop's downloads, when it also tells what became of them. */
 export function manualDownloadBridge(): DaveduDownloadSettings | null {

@@ -8,11 +8,11 @@ import type { DaveduDownloadSettings } from '../../kit/contracts/bridges.ts';
 import { bridgeMessage, localMode } from '../../kit/desktop.ts';
 import { ownWords, request } from '../../kit/request.ts';
 import { signedInName } from '../account/state.ts';
-import { taskListInView } from '../services/current-view.ts';
+import { taskListInView } from '../current-view.ts';
+import { projectWorkspaceEnabled } from '../project.ts';
 import { setStatus } from '../status-line.ts';
-import { taskList } from '../tasks/list.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 import { manualDownloadBridge, manualDownloadKey, taskManualDownloadUrl } from './addresses.ts';
 import { setPreviewDownloadNotice } from './notices.ts';
 

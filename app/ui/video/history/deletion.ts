@@ -3,17 +3,17 @@ import { messageOf } from '../../../rules/failure.ts';
 import { capture } from '../../kit/scope.ts';
 import { signedInName } from '../account/state.ts';
 import { clearAllTasksNow } from '../list/clearing.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.ts';
 import { processTaskQueue } from '../submit/queue.ts';
-import { taskList } from '../tasks/list.ts';
-import {
-  currentGenerationProjectId,
-  currentProjectTasks,
-  projectWorkspaceEnabled,
-  taskInCurrentProject,
-} from '../tasks/project-scope.ts';
+import { currentProjectTasks, taskInCurrentProject } from '../tasks/project-scope.ts';
 import { type Deletable, deleteTaskBatch, removeTaskRecordsFromClient } from '../tasks/removal.ts';
-import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from './history.ts';
-import { userVideoHistoryState as history } from './state.ts';
+import { taskList } from '../tasks/state.ts';
+import {
+  dropRunningHistoryWork,
+  userVideoHistoryState as history,
+  removeHistoryRows,
+  setUserVideoHistoryNotice,
+} from './state.ts';
 
 const SLICE = 100;
 const NOTE =

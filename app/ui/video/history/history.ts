@@ -1,5 +1,4 @@
 // The rows of the account's video history that the page holds, and which of them are on show.
-import { customerErrorMessage } from '../../../rules/notice.ts';
 import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { TaskListFilter } from '../tasks/selection.ts';
 import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
@@ -17,29 +16,6 @@ export const statusFits = (status: HistoryTask['status'], filter: TaskListFilter
 
 export const historyFilterMatches = (row: HistoryTask): boolean =>
   taskInCurrentProject(row) && statusFits(row.status, history.filter);
-
-export function setUserVideoHistoryNotice(text: string, error = false): void {
-  history.set({ notice: error ? customerErrorMessage(text) : text, noticeIsError: error });
-}
-
-/** Rows are about to go: no read or query that is under way may bring them back. */
-export function dropRunningHistoryWork(): void {
-  history.set({ generation: history.generation + 1, requestId: history.requestId + 1, loading: false });
-  history.refreshingIds?.clear();
-}
-
-export function removeHistoryRows(taskIds: Iterable<string>): void {
-  const gone = new Set(taskIds);
-  history.set({ tasks: history.tasks.filter(row => !gone.has(row.taskId)) });
-  for (const id of gone) history.selectedTaskIds.delete(id);
-}
-
-export function clearUserVideoHistoryState(): void {
-  dropRunningHistoryWork();
-  history.selectedTaskIds.clear();
-  history.set({ tasks: [], nextCursor: '', loaded: false, deleting: false, loadError: '' });
-  setUserVideoHistoryNotice('');
-}
 
 export function setHistoryFilter(filter: TaskListFilter): void {
   history.set({ filter });

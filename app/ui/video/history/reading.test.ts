@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authState } from '../account/state.ts';
 import { deleteUserVideoHistoryTasks } from './deletion.ts';
-import { clearUserVideoHistoryState } from './history.ts';
 import { loadUserVideoHistory } from './reading.ts';
-import { userVideoHistoryState as history } from './state.ts';
+import { clearUserVideoHistoryState, userVideoHistoryState as history } from './state.ts';
 
 const rows = Array.from({ length: 10 }, (_, n) => ({ taskId: `t${n}`, status: 'processing', createdAt: Date.now() - n * 1000 }));
 

@@ -6,9 +6,9 @@ import { stringOf } from '../../../rules/records.ts';
 import { capture } from '../../kit/scope.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
-import { historyTaskById, setUserVideoHistoryNotice, statusFits } from './history.ts';
+import { historyTaskById, statusFits } from './history.ts';
 import { applyHistoryQueryResult, historyTaskExpired, normalizeHistoryTask, timeOf } from './rows.ts';
-import { type HistoryTask, userVideoHistoryState as history } from './state.ts';
+import { type HistoryTask, userVideoHistoryState as history, setUserVideoHistoryNotice } from './state.ts';
 
 export const USER_VIDEO_HISTORY_LIMIT = 24;
 /** Unfinished rows whose state one refresh asks for, and how many of them at a time. */

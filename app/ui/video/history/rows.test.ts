@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { historyFindImageUrl, historyFindVideoUrl } from './addresses.ts';
+import { historyFindImageUrl, historyFindVideoUrl } from '../tasks/history-addresses.ts';
 import { applyHistoryQueryResult, historyTaskStatus, normalizeHistoryTask } from './rows.ts';
 import { billingLine, historyTaskMetaText } from './words.ts';
 

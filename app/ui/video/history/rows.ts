@@ -5,9 +5,9 @@ import { money } from '../../../rules/prices.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { type HistoryStatus, historyStatus } from '../../../rules/task-status.ts';
 import { modelDisplayName } from '../models/catalog.ts';
-import { taskList } from '../tasks/list.ts';
+import { historyFindImageUrl, historyFindVideoUrl } from '../tasks/history-addresses.ts';
 import { taskProjectId } from '../tasks/project-scope.ts';
-import { historyFindImageUrl, historyFindVideoUrl } from './addresses.ts';
+import { taskList } from '../tasks/state.ts';
 import type { HistoryTask } from './state.ts';
 
 const RECONCILING = '任务正在确认中，系统会自动继续处理，请稍候';

@@ -1,4 +1,5 @@
 // The rows of the account's video history that have been read, and what is done with them.
+import { customerErrorMessage } from '../../../rules/notice.ts';
 import { Store } from '../store.ts';
 import type { TaskListFilter } from '../tasks/selection.ts';
 
@@ -45,3 +46,30 @@ class VideoHistory extends Store {
   readonly refreshingIds: Set<string> = new Set();
 }
 export const userVideoHistoryState = new VideoHistory();
+
+export function setUserVideoHistoryNotice(text: string, error = false): void {
+  userVideoHistoryState.set({ notice: error ? customerErrorMessage(text) : text, noticeIsError: error });
+}
+
+/** Rows are about to go: no read or query that is under way may bring them back. */
+export function dropRunningHistoryWork(): void {
+  userVideoHistoryState.set({
+    generation: userVideoHistoryState.generation + 1,
+    requestId: userVideoHistoryState.requestId + 1,
+    loading: false,
+  });
+  userVideoHistoryState.refreshingIds?.clear();
+}
+
+export function removeHistoryRows(taskIds: Iterable<string>): void {
+  const gone = new Set(taskIds);
+  userVideoHistoryState.set({ tasks: userVideoHistoryState.tasks.filter(row => !gone.has(row.taskId)) });
+  for (const id of gone) userVideoHistoryState.selectedTaskIds.delete(id);
+}
+
+export function clearUserVideoHistoryState(): void {
+  dropRunningHistoryWork();
+  userVideoHistoryState.selectedTaskIds.clear();
+  userVideoHistoryState.set({ tasks: [], nextCursor: '', loaded: false, deleting: false, loadError: '' });
+  setUserVideoHistoryNotice('');
+}

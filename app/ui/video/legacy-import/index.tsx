@@ -8,7 +8,7 @@ import { type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 import { localMode } from '../../kit/desktop.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { publish } from '../../kit/publish.ts';
-import { taskList } from '../tasks/list.ts';
+import { taskList } from '../tasks/state.ts';
 import { OldContent } from './old-content.ts';
 import { LegacyImportView } from './view.tsx';
 

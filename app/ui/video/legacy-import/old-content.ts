@@ -9,8 +9,8 @@ import type { LibraryAsset, LocalProject } from '../../kit/contracts/projects.ts
 import { ownWords, type RequestOptions, request } from '../../kit/request.ts';
 import { type Stored, stored } from '../../kit/stored.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 import { pollSavedVideos, RESULTS } from '../versions/save-state.ts';
 
 const REQUEST_MS = 30_000;

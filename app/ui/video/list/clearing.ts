@@ -3,21 +3,13 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
-import { clearUserVideoHistoryState } from '../history/history.ts';
+import { clearUserVideoHistoryState } from '../history/state.ts';
+import { currentGenerationProjectId, projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
 import { processTaskQueue } from '../submit/queue.ts';
-import { taskIsActive } from '../tasks/activity.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
-import { taskList } from '../tasks/list.ts';
-import {
-  currentGenerationProjectId,
-  currentProjectTasks,
-  projectWorkspaceEnabled,
-  requireGenerationProject,
-  taskProjectId,
-} from '../tasks/project-scope.ts';
-import type { VideoTaskRecord } from '../tasks/record.ts';
+import { currentProjectTasks, taskProjectId } from '../tasks/project-scope.ts';
 import {
   type Deletable,
   deleteTaskBatch,
@@ -27,6 +19,7 @@ import {
   taskDeletionPayload,
 } from '../tasks/removal.ts';
 import { isSelected, taskSelection, taskVersions } from '../tasks/selection.ts';
+import { taskList } from '../tasks/state.ts';
 import { clearPersistedTaskList } from '../tasks/stored-list.ts';
 
 const RUNNING = new Set(['queued', 'submitting', 'processing', 'restoring', 'retry', 'reconciliation_required']);
@@ -195,27 +188,4 @@ export async function clearSelectedTasks(confirmedTasks?: readonly Deletable[]):
   const text = `已清除 ${deleted.length} 条，其余未清除：${messageOf(failure) || '服务器未确认删除'}，可重试`;
   setStatus(text, true);
   await window.siteAlert?.(text);
-}
-
-/** One version of a video, from the version dialog. Throws on refusal and on failure. */
-export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<void> {
-  if (taskList.taskClearInFlight || !taskIsActive(task)) throw new Failure('任务正在变化，请稍后重试');
-  const owner = window.DaveduProjects?.owner();
-  const generation = taskList.taskClearGeneration;
-  if (!owner || !task.projectId || task.projectId !== currentGenerationProjectId())
-    throw new Failure('项目已切换，请重新选择视频');
-  const payload = taskDeletionPayload([task]);
-  taskList.set({ taskClearInFlight: true });
-  try {
-    const { taskIds } = payload.taskIds.length || payload.requestKeys.length ? await deleteTaskBatch(payload) : payload;
-    if (taskList.taskClearGeneration !== generation || window.DaveduProjects?.owner() !== owner) {
-      throw new Failure('账号或任务列表已变化，请刷新核对');
-    }
-    removeTaskRecordsFromClient([...payload.taskIds, ...taskIds], [task]);
-    await flushTaskPersistence();
-  } finally {
-    if (taskList.taskClearGeneration === generation) {
-      taskList.set({ taskClearInFlight: false });
-    }
-  }
 }

@@ -1,9 +1,9 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../elements.ts';
-import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
+import { taskList } from '../tasks/state.ts';
 import { bindTaskListUi, renderTasks, TaskPanel } from './list.tsx';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>

@@ -5,12 +5,12 @@ import { taskPlaybackUrl } from '../../../rules/playback.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Viewfinder } from '../../kit/design/pictures.tsx';
-import { bindCoverImageFallback, safeCoverImageUrl } from '../display.ts';
+import { bindCoverImageFallback, safeCoverImageUrl } from '../assets/pictures.ts';
 import { openVideoPreview } from '../player/player.tsx';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { primeVideoThumbnail } from '../video-thumbnails.ts';
 import { taskVideoHover } from './hover-preview.ts';
 import { type Around, savesItself } from './status.ts';
-import { primeVideoThumbnail } from './thumbnails.ts';
 
 /** Where the finished video plays; empty while there is none. */
 export function playbackOf(task: VideoTaskRecord, { services }: Around): string {
@@ -55,7 +55,10 @@ function Preview({ task, number, around, address }: TaskVideoProps & { address: 
       class="task-preview-button"
       ref={button}
       aria-label={`预览任务 #${number} 视频`}
-      onClick={() => openVideoPreview(address, number, offlineCopy(task, around))}
+      onClick={() => {
+        taskVideoHover.close();
+        openVideoPreview(address, number, offlineCopy(task, around));
+      }}
     >
       {cover && !hasOwnVideo ? (
         <Cover task={task} number={number} />

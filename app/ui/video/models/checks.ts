@@ -4,7 +4,7 @@
 import { unitPrice } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { composer } from '../composer/content.ts';
+import { composer } from '../composer/state.ts';
 import { pageConfiguration } from '../configuration.ts';
 import { $ } from '../elements.ts';
 import { refusal } from '../failure.ts';

@@ -3,7 +3,7 @@
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { authState } from '../account/state.ts';
-import { composer } from '../composer/content.ts';
+import { composer } from '../composer/state.ts';
 import { element } from '../elements.ts';
 import { storageGet, storageSet } from '../storage.ts';
 import type { TaskOptions } from '../tasks/record.ts';

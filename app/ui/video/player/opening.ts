@@ -6,7 +6,7 @@ import { unload } from '../../kit/media/media.ts';
 import { prepare } from '../../kit/media/media-compat.ts';
 import { downloadErrorNotice, isPendingVideo } from '../downloads/errors.ts';
 import { setStatus } from '../status-line.ts';
-import { taskList } from '../tasks/list.ts';
+import { taskList } from '../tasks/state.ts';
 import type { NoticeKind } from './player.tsx';
 import {
   GONE_TEXT,

@@ -3,9 +3,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { RozudovuMedia } from '../../kit/media/media-compat.ts';
 import { authState } from '../account/state.ts';
 import { element } from '../elements.ts';
-import { taskList } from '../tasks/list.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
-import { closeVideoPreview, openVideoPreview, PreviewDialog } from './player.tsx';
+import { taskList } from '../tasks/state.ts';
+import { closeVideoPreview, installPlayer, openVideoPreview, PreviewDialog } from './player.tsx';
 
 const VIDEO = 'https://cloud.test/api/user/tasks/t1/content';
 const refuse = (status: number, body: object) => async () => Response.json(body, { status });
@@ -26,6 +26,8 @@ const trickle = async () => {
 let reply: () => Promise<Response>;
 let player: HTMLVideoElement;
 let task: VideoTaskRecord;
+
+installPlayer();
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -11,10 +11,9 @@ import { installPreviewGuard } from '../../kit/page/page-chrome.tsx';
 import { setPreviewDownloadNotice } from '../downloads/notices.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { element } from '../elements.ts';
-import { taskVideoHover } from '../list/hover-preview.ts';
-import { closeModal, isModalOpen, Modal, openModal } from '../modals.tsx';
+import { closeModal, isModalOpen, Modal, openModal, whenModalCloses } from '../modals.tsx';
+import { projectWorkspaceEnabled } from '../project.ts';
 import { setStatus } from '../status-line.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { Opening } from './opening.ts';
 
 export {
@@ -77,7 +76,6 @@ const isOwnObject = (address: string) =>
  * plays from its address in memory, which no rule for addresses of the web knows.
  */
 export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''): void {
-  taskVideoHover.close();
   if (!videoUrl) return;
   const address = isOwnObject(videoUrl) ? videoUrl : safePlaybackVideoUrl(videoUrl);
   if (!address) setStatus('视频地址无效或已过期，请刷新任务状态后重试', true);
@@ -102,12 +100,16 @@ export function openVideoPreview(videoUrl: string, taskNo = '', localCopy = ''):
   opening.start();
 }
 
-export function closeVideoPreview(): void {
+function endPreview(): void {
   opening?.end();
   opening = null;
   setVideoPreviewNotice();
   setPreviewDownloadNotice('');
-  if (isModalOpen(PREVIEW)) closeModal(PREVIEW);
 }
 
-export const installPlayer = (): void => installPreviewGuard({ isOpen: () => isModalOpen(PREVIEW), close: closeVideoPreview });
+export const closeVideoPreview = (): void => closeModal(PREVIEW);
+
+export function installPlayer(): void {
+  whenModalCloses(PREVIEW, endPreview);
+  installPreviewGuard({ isOpen: () => isModalOpen(PREVIEW), close: closeVideoPreview });
+}

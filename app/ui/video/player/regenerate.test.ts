@@ -1,15 +1,15 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../elements.ts';
-import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { editedTask } from './edited-task.ts';
+import { taskList } from '../tasks/state.ts';
 import {
   canonicalizeEditSubjectReferences,
   EditPromptDialog,
   openEditPromptModal,
   sendEditedPromptAsReroll,
 } from './regenerate.tsx';
+import { editedTask } from './state.ts';
 
 test.each([
   ['主体：小明=@小明，小红', ['小明'], '主体：@小明，小红'],

@@ -15,8 +15,7 @@ import {
 import { autoBindSubjectReferences } from '../composer/auto-bind.ts';
 import { keepsCaret, placeCaretAtEnd } from '../composer/caret.ts';
 import { currentFixedPrompt, projectEditorScope, projectEditorScopeMatches, promptForRequest } from '../composer/drafts.ts';
-import { collectDataTransferFiles } from '../composer/dropped-files.ts';
-import { insertImageRefInto, markDragOver, moveTagsByDrag } from '../composer/editor.ts';
+import { insertImageRefInto, moveTagsByDrag } from '../composer/editor.ts';
 import { keepHistory } from '../composer/history.ts';
 import { reuploadImageInList, uploadFilesToImageList } from '../composer/image-uploads.ts';
 import { Picture, pictureKey } from '../composer/images.tsx';
@@ -26,6 +25,7 @@ import { exportPromptFromEditor, restorePromptHtmlInto } from '../composer/promp
 import { RemoveClip } from '../composer/remove-clip.tsx';
 import { type Referable, removeTags } from '../composer/tags.ts';
 import { element } from '../elements.ts';
+import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import { uid } from '../ids.ts';
 import { closeModal, Modal, openModal, whenModalCloses } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
@@ -33,8 +33,8 @@ import { regenerateTask } from '../submit/regeneration.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
-import { editedTask } from './edited-task.ts';
 import { openVideoPreview } from './player.tsx';
+import { editedTask } from './state.ts';
 
 const DIALOG = 'editPromptModal';
 

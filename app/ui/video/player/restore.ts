@@ -1,11 +1,11 @@
 // Brings a task back into the composer: its prompt, its references and its parameters, ready for a new submission.
 import { messageOf } from '../../../rules/failure.ts';
-import { composer, forgetReferences } from '../composer/content.ts';
 import { restorePromptHtml } from '../composer/editor.ts';
 import { choose, controls } from '../composer/project-draft.ts';
+import { composer, forgetReferences } from '../composer/state.ts';
 import { editor } from '../elements.ts';
+import { projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
-import { projectWorkspaceEnabled, requireGenerationProject } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings } from './captured.ts';
 

@@ -3,13 +3,12 @@ import { messageOf } from '../../../rules/failure.ts';
 import { safePlaybackVideoUrl } from '../../../rules/playback.ts';
 import { downloadVideo } from '../downloads/single.ts';
 import { factsOf } from '../failure.ts';
-import { dropRunningHistoryWork, removeHistoryRows, setUserVideoHistoryNotice } from '../history/history.ts';
-import type { HistoryTask } from '../history/state.ts';
+import { dropRunningHistoryWork, type HistoryTask, removeHistoryRows, setUserVideoHistoryNotice } from '../history/state.ts';
 import { setStatus } from '../status-line.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import { taskList } from '../tasks/list.ts';
 import { pollTaskUntilDone } from '../tasks/polling.ts';
 import { removeTaskRecordsFromClient } from '../tasks/removal.ts';
+import { taskList } from '../tasks/state.ts';
 
 export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
 

@@ -8,8 +8,8 @@ import type { DaveduProjectTasks } from '../../kit/contracts/video.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { publish } from '../../kit/publish.ts';
 import { request } from '../../kit/request.ts';
+import { currentView } from '../current-view.ts';
 import type { VideoTaskRecord, VideoUpscaleJob } from '../tasks/record.ts';
-import { currentView } from './current-view.ts';
 import { openUpscaleDialog, placeUpscaleButton } from './upscale-dialog.tsx';
 
 type Task = Partial<Pick<VideoTaskRecord, 'parentTaskId' | 'projectId' | 'status' | 'localResult' | 'upscaleDelivery'>>;

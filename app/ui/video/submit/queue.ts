@@ -4,26 +4,26 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
-import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from '../batch/submission/pacing.ts';
-import { filterAutomationImages, filterAutomationMedia } from '../batch/submission/references.ts';
 import { factsOf, refusal, VideoFailure } from '../failure.ts';
-import { historyFindImageUrl } from '../history/addresses.ts';
 import { validateTaskMedia } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
+import { projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { taskIsActive } from '../tasks/activity.ts';
+import { filterAutomationImages, filterAutomationMedia } from '../tasks/batch-references.ts';
 import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
+import { historyFindImageUrl } from '../tasks/history-addresses.ts';
 import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
-import { taskList } from '../tasks/list.ts';
 import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
 import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
-import { polls, pollTaskUntilDone } from '../tasks/polling.ts';
-import { projectWorkspaceEnabled, requireGenerationProject } from '../tasks/project-scope.ts';
+import { claimTask, ownsTask, releaseTask } from '../tasks/ownership.ts';
+import { pollTaskUntilDone } from '../tasks/polling.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
-import { claimTask, ownsTask, releaseTask } from './ownership.ts';
+import { sendable, taskList } from '../tasks/state.ts';
+import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from './batch/pacing.ts';
 import { submissionQueue } from './state.ts';
 import {
   failureSummary,
@@ -151,8 +151,8 @@ export function processTaskQueue(): void {
   }
 }
 
-/** Whatever ends gives its place to what waits. */
-export const followPolls = (): void => void polls.onChange(processTaskQueue);
+/** From here on the queue sends by itself whatever may be sent. */
+export const startTaskQueue = (): void => void sendable.onChange(processTaskQueue);
 
 /** One check is armed at a time. A shorter wait that comes later is dropped: every end of a submission runs the queue anyway. */
 export function scheduleTaskQueue(delay = Number.POSITIVE_INFINITY): void {

@@ -4,23 +4,21 @@
 import { resourceOf } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { isId } from '../../../rules/records.ts';
-import { referenceTokens } from '../../../rules/references.ts';
 import { signedInName } from '../account/state.ts';
 import { assetToFile } from '../assets/asset-file.ts';
 import { assetLibrary } from '../assets/state.ts';
 import { loadAssets } from '../assets/store.ts';
-import { optimizeImageForUpload } from '../assets/upload-image.ts';
 import { factsOf, refusal, saysNothingWasSent, type VideoFailure } from '../failure.ts';
 import { api } from '../request.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
-import { checkUploadedReferenceMedia, isReadTimeout, uploadedAddress, withPlainSlashes } from './reference-read.ts';
+import { checkUploadedReferenceMedia, isReadTimeout, uploadedAddress, withPlainSlashes } from '../uploads/reference-read.ts';
+import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
 
 const MIB = 1024 * 1024;
 const AT_A_TIME = 3;
 const PUBLICATION_MS = 600_000;
 const MOST_PUBLICATIONS = 128;
-export const IMAGE_FORM = '300-2048-ratio-v2';
 const AUDIO_FORM = 'mp3-44100-stereo-192k-v1';
 
 type Kind = 'image' | 'audio' | 'video';
@@ -277,10 +275,3 @@ async function upload(item: AnyItem, type: Kind, file: File): Promise<void> {
 // ---- References in a prompt
 
 /** The @-references of a prompt, with the item that each names (or none). */
-export function taskReferenceTokens(
-  prompt: string,
-  images: readonly ReferenceImageItem[],
-  media: readonly ReferenceMediaItem[],
-): { name: string; item: ReferenceItem | null; start: number; end: number }[] {
-  return referenceTokens(prompt, images, media);
-}

@@ -4,13 +4,13 @@ import { words } from '../../../rules/task-status.ts';
 import { currentFixedPrompt, promptForRequest, stripFixedPromptFromEnd } from '../composer/drafts.ts';
 import { taskResolutionFor } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
+import { projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus } from '../status-line.ts';
 import { taskIsActive, taskIsCancelled } from '../tasks/activity.ts';
 import { persistTaskList, rememberReplacedTask } from '../tasks/entries.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
-import { taskList } from '../tasks/list.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
-import { projectWorkspaceEnabled, requireGenerationProject } from '../tasks/project-scope.ts';
+import { claimTask } from '../tasks/ownership.ts';
 import {
   type AutomationReferences,
   makeGenerationTask,
@@ -20,7 +20,7 @@ import {
   type VideoTaskRecord,
 } from '../tasks/record.ts';
 import { taskSelection } from '../tasks/selection.ts';
-import { claimTask } from './ownership.ts';
+import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
 
 /** What is given, even when it is empty, takes the place of the old task's value. */

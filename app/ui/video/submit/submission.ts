@@ -5,8 +5,6 @@ import { fieldOf, isPending, taskId } from '../../../rules/task-reply.ts';
 import { cut } from '../../../rules/text.ts';
 import { capture } from '../../kit/scope.ts';
 import { authState, signedInName } from '../account/state.ts';
-import { waitForAutomationRequestTurn } from '../batch/submission/pacing.ts';
-import { prepareAutomationTask } from '../batch/submission/references.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
 import { uid } from '../ids.ts';
 import { modelCapabilitiesFor, referenceImageLimitForModel } from '../models/catalog.ts';
@@ -19,12 +17,12 @@ import {
   validateTaskReferenceCapabilities,
 } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
+import { projectWorkspaceEnabled } from '../project.ts';
 import { derodoConfig, derodoRequest } from '../request.ts';
 import { taskIsActive } from '../tasks/activity.ts';
 import { flushTaskPersistence, persistTaskList, taskPersistenceFailureMessage } from '../tasks/entries.ts';
 import { generationIdempotencyKey, taskRecordsStorageKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
 import { derodoFailureDetail, derodoReconciliationMessage, derodoVideoUrl } from '../tasks/query.ts';
 import {
   imagesForGenerateRequest,
@@ -33,6 +31,8 @@ import {
   type VideoTaskRecord,
 } from '../tasks/record.ts';
 import { DaveduTaskRecordStore } from '../tasks/record-store.ts';
+import { waitForAutomationRequestTurn } from './batch/pacing.ts';
+import { prepareAutomationTask } from './batch/references.ts';
 import { prepareTaskReferenceMedia } from './references.ts';
 
 const RECEIPT_MS = 180_000;

@@ -1,7 +1,7 @@
 // Whether a task is still the page's concern.
 import { type Identified, taskSelectionKey } from './keys.ts';
-import { taskList } from './list.ts';
 import type { VideoTaskRecord } from './record.ts';
+import { taskList } from './state.ts';
 
 export const taskClearGenerationFor = (task: VideoTaskRecord | null | undefined): number =>
   Number.isInteger(task?.clearGeneration) ? Number(task?.clearGeneration) : taskList.taskClearGeneration;

@@ -9,10 +9,10 @@ import {
 } from './entries.ts';
 import { sortedEntries } from './entry-order.ts';
 import { taskRecordsStorageKey, taskStorageKey } from './keys.ts';
-import { taskList } from './list.ts';
 import { makeGenerationTask, makePlaceholderTask, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { loadStoredTaskIndex } from './restore.ts';
+import { taskList } from './state.ts';
 
 let account = 0;
 beforeEach(async () => {

@@ -8,7 +8,6 @@ import { uid } from '../ids.ts';
 import { taskIsCancelled } from './activity.ts';
 import { type Ordered, sortedEntries } from './entry-order.ts';
 import { LOCAL_QUEUE_TASK_PREFIX, replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
-import { type PersistenceFailure, taskList } from './list.ts';
 import { displayTaskNo } from './numbers.ts';
 import { isLocalTaskId } from './order.ts';
 import {
@@ -19,6 +18,7 @@ import {
   type VideoTaskRecord,
 } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
+import { type PersistenceFailure, taskList } from './state.ts';
 
 export { compareStoredTaskEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
 

@@ -8,15 +8,14 @@ import { inView } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
 import { authState } from '../account/state.ts';
 import { $, element } from '../elements.ts';
+import { projectWorkspaceEnabled } from '../project.ts';
 import { setStatus } from '../status-line.ts';
 import { Store } from '../store.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { persistTaskList, replacedTaskIds } from './entries.ts';
 import { safeTaskKey, taskStorageKey } from './keys.ts';
-import { taskList } from './list.ts';
 import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
 import { pollingTaskIds, pollTaskUntilDone } from './polling.ts';
-import { projectWorkspaceEnabled } from './project-scope.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
   type LocalResult,
@@ -29,6 +28,7 @@ import {
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
 import { attachSubmittedTaskIdentity, reconcileDuplicateTaskRecords } from './removal.ts';
 import { loadStoredTaskIndex, restoreNextStoredTaskBatch, restoreTaskDetailsOnce } from './restore.ts';
+import { taskList } from './state.ts';
 
 /** A row of the cloud's task history, in either spelling. */
 export type HistoryRow = Record<string, unknown>;

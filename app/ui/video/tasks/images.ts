@@ -1,6 +1,6 @@
 // Names and identities of a task's reference images.
-import { composer } from '../composer/content.ts';
-import type { ReferenceImageItem } from './record.ts';
+import { referenceTokens } from '../../../rules/references.ts';
+import type { ReferenceImageItem, ReferenceMediaItem } from './record.ts';
 
 export const normalizeImageName = (name: unknown, index: number): string => String(name ?? '').trim() || `image${index + 1}`;
 
@@ -12,8 +12,6 @@ export function taskImageIdentity(image: ReferenceImageItem | null | undefined, 
 
 export const hasPreviewImages = (images: readonly ReferenceImageItem[]): boolean =>
   images.some(image => [image.preview, image.url, image.src].some(value => value?.trim()));
-
-export const hasUploadingImages = (): boolean => composer.images.some(image => image.status === 'uploading');
 
 /** Two images with the same identity are one reference. */
 export function referenceImageIdentity(image: ReferenceImageItem | null | undefined, index: number): string {
@@ -34,4 +32,12 @@ export function uniqueReferenceImages(images: readonly (ReferenceImageItem | nul
     const identity = referenceImageIdentity(image, index);
     return !seen.has(identity) && Boolean(seen.add(identity));
   });
+}
+
+export function taskReferenceTokens(
+  prompt: string,
+  images: readonly ReferenceImageItem[],
+  media: readonly ReferenceMediaItem[],
+): { name: string; item: ReferenceImageItem | ReferenceMediaItem | null; start: number; end: number }[] {
+  return referenceTokens(prompt, images, media);
 }

@@ -1,8 +1,8 @@
 // The order of the tasks in the list.
 import { compareStoredTaskEntries, sortedEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
-import { taskList } from './list.ts';
 import { displayTaskNo, taskNoBase } from './numbers.ts';
 import type { VideoTaskRecord } from './record.ts';
+import { taskList } from './state.ts';
 
 export const firstTaskIndexForBase = (base: string): number =>
   taskList.tasks.findIndex(task => taskNoBase(displayTaskNo(task)) === base);

@@ -5,12 +5,10 @@ import { words } from '../../../rules/task-status.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
 import { factsOf } from '../failure.ts';
-import { clearUserVideoHistoryState } from '../history/history.ts';
-import { Store } from '../store.ts';
+import { clearUserVideoHistoryState } from '../history/state.ts';
 import { taskIsActive } from './activity.ts';
 import { persistTaskList } from './entries.ts';
 import { safeTaskKey } from './keys.ts';
-import { taskList } from './list.ts';
 import {
   isTaskAuthError,
   isTaskDeletedError,
@@ -22,9 +20,7 @@ import {
 } from './query.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { removeTaskRecordsFromClient } from './removal.ts';
-
-/** Tells that a poll loop has ended: the queue may go on. */
-export const polls = new Store();
+import { sendable, taskList } from './state.ts';
 
 /** Keys of the tasks whose poll loop runs. */
 export const pollingTaskIds = new Set<string>();
@@ -109,7 +105,7 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
     }
   } finally {
     pollingTaskIds.delete(key);
-    polls.changed();
+    sendable.changed();
   }
 }
 

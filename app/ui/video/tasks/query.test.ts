@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { taskList } from './list.ts';
 import {
   derodoVideoUrl,
   isTaskAuthError,
@@ -8,6 +7,7 @@ import {
   normalizeDerodoQueryTaskResult,
 } from './query.ts';
 import { makeGenerationTask, type VideoTaskRecord } from './record.ts';
+import { taskList } from './state.ts';
 
 let task: VideoTaskRecord;
 beforeEach(() => {

@@ -6,12 +6,12 @@ import { fieldOf, taskReply } from '../../../rules/task-reply.ts';
 import { isFailureWord, statusWord, words } from '../../../rules/task-status.ts';
 import { authRequest } from '../account/request.ts';
 import { factsOf, VideoFailure } from '../failure.ts';
-import { historyFindImageUrl } from '../history/addresses.ts';
 import { derodoRequest } from '../request.ts';
 import { taskIsActive } from './activity.ts';
 import { persistTaskList } from './entries.ts';
-import { taskList } from './list.ts';
+import { historyFindImageUrl } from './history-addresses.ts';
 import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
+import { taskList } from './state.ts';
 import { derodoVideoUrl } from './video-address.ts';
 
 export { derodoVideoUrl } from './video-address.ts';

@@ -1,14 +1,14 @@
 // One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
 // is known. Everything that works on tasks works on these same objects.
 import { describe } from '../../../rules/task-presentation.ts';
-import { filterAutomationImages } from '../batch/submission/references.ts';
 import { refusal } from '../failure.ts';
 import { uid } from '../ids.ts';
 import { modelDisplayName } from '../models/catalog.ts';
+import { requireGenerationProject } from '../project.ts';
+import { filterAutomationImages } from './batch-references.ts';
 import { taskImageIdentity, uniqueReferenceImages } from './images.ts';
-import { taskList } from './list.ts';
 import { isLocalTaskId } from './order.ts';
-import { requireGenerationProject } from './project-scope.ts';
+import { taskList } from './state.ts';
 
 /** A reference image of the composer, of a task or of a draft. */
 export interface ReferenceImageItem {

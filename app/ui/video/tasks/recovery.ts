@@ -3,13 +3,13 @@ import { messageOf } from '../../../rules/failure.ts';
 import { authRequest } from '../account/request.ts';
 import { authState } from '../account/state.ts';
 import { factsOf } from '../failure.ts';
-import { keysElsewhere } from '../submit/ownership.ts';
 import { taskIsActive } from './activity.ts';
 import { persistSubmittedTaskId, persistTaskList } from './entries.ts';
-import { taskList } from './list.ts';
+import { keysElsewhere } from './ownership.ts';
 import { pollAgain } from './polling.ts';
 import type { VideoTaskRecord } from './record.ts';
 import { attachSubmittedTaskIdentity } from './removal.ts';
+import { taskList } from './state.ts';
 
 /** What the cloud knows about one idempotency key. */
 export interface VideoSubmissionLookup {

@@ -2,15 +2,16 @@
 import { Failure } from '../../../rules/failure.ts';
 import { stringOf } from '../../../rules/records.ts';
 import { authRequest } from '../account/request.ts';
-import { releaseTask } from '../submit/ownership.ts';
+import { currentGenerationProjectId } from '../project.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
-import { persistTaskList } from './entries.ts';
+import { flushTaskPersistence, persistTaskList } from './entries.ts';
 import { taskSelectionKey } from './keys.ts';
-import { taskList } from './list.ts';
 import { isLocalTaskId } from './order.ts';
+import { releaseTask } from './ownership.ts';
 import { taskInCurrentProject } from './project-scope.ts';
 import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
 import { taskSelection } from './selection.ts';
+import { taskList } from './state.ts';
 
 export interface DeletionPayload {
   taskIds: string[];
@@ -91,6 +92,29 @@ export function markTaskCancelled(task: VideoTaskRecord): void {
   taskList.cancelledTaskKeys.add(taskSelectionKey(task));
   if (task.parentTaskId) taskList.cancelledTaskKeys.add(task.parentTaskId);
   if (task.idempotencyKey) taskList.cancelledTaskKeys.add(`request:${task.idempotencyKey}`);
+}
+
+/** One version of a video, from the version dialog. Throws on refusal and on failure. */
+export async function removeSingleProjectTask(task: VideoTaskRecord): Promise<void> {
+  if (taskList.taskClearInFlight || !taskIsActive(task)) throw new Failure('任务正在变化，请稍后重试');
+  const owner = window.DaveduProjects?.owner();
+  const generation = taskList.taskClearGeneration;
+  if (!owner || !task.projectId || task.projectId !== currentGenerationProjectId())
+    throw new Failure('项目已切换，请重新选择视频');
+  const payload = taskDeletionPayload([task]);
+  taskList.set({ taskClearInFlight: true });
+  try {
+    const { taskIds } = payload.taskIds.length || payload.requestKeys.length ? await deleteTaskBatch(payload) : payload;
+    if (taskList.taskClearGeneration !== generation || window.DaveduProjects?.owner() !== owner) {
+      throw new Failure('账号或任务列表已变化，请刷新核对');
+    }
+    removeTaskRecordsFromClient([...payload.taskIds, ...taskIds], [task]);
+    await flushTaskPersistence();
+  } finally {
+    if (taskList.taskClearGeneration === generation) {
+      taskList.set({ taskClearInFlight: false });
+    }
+  }
 }
 
 // ---- One card for each task

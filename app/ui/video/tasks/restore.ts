@@ -4,14 +4,12 @@ import { words } from '../../../rules/task-status.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { $ } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
-import { claimTask, keysElsewhere } from '../submit/ownership.ts';
-import { processTaskQueue } from '../submit/queue.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
 import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
-import { taskList } from './list.ts';
 import { displayTaskNo } from './numbers.ts';
 import { sortTasksByCreatedTime } from './order.ts';
+import { claimTask, keysElsewhere } from './ownership.ts';
 import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import {
   hasRestoringTasks,
@@ -26,6 +24,7 @@ import { makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from 
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { RECEIPT_MISSING, recoverPendingTaskSubmissions } from './recovery.ts';
 import { taskVersions } from './selection.ts';
+import { sendable, taskList } from './state.ts';
 
 export const TASK_RESTORE_BATCH_SIZE = 5;
 
@@ -81,7 +80,7 @@ export function loadStoredTaskIndex(): boolean | Promise<boolean> {
       // A click may have come first: its task could be neither stored nor sent until now.
       if (taskList.tasks.some(task => task.status === 'queued')) {
         persistTaskList();
-        processTaskQueue();
+        sendable.changed();
       }
       return true;
     } catch {
@@ -147,7 +146,7 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
     sortTasksByCreatedTime();
     persistTaskList();
     // A queued task was never sent: the queue simply goes on with it.
-    if (placeholders.some(task => task.status === 'queued')) processTaskQueue();
+    if (placeholders.some(task => task.status === 'queued')) sendable.changed();
     recoverPendingTaskSubmissions();
     await Promise.all(placeholders.filter(task => !task.localOnly && taskIsActive(task, generation)).map(restoreTaskDetailsOnce));
   } finally {

@@ -1,7 +1,7 @@
 // The account's stored task list.
 import { taskStorageKey } from './keys.ts';
-import { taskList } from './list.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
+import { taskList } from './state.ts';
 
 /** Empties the account's stored list. Whether that reached the disk, `flushTaskPersistence` tells. */
 export function clearPersistedTaskList(): void {

@@ -7,10 +7,10 @@ import { desktop } from '../../kit/desktop.ts';
 import { request } from '../../kit/request.ts';
 import { owner as currentOwner, project as currentProject } from '../../kit/scope.ts';
 import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
-import { removeSingleProjectTask } from '../list/clearing.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import { taskList } from '../tasks/list.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
+import { removeSingleProjectTask } from '../tasks/removal.ts';
+import { taskList } from '../tasks/state.ts';
 import { hasEnded, hasFailed, versionId } from './groups.ts';
 import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
 

@@ -1,8 +1,7 @@
 // Every new attempt at a video of a project is a further version of it. One version is the main video and has the card.
-
 import { stringOf } from '../../../rules/records.ts';
 import { pageTaskServices, savedVideoUrl, type TaskServices } from '../../../rules/task-presentation.ts';
-import { projectWorkspaceEnabled } from '../tasks/project-scope.ts';
+import { projectWorkspaceEnabled } from '../project.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 
 type Versioned = Partial<Pick<VideoTaskRecord, 'localId' | 'parentTaskId' | 'id' | 'projectId' | 'versionGroupId'>>;

@@ -1,7 +1,7 @@
 // The versions of a project's videos, and where each is saved.
 import { onPageEvent } from '../../../rules/events.ts';
 import { publish } from '../../kit/publish.ts';
-import { taskList } from '../tasks/list.ts';
+import { taskList } from '../tasks/state.ts';
 import { closeVersionDialog, openVersionDialog } from './dialog.tsx';
 import { clearTargets, displayTasks } from './groups.ts';
 import { followSavedVideos, pollSavedVideos } from './save-state.ts';

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { taskList } from '../tasks/list.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 import { pollSavedVideos } from './save-state.ts';
 
 const task = (id: string, more: object = {}): VideoTaskRecord =>

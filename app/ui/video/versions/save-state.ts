@@ -10,8 +10,8 @@ import { ownWords, request } from '../../kit/request.ts';
 import { capture, owner } from '../../kit/scope.ts';
 import { inPortions, SAVED_FILES } from '../../kit/trash.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import { taskList } from '../tasks/list.ts';
 import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
 
 const EVERY_MS = 5_000;
 const GAP_MS = 4_000;

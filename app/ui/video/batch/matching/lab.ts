@@ -10,9 +10,9 @@ import {
 } from '../../../../rules/reference-matching.ts';
 import { assetMediaType, fileStem } from '../../assets/helpers.ts';
 import type { PageAsset } from '../../assets/state.ts';
-import { isImageFile } from '../../composer/helpers.ts';
+import { isImageFile } from '../../files/kinds.ts';
+import { automationSubjectInfo } from '../../tasks/batch-subject.ts';
 import { manualBatchPrompts } from '../splitting/by-markers.ts';
-import { automationSubjectInfo } from '../submission/subject.ts';
 
 /** Whoever opens the trial: where its prompt and pictures come from, and where confirmed pictures go. */
 export interface LabTarget {

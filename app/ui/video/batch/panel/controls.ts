@@ -1,11 +1,11 @@
 // What the panel says about a batch and what may be pressed: worked out anew at every drawing, from the record and the tasks.
+import type { ShotPlan } from '../../planning/shot-plan.ts';
+import { FINAL_STATUSES } from '../../submit/batch/pacing.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
-import type { ShotPlan } from '../planning/shot-plan.ts';
 import { hasFailed } from '../records/attempts.ts';
 import { type BatchRecord, type BatchShot, hasTasks } from '../records/batch.ts';
 import { type BatchProgress, runRange } from '../records/progress.ts';
 import type { BatchNotice } from '../session.ts';
-import { FINAL_STATUSES } from '../submission/pacing.ts';
 
 export interface Standing extends BatchProgress {
   batch: BatchRecord;

@@ -5,7 +5,7 @@ import { Icon } from '../../../kit/design/icon.tsx';
 import type { PageAsset } from '../../assets/state.ts';
 import { assetThumbnailCache, thumbnailSource } from '../../assets/thumbnails.ts';
 import { mediaIcon } from '../../composer/tags.ts';
-import { batchMediaType } from '../planning/shot-plan.ts';
+import { batchMediaType } from '../../planning/shot-plan.ts';
 
 /** Until its small copy has come, a picture is an empty place of its size. */
 const NO_PICTURE = 'data:image/svg+xml,%3Csvg xmlns="http://www.w3.org/2000/svg"/%3E';

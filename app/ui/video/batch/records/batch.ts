@@ -1,9 +1,9 @@
 // What is kept of a batch: one record for each account and project, and one control record for each batch.
+import type { ChosenAsset, VoiceRoles } from '../../planning/binding-plan.ts';
+import { BATCH_ID_PREFIX } from '../../tasks/batch-references.ts';
 import type { StyleRef, TaskOptions } from '../../tasks/record.ts';
-import type { ChosenAsset, VoiceRoles } from '../planning/binding-plan.ts';
 import type { MarkerPosition } from '../splitting/by-markers.ts';
 import type { SplitShot } from '../splitting/document.ts';
-import { BATCH_ID_PREFIX } from '../submission/references.ts';
 
 export interface BatchShot extends SplitShot {
   id: string;

@@ -1,6 +1,6 @@
 // The video page's tasks, as a batch sees them.
-import { taskList } from '../../tasks/list.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
+import { taskList } from '../../tasks/state.ts';
 import { type Attempt, BatchAttempts } from './attempts.ts';
 import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
 

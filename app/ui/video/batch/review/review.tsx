@@ -3,7 +3,7 @@ import { messageOf } from '../../../../rules/failure.ts';
 import { setOwn } from '../../../../rules/records.ts';
 import { type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';
 import type { PageAsset } from '../../assets/state.ts';
-import type { ShotPlan } from '../planning/shot-plan.ts';
+import type { ShotPlan } from '../../planning/shot-plan.ts';
 import type { BatchShot } from '../records/batch.ts';
 import type { BatchRun } from '../run/run.ts';
 import { start } from '../run/start.ts';

@@ -8,14 +8,14 @@ import { Checkbox } from '../../../kit/design/checkbox.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { Pager } from '../../../kit/design/table.tsx';
 import type { PageAsset } from '../../assets/state.ts';
+import { batchMediaType, bindingTags, inferredVoiceRoles, type ShotPlan } from '../../planning/shot-plan.ts';
+import { HEADER_LABELS, sentReferences } from '../../submit/batch/references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { shotStatus } from '../panel/controls.ts';
 import { TextArea, TextField, Thumb } from '../panel/parts.tsx';
-import { batchMediaType, bindingTags, inferredVoiceRoles, type ShotPlan } from '../planning/shot-plan.ts';
 import { hasFailed } from '../records/attempts.ts';
 import type { BatchRecord, BatchShot } from '../records/batch.ts';
 import { taskFinder } from '../records/page-tasks.ts';
-import { HEADER_LABELS, sentReferences } from '../submission/references.ts';
 import type { ShotReview } from './review.tsx';
 
 const PAGE_SIZE = 20;

@@ -1,11 +1,11 @@
 // Putting a shot into the composer, reading it back, and giving the user's own content its place again.
 import { placeCaretAtEnd } from '../../composer/caret.ts';
-import { composer } from '../../composer/content.ts';
 import { currentFixedPrompt, fixedPromptInput } from '../../composer/drafts.ts';
 import { forgetEdits } from '../../composer/editor.ts';
 import { appendPlainTextWithBreaksTo } from '../../composer/helpers.ts';
 import { hideMention } from '../../composer/mention.tsx';
 import { exportPromptFromEditor } from '../../composer/prompt-text.ts';
+import { composer } from '../../composer/state.ts';
 import { createRefTag, type Referable } from '../../composer/tags.ts';
 import { editor, element } from '../../elements.ts';
 import { syncGenerateButtonState } from '../../models/controls.ts';

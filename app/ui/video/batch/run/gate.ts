@@ -2,13 +2,13 @@
 // the same records, nothing is sent until the user resumes the batch there.
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';
+import { currentGenerationProjectId } from '../../project.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
-import { taskList } from '../../tasks/list.ts';
-import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
+import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
+import { taskList } from '../../tasks/state.ts';
 import type { BatchControl } from '../records/batch.ts';
 import { readControl } from '../records/store.ts';
-import { batchIdOf } from '../submission/references.ts';
 
 /** Lets one regenerated task through, whatever its batch does. */
 export interface RetryGrant {

@@ -1,19 +1,20 @@
 // Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared only while no task of its batch
 // waits there, and nobody waits for the cloud's receipt of the shot before.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
-import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../assets/as-references.ts';
 import { isSaved } from '../../assets/helpers.ts';
 import type { PageAsset } from '../../assets/state.ts';
 import { assetListState } from '../../assets/store.ts';
 import { projectEditor } from '../../composer/drafts.ts';
+import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
+import { batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
+import { requireGenerationProject } from '../../project.ts';
+import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
-import { taskList } from '../../tasks/list.ts';
-import { requireGenerationProject } from '../../tasks/project-scope.ts';
+import { batchIdOf, filterAutomationMedia } from '../../tasks/batch-references.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
-import { batchMediaType, type ShotPlan } from '../planning/shot-plan.ts';
+import { taskList } from '../../tasks/state.ts';
 import type { BatchExecution, BatchRecord, BatchShot } from '../records/batch.ts';
 import { remainingExecution } from '../records/progress.ts';
-import { batchIdOf, filterAutomationMedia, isUploaded, prepareAutomationTask } from '../submission/references.ts';
 import { type BatchRun, boundReferences, type PreparedReferences } from './run.ts';
 
 const PREPARATION_MS = 120_000;

@@ -6,12 +6,12 @@ import { authState, hasUnlimitedCredits, signedInName } from '../../account/stat
 import { currentFixedPrompt } from '../../composer/drafts.ts';
 import { validateTaskMedia } from '../../models/checks.ts';
 import { collectAdvancedOptions } from '../../models/selects.ts';
-import { videoServiceCatalog } from '../../services/video-service/catalog.ts';
+import type { ShotPlan } from '../../planning/shot-plan.ts';
+import { requireGenerationProject } from '../../project.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
-import { taskList } from '../../tasks/list.ts';
-import { requireGenerationProject } from '../../tasks/project-scope.ts';
 import type { TaskOptions } from '../../tasks/record.ts';
-import type { ShotPlan } from '../planning/shot-plan.ts';
+import { taskList } from '../../tasks/state.ts';
+import { videoServiceCatalog } from '../../video-service/catalog.ts';
 import { batchFallbackCost, batchFallbackOptions, type RunOptions } from '../records/attempts.ts';
 import { type BatchRecord, type BatchSettings, type BatchShot, replaceShotTask } from '../records/batch.ts';
 import { batchProgress } from '../records/progress.ts';

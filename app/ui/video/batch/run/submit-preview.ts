@@ -3,20 +3,20 @@
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { onView } from '../../../kit/page/visible.ts';
-import { cancelPromptAssetScan } from '../../assets/as-references.ts';
-import { composer, type ProjectEditorDraft } from '../../composer/content.ts';
 import { projectEditor } from '../../composer/drafts.ts';
+import { cancelPromptAssetScan } from '../../composer/library-references.ts';
 import { captureProjectEditorDraft, saveProjectEditorDraft } from '../../composer/project-draft.ts';
+import { composer, type ProjectEditorDraft } from '../../composer/state.ts';
 import { editor, element } from '../../elements.ts';
+import { currentGenerationProjectId } from '../../project.ts';
 import { setStatus } from '../../status-line.ts';
+import { followsUnsentShot } from '../../submit/batch/pacing.ts';
 import { availableProcessingSlots } from '../../submit/queue.ts';
 import { submissionQueue } from '../../submit/state.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
-import { currentGenerationProjectId } from '../../tasks/project-scope.ts';
+import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { isOnScreen } from '../on-screen.ts';
-import { followsUnsentShot } from '../submission/pacing.ts';
-import { batchIdOf } from '../submission/references.ts';
 import {
   type ComposerValue,
   composerFingerprint,

@@ -10,9 +10,9 @@ import { showConfigMsg } from '../../account/form.ts';
 import { apiAccessAllowed } from '../../account/state.ts';
 import { ApiKeys } from '../../api-keys/keys.ts';
 import { ApiKeyPanel } from '../../api-keys/panel.tsx';
+import { currentView } from '../../current-view.ts';
 import { element } from '../../elements.ts';
-import { currentView } from '../current-view.ts';
-import type { ViewFeature } from '../views.ts';
+import type { ViewFeature } from '../../views.ts';
 import { ApiCalls, ApiTotals } from './calls.tsx';
 import { ApiRecords } from './records.ts';
 

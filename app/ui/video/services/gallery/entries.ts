@@ -4,8 +4,8 @@ import { authState } from '../../account/state.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from '../../models/catalog.ts';
 import { modelDurationsFor, modelRatiosFor, modelResolutionFor } from '../../models/checks.ts';
 import { type ModelVariant, videoModels } from '../../models/state.ts';
+import { listedModelIds } from '../../video-service/catalog.ts';
 import { isAmount } from '../numbers.ts';
-import { listedModelIds } from '../video-service/catalog.ts';
 
 export type Ability = 'text' | 'image' | 'video' | 'audio';
 export type GalleryOrder = 'default' | 'name' | 'price';

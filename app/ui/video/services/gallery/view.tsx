@@ -9,11 +9,11 @@ import { Blank } from '../../../kit/design/marks.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { Filter } from '../../../kit/design/tabs.tsx';
 import { authState } from '../../account/state.ts';
+import { currentView } from '../../current-view.ts';
 import { element } from '../../elements.ts';
 import { loadDerodoModels } from '../../models/loading.ts';
-import { currentView } from '../current-view.ts';
+import type { ViewFeature } from '../../views.ts';
 import { amountText } from '../numbers.ts';
-import type { ViewFeature } from '../views.ts';
 import { type Ability, type GalleryEntry, type GalleryOrder, galleryEntries, matchingEntries } from './entries.ts';
 
 const ABILITIES = [

@@ -1,0 +1,68 @@
+// What the page does when somebody signs in or out.
+import { Failure } from '../../rules/failure.ts';
+import type { AccountFollower } from './account/sign-in.ts';
+import { forgetAssets, loadAssets } from './assets/store.ts';
+import { composer } from './composer/state.ts';
+import { editor } from './elements.ts';
+import { clearUserVideoHistoryState } from './history/state.ts';
+import { loadDerodoModels } from './models/loading.ts';
+import { maybeShowAnnouncement } from './services/announcement.tsx';
+import { flushTaskPersistence, persistTaskList } from './tasks/entries.ts';
+import { restoreServerTaskHistory } from './tasks/history-sync.ts';
+import { taskStorageKey } from './tasks/keys.ts';
+import { releaseTasks } from './tasks/ownership.ts';
+import { pollingTaskIds } from './tasks/polling.ts';
+import { forgetStoredTaskLoad, loadStoredTaskIndex, restoreNextStoredTaskBatch } from './tasks/restore.ts';
+import { taskSelection } from './tasks/selection.ts';
+import { taskList } from './tasks/state.ts';
+
+/** Leaves the old account's tasks behind and brings the new one's. */
+export async function switchTaskStateForAuth(): Promise<void> {
+  // From here on, every late answer for the old account finds its task inactive.
+  taskList.set({ taskClearGeneration: taskList.taskClearGeneration + 1 });
+  pollingTaskIds.clear();
+  releaseTasks();
+  forgetStoredTaskLoad();
+  taskSelection.set({ selectedTaskKeys: new Set() });
+  composer.set({ images: [], referenceMedia: [] });
+  taskList.set({
+    taskClearInFlight: false,
+    cancelledTaskKeys: new Set(),
+    tasks: [],
+    nextTaskNo: 0,
+    storedTaskEntries: [],
+    storedTaskLoadedCount: 0,
+    taskRestoreBatchRunning: false,
+    taskStorageReadyKey: '',
+  });
+  editor()?.replaceChildren();
+
+  const loaded = await loadStoredTaskIndex();
+  if (!loaded || !taskStorageKey()) return;
+  restoreNextStoredTaskBatch().catch(() => undefined);
+  restoreServerTaskHistory().catch(() => undefined);
+}
+
+/** Everything that was paid for is on disk before the account goes. A list that couldn't be written is written anew. */
+async function keepTasks(): Promise<void> {
+  const key = taskStorageKey();
+  if (!key || taskList.taskStorageReadyKey !== key) return;
+  const stored = persistTaskList() && (await flushTaskPersistence(key).catch(() => false));
+  if (!stored) throw new Failure('任务记录未能保存，请稍后重试。');
+}
+
+export const accountFollower: AccountFollower = {
+  leaving: keepTasks,
+  async entered() {
+    forgetAssets();
+    void loadAssets();
+    await switchTaskStateForAuth();
+    void loadDerodoModels({ silent: true });
+  },
+  welcomed: maybeShowAnnouncement,
+  async left() {
+    forgetAssets();
+    clearUserVideoHistoryState();
+    await switchTaskStateForAuth();
+  },
+};

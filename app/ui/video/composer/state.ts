@@ -1,0 +1,52 @@
+// What is in the composer, and the project that it belongs to.
+import { Store } from '../store.ts';
+import type { ReferenceImageItem, ReferenceMediaItem, TaskOptions } from '../tasks/record.ts';
+
+/** The account and project that the composer belongs to. */
+export interface ProjectScope {
+  owner: string;
+  projectId: string;
+}
+
+export interface ProjectEditorDraft {
+  key: string;
+  owner: string;
+  projectId: string;
+  prompt: string;
+  fixedPrompt: string;
+  images: ReferenceImageItem[];
+  media: ReferenceMediaItem[];
+  ratio: string;
+  model: string;
+  resolution: string;
+  duration: string;
+  count: string;
+  options: TaskOptions;
+  updatedAt: number;
+}
+
+class ComposerContent extends Store {
+  readonly images: ReferenceImageItem[] = [];
+  readonly referenceMedia: ReferenceMediaItem[] = [];
+  readonly fixedPrompt: string = '';
+  /** While a batch shows its shots in the composer: what the user had in it before. */
+  readonly batchComposerDraft: { scope: ProjectScope | null; draft: ProjectEditorDraft | null } | null = null;
+}
+export const composer = new ComposerContent();
+
+/** Tells of changes of the prompt itself, which stands in the editor. */
+export const promptEdits = new Store();
+
+/** Ids of references that were taken out of the composer. A tag that undo brings back is only words then, and looks it. */
+const gone = new Set<string>();
+
+/** Call it for each reference that leaves the composer. */
+export function forgetReferences(items: readonly { id: string }[]): void {
+  for (const { id } of items) gone.add(id);
+}
+
+/** A task that is taken up again brings its references back. */
+export const isForgotten = (id: string): boolean =>
+  gone.has(id) && ![...composer.images, ...composer.referenceMedia].some(item => item.id === id);
+
+export const hasUploadingImages = (): boolean => composer.images.some(image => image.status === 'uploading');

@@ -1,0 +1,359 @@
+// Which of the project's assets one shot prompt refers to. A wrong picture costs a paid video, so the rules are cautious: an asset
+// is bound when it is referred to, declared, speaks or acts. A name that is only mentioned is reported and never bound.
+import { own } from '../../../rules/records.ts';
+import { NUMBERED_TOKEN } from '../../../rules/reference-matching.ts';
+import { delimiterClass, nameKey } from '../../../rules/references.ts';
+import type { ReferenceKind } from '../../kit/contracts/video.ts';
+import { declarationNames, firstParagraph } from './declarations.ts';
+import { isCameraLabel, type KnownNames, knownNames, QUOTED } from './prompt-layout.ts';
+import { type Chunk, type Dialogue, parseAutomationPrompt } from './prompt-parser.ts';
+
+/** What planning reads of a library asset. */
+export interface PlanAsset {
+  id: string;
+  name: string;
+  mediaType?: string;
+  kind?: string;
+  mimeType?: string;
+  mediaMissing?: boolean;
+  pendingUpload?: boolean;
+  uploading?: boolean;
+  version?: number;
+  cloudAssetId?: unknown;
+  dataUrl?: string;
+  url?: string;
+  characterName?: unknown;
+  voiceRole?: unknown;
+}
+
+export interface ChosenAsset {
+  assetId: string;
+  name: string;
+}
+
+export interface Binding extends ChosenAsset {
+  type: ReferenceKind;
+  evidence: string;
+  reason: string;
+  automatic: boolean;
+}
+
+export interface BindingPlan<A extends PlanAsset = PlanAsset> {
+  assets: A[];
+  bindings: Binding[];
+  /** What the rules found, before the user's own choice took its place. */
+  automatic: Binding[];
+  issues: string[];
+  missing: string[];
+  fingerprint: string;
+  bindingVersion: 2;
+  policyVersion: 1;
+  promptText: string;
+  speakers: string[];
+}
+
+export interface PlanChoices {
+  /** The user's own choice for this shot; an empty list binds nothing. */
+  selection?: readonly ChosenAsset[] | null;
+  excluded?: readonly string[];
+}
+
+/** The character that each voice speaks for, by the voice's asset id. */
+export type VoiceRoles = Record<string, string>;
+
+const RESERVED =
+  /^(?:台词|对白|旁白|画外音|音效|声音|音色|人物|角色|主体|场景|背景|道具|镜头\d*|分段\d*|前缀|提示词|正文|时长自检|稳定性|结束|OS|VO)$/i;
+const OFF_SCREEN = /画外|旁白|内心|心声|\b(?:OS|VO|O\.S|V\.O)\b/i;
+const NEGATED =
+  /不要|不能|不得|不出现|未出现|未出场|不出场|没有出现|没出现|没出场|不在场|未在场|不入镜|未入镜|不生成|禁止|不插入|提到|提及|谈起|想起|回忆起/;
+const VOICE_WORD = /(?:音色|声音|配音|声线)$/;
+const ACTS =
+  /^(?:正在?|缓缓|慢慢|突然|随后|继续|轻轻)?(?:[走站坐跑抬低转看望拿握推拉提抱笑哭说问答冲跪躺倒从向在]|出现|入画|出场|显形|立在|留在|靠近)/;
+const IMAGINED = /(?:回忆|梦境|幻觉|想象)\s*[:：]|进入回忆|陷入回忆/;
+const MENTIONS = `@\\{([^}\\r\\n]+)\\}|@([^${delimiterClass}]+)`;
+const MENTION = new RegExp(MENTIONS, 'g');
+const MENTION_OR_FIELD = new RegExp(`${MENTIONS}|([^\\s，,、；;:：=]+)\\s*=\\s*@`, 'g');
+
+const MEDIA_FIELDS = new Set(['音色参考', '音频参考', '视频参考', '参考视频']);
+const DECLARING_FIELDS = new Set(['主体', '出场人物', '人物', '角色', '场景', '道具']);
+const HEARD_FIELDS = new Set(['台词', '画外音', '旁白', '声音', '音色', '音效']);
+const SEEN_FIELDS = new Set(['人物站位', '背景', '场景', '道具', '提示词', '正文']);
+const LACKING: Record<ReferenceKind, string> = { image: '缺少图片资产', audio: '缺少音色资产', video: '缺少视频资产' };
+
+export const claimsType = (asset: Partial<PlanAsset>, type: 'audio' | 'video'): boolean =>
+  asset.mediaType === type || asset.kind === type || Boolean(asset.mimeType?.startsWith(`${type}/`));
+const typeOf = (asset: PlanAsset): ReferenceKind =>
+  claimsType(asset, 'audio') ? 'audio' : claimsType(asset, 'video') ? 'video' : 'image';
+
+const withoutAt = (token: string) => token.replace(/^@\{(.*)\}$|^@(.*)$/, '$1$2').trim();
+
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    groups.set(key, [...(groups.get(key) ?? []), item]);
+  }
+  return groups;
+}
+
+interface Picture<A> {
+  asset: A;
+  key: string;
+  place: number;
+}
+
+/** The library as planning looks things up in it: made once for all the shots of a batch. */
+export interface AssetIndex<A extends PlanAsset> {
+  byId: ReadonlyMap<string, A>;
+  byName: ReadonlyMap<string, A[]>;
+  voicesByRole: ReadonlyMap<string, A[]>;
+  /** By their exact names, with their places in the library. */
+  pictures: ReadonlyMap<string, Picture<A>[]>;
+  /** The lengths of the pictures' names, by their first code unit: a text is searched once, not once for each picture. */
+  nameLengths: ReadonlyMap<number, ReadonlySet<number>>;
+  names: KnownNames;
+  namesAndRoles: KnownNames;
+}
+
+export function indexAssets<A extends PlanAsset>(assets: readonly A[], voiceRoles: VoiceRoles): AssetIndex<A> {
+  const library = assets.filter(asset => asset.id && asset.name);
+  const names = library.map(asset => asset.name);
+  const voices = library.filter(asset => typeOf(asset) === 'audio');
+  const pictures = library.filter(asset => typeOf(asset) === 'image' && !RESERVED.test(asset.name));
+  const nameLengths = new Map<number, Set<number>>();
+  for (const { name } of pictures)
+    nameLengths.set(name.charCodeAt(0), (nameLengths.get(name.charCodeAt(0)) ?? new Set<number>()).add(name.length));
+  return {
+    nameLengths,
+    byId: new Map(library.map(asset => [asset.id, asset])),
+    byName: groupBy(library, asset => nameKey(asset.name)),
+    voicesByRole: groupBy(voices, voice => nameKey(own(voiceRoles, voice.id) ?? '')),
+    pictures: groupBy(
+      pictures.map((asset, place) => ({ asset, key: nameKey(asset.name), place })),
+      ({ asset }) => asset.name,
+    ),
+    names: knownNames(names),
+    namesAndRoles: knownNames([...names, ...Object.values(voiceRoles)]),
+  };
+}
+
+/** The pictures whose names stand anywhere in the text, in the library's order. */
+function picturesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Picture<A>[] {
+  const found = new Set<Picture<A>>();
+  for (let at = 0; at < text.length; at++) {
+    const lengths = library.nameLengths.get(text.charCodeAt(at));
+    if (!lengths) continue;
+    for (const length of lengths)
+      for (const picture of library.pictures.get(text.slice(at, at + length)) ?? []) found.add(picture);
+  }
+  return [...found].sort((a, b) => a.place - b.place);
+}
+
+/** Whether the name stands in the clause as the one who does something or is somewhere. */
+function actsIn(clause: string, name: string): boolean {
+  for (let at = clause.indexOf(name); at >= 0; at = clause.indexOf(name, at + 1)) {
+    if ((at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length))) return true;
+  }
+  return false;
+}
+
+/** The clauses that say what is seen, without speech, asides and what is said not to be there. */
+function visualClauses(text: string, chunks: readonly Chunk[]): { label: string; clause: string; placeKey: string }[] {
+  const hasFields = chunks.some(chunk => chunk.known && !HEARD_FIELDS.has(chunk.label));
+  const seen = hasFields
+    ? chunks.filter(chunk => SEEN_FIELDS.has(chunk.label) || isCameraLabel(chunk.label))
+    : [{ label: '动作', value: text }];
+  return seen.flatMap(({ label, value }) =>
+    value
+      .replace(QUOTED, ' ')
+      .replace(/（[^）]*）|\([^)]*\)/g, ' ')
+      .split(/[\r\n。！？!?；;]/)
+      .map(clause => clause.trim())
+      .filter(clause => clause && !NEGATED.test(clause))
+      .map(clause => ({ label, clause, placeKey: label === '场景' || label === '道具' ? nameKey(clause) : '' })),
+  );
+}
+
+class Binder<A extends PlanAsset> {
+  bindings: Binding[] = [];
+  readonly issues = new Set<string>();
+  private readonly declared = new Set<string>();
+  private readonly visibleSpeakers = new Set<string>();
+
+  constructor(
+    private readonly library: AssetIndex<A>,
+    private readonly excluded: ReadonlySet<string>,
+  ) {}
+
+  private isSettled = (asset: A) => this.excluded.has(asset.id) || this.isBound(asset);
+  private isBound = (asset: A) => this.bindings.some(binding => binding.assetId === asset.id);
+
+  private attach(asset: A, evidence: string, reason: string): void {
+    if (this.isSettled(asset)) return;
+    const { id: assetId, name } = asset;
+    const type = typeOf(asset);
+    if (asset.mediaMissing) this.issues.add(`${name}：原文件已失效，请在资产库重新上传`);
+    else if (asset.pendingUpload || asset.uploading) this.issues.add(`${name}：素材尚未保存完成`);
+    else this.bindings.push({ assetId, name, type, evidence, reason, automatic: type === 'audio' });
+  }
+
+  /** Binds the only candidate; none or several are left to the user. */
+  private attachOne(candidates: readonly A[], evidence: string, reason: string, issue: { none: string; several: string }): void {
+    const [only] = candidates;
+    if (!only) this.issues.add(issue.none);
+    else if (candidates.length > 1) this.issues.add(issue.several);
+    else this.attach(only, evidence, reason);
+  }
+
+  private named = (name: string) => this.library.byName.get(nameKey(name)) ?? [];
+
+  private resolve(name: string, type: ReferenceKind, evidence: string, reason: string): void {
+    const candidates = this.named(name).filter(asset => typeOf(asset) === type);
+    this.attachOne(candidates, evidence, reason, {
+      none: `${name}：${LACKING[type]}`,
+      several: `${name}：存在同名资产，请手动选择`,
+    });
+  }
+
+  readMediaField({ label, value }: Chunk): void {
+    const [line = ''] = value.split('\n', 1);
+    for (const token of line.split(/[，,、；;|]+/)) {
+      const name = withoutAt(token.trim());
+      if (!name || name.includes('=') || /^(?:音频|视频)\d+$/.test(name)) continue;
+      this.resolve(name, label.includes('视频') ? 'video' : 'audio', value, '明确媒体引用');
+    }
+  }
+
+  readDeclaration({ label, value }: Chunk): void {
+    const paragraph = firstParagraph(value);
+    const evidence = `${label}：${paragraph}`;
+    for (const entry of declarationNames(paragraph, this.library.names)) {
+      const name = withoutAt(entry.name.replace(/\s*=\s*@(?:(?:图|音频)\d+)?$/, ''));
+      // "名称 = @" comes apart at its spaces.
+      if (!name || name === '=' || RESERVED.test(name)) continue;
+      if (NEGATED.test(`${name} ${entry.annotation}`) || /[“”「」]/.test(name))
+        this.issues.add(`主体“${name}”含不明确描述，请核对`);
+      else if (OFF_SCREEN.test(entry.annotation)) continue;
+      else if (VOICE_WORD.test(name)) this.resolve(name, 'audio', evidence, '明确音色引用');
+      else {
+        this.declared.add(nameKey(name));
+        this.resolve(name, 'image', evidence, '主体清单');
+      }
+    }
+  }
+
+  readReferences(unquoted: string): void {
+    // The field form tries every place of a text, so it is only looked for where there is one.
+    for (const match of unquoted.matchAll(/=\s*@/.test(unquoted) ? MENTION_OR_FIELD : MENTION)) {
+      const name = (match[1] ?? match[2] ?? match[3] ?? '').trim();
+      if (!name || NUMBERED_TOKEN.test(name) || this.declared.has(nameKey(name))) continue;
+      const lineSoFar = unquoted.slice(unquoted.lastIndexOf('\n', match.index) + 1, match.index + match[0].length);
+      if (NEGATED.test(lineSoFar)) {
+        this.issues.add(`${name}：引用与否定描述冲突，请核对`);
+        continue;
+      }
+      const issue = { none: `${name}：引用资产未找到`, several: `${name}：引用有多个候选，请手动选择` };
+      this.attachOne(this.named(name), match[0], '明确引用', issue);
+    }
+  }
+
+  /** Gives the speakers in the order of their first lines. */
+  readSpeakers(dialogues: readonly Dialogue[]): string[] {
+    const spoken = dialogues.filter(({ role }) => !RESERVED.test(role));
+    const speakers: string[] = [];
+    for (const [key, lines] of groupBy(spoken, ({ role }) => nameKey(role))) {
+      const { role, evidence } = lines[0] as Dialogue;
+      speakers.push(role);
+      if (lines.some(line => !OFF_SCREEN.test(line.annotation))) {
+        this.visibleSpeakers.add(key);
+        this.resolve(role, 'image', evidence, '本镜头说话人物');
+      }
+      const voices = this.library.voicesByRole.get(key) ?? [];
+      if (voices.some(this.isBound)) continue;
+      const issue = { none: `${role}：未绑定人物音色`, several: `${role}：绑定了多个音色，请手动选择` };
+      this.attachOne(voices, evidence, `${role}说话 · 人物音色绑定`, issue);
+    }
+    return speakers;
+  }
+
+  readVisualText(text: string, chunks: readonly Chunk[]): void {
+    const clauses = visualClauses(text, chunks);
+    // A place counts whatever its case and width.
+    const places = clauses.flatMap(({ placeKey }) => this.library.byName.get(placeKey) ?? []).map(({ name }) => name);
+    const seen = [...clauses.map(({ clause }) => clause), ...places].join('\n');
+    const pictures = picturesIn(seen, this.library).filter(({ key }) => !this.declared.has(key));
+    const uncertain = new Set<A>();
+    for (const { label, clause, placeKey } of clauses) {
+      for (const { asset, key } of pictures) {
+        if (placeKey === key || actsIn(clause, asset.name)) this.attach(asset, `${label}：${clause}`, '动作或场景依据');
+        else if (clause.includes(asset.name) && !this.visibleSpeakers.has(key) && !OFF_SCREEN.test(clause)) uncertain.add(asset);
+      }
+    }
+    for (const asset of uncertain) {
+      if (!this.isSettled(asset)) this.issues.add(`${asset.name}：有提及但无法确定本镜头是否出场，请核对`);
+    }
+  }
+
+  takeSelection(selection: readonly ChosenAsset[]): void {
+    this.bindings = [];
+    for (const { assetId, name } of selection) {
+      const asset = this.library.byId.get(assetId);
+      if (asset?.name === name) this.attach(asset, '用户在本镜头引用窗口中选择', '手动选择');
+      else this.issues.add(`${name}：手选素材已删除或改名，请重新选择`);
+    }
+  }
+}
+
+/** A binding as fingerprints hold it. */
+export const bindingTriples = (bindings: readonly Partial<Binding>[]): unknown[][] =>
+  bindings.map(({ assetId, name, type }) => [assetId, name, type]);
+
+/** A plan without its fingerprint, of which a batch makes its own. */
+export function bindPrompt<A extends PlanAsset>(
+  text: string,
+  library: AssetIndex<A>,
+  { selection, excluded = [] }: PlanChoices,
+): Omit<BindingPlan<A>, 'fingerprint'> {
+  const { chunks, dialogues, unquoted } = parseAutomationPrompt(text, library.namesAndRoles);
+  const binder = new Binder(library, new Set(excluded));
+  for (const chunk of chunks) if (MEDIA_FIELDS.has(chunk.label)) binder.readMediaField(chunk);
+  for (const chunk of chunks) if (DECLARING_FIELDS.has(chunk.label)) binder.readDeclaration(chunk);
+  binder.readReferences(unquoted);
+  const speakers = binder.readSpeakers(dialogues);
+  binder.readVisualText(text, chunks);
+  const automatic = [...binder.bindings];
+  if (IMAGINED.test(unquoted)) binder.issues.add('本镜头包含回忆或想象，请确认引用属于实际呈现的画面');
+  if (selection) binder.takeSelection(selection);
+  if (!binder.bindings.length && !binder.issues.size) binder.issues.add('未识别到明确的出场资产，请核对本镜头引用');
+
+  const { bindings } = binder;
+  const issues = [...binder.issues];
+  const assets = bindings.flatMap(({ assetId }) => library.byId.get(assetId) ?? []);
+  return {
+    assets,
+    bindings,
+    automatic,
+    issues,
+    missing: issues,
+    bindingVersion: 2,
+    policyVersion: 1,
+    promptText: text,
+    speakers,
+  };
+}
+
+export function buildAutomationBindingPlan<A extends PlanAsset>(
+  text: string,
+  assets: readonly A[],
+  options: PlanChoices & { voiceRoles?: VoiceRoles } = {},
+): BindingPlan<A> {
+  const plan = bindPrompt(text, indexAssets(assets, options.voiceRoles ?? {}), options);
+  const fingerprint = JSON.stringify({
+    source: text,
+    bindings: bindingTriples(plan.bindings),
+    media: plan.assets.map(asset => [asset.id, asset.version || 0, asset.cloudAssetId || '', asset.dataUrl || asset.url || '']),
+    issues: plan.issues,
+    excluded: (options.excluded ?? []).toSorted(),
+  });
+  return { ...plan, fingerprint };
+}

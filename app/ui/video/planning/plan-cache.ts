@@ -1,0 +1,58 @@
+// The plans of a batch's shots over the project's library. A plan is kept until its shot, the voices or the library change.
+import { nextTurn } from '../../kit/turn.ts';
+import type { PlanAsset, VoiceRoles } from './binding-plan.ts';
+import { type PlannedShot, type ShotPlan, shotPlanner } from './shot-plan.ts';
+
+const SLICE_MS = 8;
+
+/** Everything that a plan reads of an asset. */
+const factsOf = (asset: PlanAsset) => [
+  [asset.id, asset.name, asset.version, asset.dataUrl || asset.url],
+  [asset.mediaType, asset.kind, asset.mimeType, asset.characterName, asset.voiceRole],
+  [asset.mediaMissing, asset.pendingUpload, asset.uploading],
+];
+
+export class PlanCache<A extends PlanAsset> {
+  library: readonly A[] = [];
+  private signature = '';
+  private planner = shotPlanner<A>([], {});
+  private plans = new WeakMap<PlannedShot, PlannedShot & { plan: ShotPlan<A> }>();
+
+  /** Tells whether the plans had to be dropped. A run asks before every shot, and nearly always nothing has changed. */
+  use(library: readonly A[], voiceRoles: VoiceRoles): boolean {
+    this.library = library;
+    const signature = JSON.stringify([library.map(factsOf), voiceRoles]);
+    if (signature === this.signature) return false;
+    this.signature = signature;
+    this.planner = shotPlanner(library, voiceRoles);
+    this.plans = new WeakMap();
+    return true;
+  }
+
+  /** The plan if it is made already. */
+  peek(shot: PlannedShot): ShotPlan<A> | undefined {
+    const kept = this.plans.get(shot);
+    return kept?.text === shot.text && kept.selection === shot.selection ? kept.plan : undefined;
+  }
+
+  of(shot: PlannedShot): ShotPlan<A> {
+    const plan = this.peek(shot) ?? this.planner(shot);
+    this.plans.set(shot, { text: shot.text, selection: shot.selection, plan });
+    return plan;
+  }
+
+  /** Plans many shots without holding the page. */
+  async warm(shots: readonly PlannedShot[], isWanted: () => boolean): Promise<void> {
+    // The turn of the caller has had its own work.
+    let since = Number.NEGATIVE_INFINITY;
+    for (const shot of shots) {
+      if (this.peek(shot)) continue;
+      if (performance.now() - since > SLICE_MS) {
+        await nextTurn();
+        if (!isWanted()) return;
+        since = performance.now();
+      }
+      this.of(shot);
+    }
+  }
+}

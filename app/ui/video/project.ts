@@ -1,0 +1,17 @@
+// The project that is open; with projects off, none is.
+import { Failure } from '../../rules/failure.ts';
+
+export const projectWorkspaceEnabled = (): boolean => window.DaveduProjects?.enabled === true;
+export const currentGenerationProjectId = (): string =>
+  projectWorkspaceEnabled() ? String(window.DaveduProjects?.id() ?? '') : '';
+
+/** The project that a generation or an upload belongs to; refuses when projects are on and another or none is open. */
+export function requireGenerationProject(projectId?: string): string {
+  if (!projectWorkspaceEnabled())
+    return (
+      projectId || String(window.rozudovuLibrary?.currentProject() ?? new URLSearchParams(location.search).get('project') ?? '')
+    );
+  const current = String(window.DaveduProjects?.requireCurrent().id ?? '');
+  if (projectId && projectId !== current) throw new Failure('请打开该任务所属项目后操作；项目已删除时不能重新生成');
+  return current;
+}

@@ -1,0 +1,53 @@
+import { VideoFailure } from '../failure.ts';
+
+/** Marks a picture that has been brought into the form below. */
+export const IMAGE_FORM = '300-2048-ratio-v2';
+
+const SHORTEST = 300;
+const LONGEST = 2048;
+/** Types that the generation service reads as they are. */
+const PLAIN = new Set(['image/png', 'image/jpeg', 'image/webp']);
+
+const isDrawing = ({ type, name }: File) => type === 'image/svg+xml' || /\.svg$/i.test(name);
+
+/** Only an image element reads an SVG. It has no pixels of its own, so it gets as many as the service takes. */
+async function rasterize(file: File): Promise<ImageBitmap> {
+  const drawing = new Image();
+  drawing.src = URL.createObjectURL(new Blob([file], { type: 'image/svg+xml' }));
+  await drawing.decode().finally(() => URL.revokeObjectURL(drawing.src));
+  const scale = LONGEST / Math.max(drawing.naturalWidth, drawing.naturalHeight);
+  const canvas = new OffscreenCanvas(Math.round(drawing.naturalWidth * scale), Math.round(drawing.naturalHeight * scale));
+  canvas.getContext('2d')?.drawImage(drawing, 0, 0, canvas.width, canvas.height);
+  return canvas.transferToImageBitmap();
+}
+
+/**
+ * The picture as the generation service takes it: no side above 2048, none below 300 where its ratio allows that. A picture
+ * that fits is uploaded as it is, because every new encoding costs quality.
+ */
+export async function optimizeImageForUpload(file: File): Promise<File> {
+  let picture: ImageBitmap;
+  try {
+    picture = await (isDrawing(file) ? rasterize(file) : createImageBitmap(file, { imageOrientation: 'from-image' }));
+  } catch {
+    throw new VideoFailure('图片无法读取，请更换图片后重试');
+  }
+  try {
+    const { width, height } = picture;
+    const enlarge = Math.max(1, SHORTEST / Math.min(width, height));
+    const scale = Math.min(enlarge, LONGEST / Math.max(width, height));
+    if (scale === 1 && PLAIN.has(file.type)) return file;
+    const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
+    const pen = canvas.getContext('2d');
+    if (!pen) throw new VideoFailure('图片处理失败，请重试');
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    // Photographs stay photographs; everything else may be transparent.
+    const type = file.type === 'image/jpeg' ? file.type : 'image/png';
+    const made = await canvas.convertToBlob({ type, quality: 0.92 });
+    const name = file.name.replace(/\.[^.]+$/, '') || 'image';
+    return new File([made], `${name}.${type === 'image/jpeg' ? 'jpg' : 'png'}`, { type });
+  } finally {
+    picture.close();
+  }
+}

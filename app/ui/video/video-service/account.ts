@@ -1,0 +1,54 @@
+// The service works for the account that its caller names. After every wait that must still be the one signed in here, or a
+// result of one account would reach another.
+import { Failure } from '../../../rules/failure.ts';
+import { pause } from '../../../rules/waits.ts';
+import { authRequest } from '../account/request.ts';
+import { signedInName } from '../account/state.ts';
+import { factsOf } from '../failure.ts';
+
+const LOOK_MS = 100;
+const SIGN_IN_MS = 45_000;
+
+export const refused = (message: string, status = 422): Failure => new Failure(message, { status });
+
+export function account(owner: string): void {
+  if (!owner || signedInName() !== owner) throw refused('登录状态已变化，请重新登录后继续', 401);
+}
+
+/** The result of a wait, for the same account. */
+export async function owned<T>(owner: string, work: Promise<T>): Promise<T> {
+  const result = await work;
+  account(owner);
+  return result;
+}
+
+export async function waitWhile(waiting: () => boolean, mostMs: number): Promise<void> {
+  const end = Date.now() + mostMs;
+  while (waiting() && Date.now() < end) await pause(LOOK_MS);
+}
+
+/** A caller may come while the page is still finding out who is signed in. */
+export const ready = (owner: string): Promise<void> =>
+  owned(
+    owner,
+    waitWhile(() => document.documentElement.classList.contains('auth-checking'), SIGN_IN_MS),
+  );
+
+export const ownerHeader = (owner: string) => ({ 'X-Workspace-Owner': encodeURIComponent(owner) });
+
+/** With a body it is a POST. */
+export async function ownedRequest<T = Record<string, unknown>>(owner: string, path: string, body?: object): Promise<T> {
+  account(owner);
+  const options = { headers: ownerHeader(owner), ...(body && { method: 'POST', body: JSON.stringify(body) }) };
+  return owned(owner, authRequest<T>(path, options));
+}
+
+/** The page may not have heard yet that the session belongs to somebody else now. */
+export async function requireSession(owner: string, refusal: string): Promise<void> {
+  const reply = await ownedRequest<{ user?: { username?: unknown } | null }>(owner, '/auth/me').catch(error => {
+    // The refusal of a request that names another account than the session's.
+    if (factsOf(error).status === 409) return null;
+    throw error;
+  });
+  if (reply?.user?.username !== owner) throw refused(refusal, 401);
+}

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { databases, recordKeys } from '../../../rules/databases.ts';
+import { database } from '../../kit/database.ts';
+import { authState } from '../account/state.ts';
+import { videoService } from './index.ts';
+
+vi.mock('../uploads/upload-image.ts', async original => ({
+  ...(await original<object>()),
+  optimizeImageForUpload: async (file: File) => file,
+}));
+vi.mock('../assets/asset-file.ts', () => ({ assetToFile: async () => new File(['a'], 'a.png', { type: 'image/png' }) }));
+vi.mock('../request.ts', async original => ({
+  ...(await original<object>()),
+  api: async () => ({ image: { url: 'https://cloud.test/api/uploaded-image/a.png' } }),
+}));
+
+const RUN = { owner: 'demo', projectId: 'p' };
+const VIDEO = 'https://supplier.test/a.mp4';
+
+beforeEach(() => void Object.assign(authState, { authenticated: true, user: { username: 'demo', role: 'user' } }));
+afterEach(() => {
+  window.dispatchEvent(new Event('workspace:session-end'));
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  [
+    { status: 'SUCCEEDED', code: 'video_result_pending', video_url: VIDEO },
+    { state: 'processing', retryAfterMs: 20_000 },
+  ],
+  [{ data: { generation_status: 'completed', video_url: VIDEO } }, { state: 'succeeded', videoUrl: VIDEO }],
+  [{ status: 'failed_timeout' }, { state: 'failed' }],
+  [
+    { status: 'SUCCEEDED', retry_after: 0 },
+    { state: 'processing', retryAfterMs: 10_000 },
+  ],
+  [
+    { data: { progress: '40' }, retry_after: 300 },
+    { state: 'processing', progress: 40, retryAfterMs: 120_000 },
+  ],
+])('a poll that is answered with %j', async (answer, result) => {
+  vi.stubGlobal('fetch', async () => Response.json(answer));
+  expect(await videoService.poll('t', RUN)).toMatchObject(result);
+});
+
+test('a file of another kind than its reference says is refused', async () => {
+  const refs = [{ id: 'a', name: 'a', type: 'audio', blob: new Blob(['a'], { type: 'video/mp4' }) }] as const;
+  await expect(videoService.prepareCanvas(refs, RUN)).rejects.toMatchObject({ message: '参考素材格式不正确', status: 422 });
+});
+
+test('library images are prepared in their bound version, also from a restored package', async () => {
+  const asset = (id: string) => ({ id, projectId: 'p', version: 2, dataUrl: `/api/library/assets/${id}/content?version=2` });
+  const record = { key: recordKeys.projectPackage('demo', 'p'), metadata: { assets: [{ asset: asset('packed') }] }, files: {} };
+  await database<{ packages: object }>(databases.projectPackages).run(['packages'], 'readwrite', tx =>
+    tx.put('packages', record),
+  );
+  vi.stubGlobal('fetch', async (path: string) =>
+    path.endsWith('/here') ? Response.json({ asset: asset('here') }) : Response.json({}, { status: 404 }),
+  );
+  const ref = (id: string, version = 2) => ({ id, name: id, version });
+  const prepared = await videoService.prepare([ref('here'), { ...ref('packed'), frameRole: 'last_frame' }], RUN);
+  expect(prepared).toMatchObject([{ assetId: 'here' }, { assetId: 'packed', frameRole: 'last_frame' }]);
+  for (const changed of [ref('here', 1), ref('gone')])
+    await expect(videoService.prepare([changed], RUN)).rejects.toMatchObject({ status: 409 });
+});

@@ -1,0 +1,46 @@
+// Pictures of videos for the lists of this page. The lists never load a video themselves.
+import { VideoThumbnails } from '../kit/media/video-posters.ts';
+import { signedInName } from './account/state.ts';
+
+let posters: VideoThumbnails | undefined;
+
+/** The source waits in `data-thumbnail-src`: the element itself loads nothing. */
+export const videoThumbnails = {
+  add(video: HTMLVideoElement, result: (ready: boolean) => void): void {
+    const source = video.dataset.thumbnailSrc || video.getAttribute('src');
+    if (!source) return;
+    video.dataset.thumbnailSrc = source;
+    video.removeAttribute('src');
+    video.preload = 'none';
+    posters ??= new VideoThumbnails(signedInName);
+    posters.add(video, source, result);
+  },
+};
+
+export interface ThumbnailMarks {
+  readyClass?: string;
+  errorClass?: string;
+  unsupportedClass?: string;
+}
+
+const FRAMES = '.history-thumb-ready, .task-preview-button, .reference-media-chip';
+
+/** Gives a video its picture and marks it, and the frame around it, with how that ended. */
+export function primeVideoThumbnail(video: HTMLVideoElement | null | undefined, marks: ThumbnailMarks = {}): void {
+  if (!video) return;
+  const frame = video.closest<HTMLElement>(FRAMES) ?? video;
+  video.muted = true;
+  video.playsInline = true;
+  videoThumbnails.add(video, ready => {
+    const mark = (name: string | undefined, on: boolean) => {
+      if (name) for (const element of [video, frame]) element.classList.toggle(name, on);
+    };
+    mark(marks.readyClass, ready);
+    mark(marks.errorClass, !ready);
+    mark(marks.unsupportedClass, false);
+    if (ready) return frame.removeAttribute('title');
+    const label = frame.querySelector('.history-thumb-fallback, .task-thumb-fallback');
+    if (label) label.textContent = '点击预览';
+    frame.title = '点击打开视频预览';
+  });
+}

@@ -1,0 +1,23 @@
+const boosted = new WeakSet<Element>();
+const handledWheels = new WeakSet<Event>();
+const LINE_PX = 16;
+
+/** Long lists and prompts move further with each step of the wheel; at the edge the page around them takes over. */
+export function bindWheelBoost(element: Element | null | undefined, factor = 1.6): void {
+  if (!element || boosted.has(element)) return;
+  boosted.add(element);
+  const onWheel = (event: WheelEvent) => {
+    const most = element.scrollHeight - element.clientHeight;
+    const { deltaY, deltaMode } = event;
+    if (handledWheels.has(event) || event.ctrlKey || event.shiftKey || most <= 1 || !deltaY || !Number.isFinite(deltaY)) return;
+    const unit =
+      deltaMode === WheelEvent.DOM_DELTA_LINE ? LINE_PX : deltaMode === WheelEvent.DOM_DELTA_PAGE ? element.clientHeight : 1;
+    const before = element.scrollTop;
+    element.scrollTop = Math.min(most, Math.max(0, before + deltaY * unit * factor));
+    // What the browser made of it counts: the last position may be a fraction below the largest one.
+    if (element.scrollTop === before) return;
+    event.preventDefault();
+    handledWheels.add(event);
+  };
+  element.addEventListener('wheel', onWheel as EventListener, { passive: false });
+}
