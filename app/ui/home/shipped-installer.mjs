@@ -6,6 +6,6 @@ export function withInstaller(html, release) {
   const size = release ? (release.bytes / 2 ** 20).toFixed(1) : '';
   return html
     .replaceAll('href="{{address}}"', address)
-    .replace('{{ · v version · size MB}}', release ? ` · v${release.version} · ${size} MB` : '')
+    .replace('{{ · v version · size MB}}', release ? ` · v${release.version} · ${size} MB` : ' · 安装包准备中')
     .replace('{{v version · }}', release ? `v${release.version} · ` : '');
 }
