@@ -255,11 +255,8 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       if (status !== 200) throw new Error(`Signing in as ${username} failed: ${JSON.stringify(body)}`);
       // The page reloads itself: a reload from outside looks to the program like somebody closing the window.
       // It forgets its address, as it does when a user signs out: that would name a project of the account before.
-      const reload = () => {
-        history.replaceState(null, '', '/');
-        location.reload();
-      };
-      await Promise.all([app.page.waitForNavigation(), app.page.evaluate(reload)]);
+      await app.page.evaluate(() => history.replaceState(null, '', '/'));
+      await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
     },
     async signOut() {
       await app.request('POST', '/auth/logout');
