@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { HEADER_NAMES } from '../rules/cloud-paths.ts';
 import { assetPages } from '../ui/kit/assets/asset-pages.ts';
-import type { LibraryAsset } from './asset.ts';
+import { inLibrary, type LibraryAsset } from './asset.ts';
 import { SentLists } from './list-changes.ts';
 
 const asset = (id: string, more = {}) => ({ id, name: id, ...more }) as LibraryAsset;
 
 test('a page keeps its list through changes and is sent only those', async () => {
-  let lists = new SentLists();
+  let lists = new SentLists<LibraryAsset>(inLibrary);
   let assets: Record<string, LibraryAsset> = { a: asset('a'), b: asset('b'), c: asset('c') };
   const sent: string[][] = [];
   const read = async (headers: Record<string, string> = {}) => {
@@ -30,7 +30,7 @@ test('a page keeps its list through changes and is sent only those', async () =>
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
 
   // The program was started again, or another account is signed in: nothing of the old list is relied on.
-  lists = new SentLists();
+  lists = new SentLists<LibraryAsset>(inLibrary);
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
   expect([await look('mei'), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);
 });

@@ -1,49 +1,47 @@
 /**
- * Pages look at the whole list of assets again and again, and it may be many megabytes long. A page that names the list it has
- * is told only what has changed since.
+ * Pages look at long lists again and again, and one may be many megabytes long. A page that names the list it has is told only what
+ * has changed since.
  */
 import { randomUUID } from 'node:crypto';
 import { own } from '../rules/records.ts';
-import { inLibrary, type LibraryAsset } from './asset.ts';
 
-type Assets = Readonly<Record<string, LibraryAsset>>;
+type Items<T> = Readonly<Record<string, T>>;
 
-export interface ListChanges {
+export interface ListChanges<T> {
   /** Names this list in the page's next request. */
   mark: string;
   /** False when the page is given all of it: the list that it named is not known any more. */
   since: boolean;
-  changed: LibraryAsset[];
+  changed: T[];
   gone: string[];
 }
 
 /** Enough for the pages that are open; an older list is given whole. */
 const KEPT = 6;
 
-export class SentLists {
-  private lists: { mark: string; owner: string; assets: Assets }[] = [];
+/** Items never change themselves: a changed one is another object. */
+export class SentLists<T extends object> {
+  private lists: { mark: string; owner: string; items: Items<T> }[] = [];
 
-  /** Assets never change themselves, so a changed one is another object. */
-  changes(owner: string, assets: Assets, named: string): ListChanges {
-    const before = this.lists.find(list => list.mark === named && list.owner === owner)?.assets;
-    const mark = this.markOf(owner, assets);
-    if (before === assets) return { mark, since: true, changed: [], gone: [] };
-    const here = Object.values(assets).filter(inLibrary);
-    if (!before) return { mark, since: false, changed: here, gone: [] };
-    const isHere = (asset: LibraryAsset | undefined) => asset !== undefined && inLibrary(asset);
-    return {
-      mark,
-      since: true,
-      changed: here.filter(asset => own(before, asset.id) !== asset),
-      gone: Object.keys(before).filter(id => isHere(own(before, id)) && !isHere(own(assets, id))),
-    };
+  constructor(private readonly isListed: (item: T) => boolean = () => true) {}
+
+  changes(owner: string, items: Items<T>, named: string): ListChanges<T> {
+    const before = this.lists.find(list => list.mark === named && list.owner === owner)?.items;
+    if (before === items) return { mark: named, since: true, changed: [], gone: [] };
+    const here = Object.values(items).filter(this.isListed);
+    if (!before) return { mark: this.markOf(owner, items), since: false, changed: here, gone: [] };
+    const isHere = (item: T | undefined) => item !== undefined && this.isListed(item);
+    const changed = Object.keys(items).filter(id => items[id] !== own(before, id) && isHere(items[id]));
+    const gone = Object.keys(before).filter(id => isHere(own(before, id)) && !isHere(own(items, id)));
+    const mark = changed.length || gone.length ? this.markOf(owner, items) : named;
+    return { mark, since: true, changed: changed.map(id => items[id]!), gone };
   }
 
-  private markOf(owner: string, assets: Assets): string {
-    const known = this.lists.find(list => list.assets === assets);
+  private markOf(owner: string, items: Items<T>): string {
+    const known = this.lists.find(list => list.items === items);
     if (known) return known.mark;
     const mark = randomUUID();
-    this.lists = [{ mark, owner, assets }, ...this.lists.filter(list => list.owner === owner)].slice(0, KEPT);
+    this.lists = [{ mark, owner, items }, ...this.lists.filter(list => list.owner === owner)].slice(0, KEPT);
     return mark;
   }
 }

@@ -5,7 +5,7 @@
 import type { Fetch } from '../road/fetch.ts';
 import type { SaveFailure, SaveStage } from '../rules/save-failures.ts';
 import { type Pool, pool } from '../rules/queue.ts';
-import type { Catalog, LibraryAsset, PageAsset } from './asset.ts';
+import { type Catalog, inLibrary, type LibraryAsset, type PageAsset } from './asset.ts';
 import * as changes from './asset-changes.ts';
 import { handle, info } from './api.ts';
 import { content } from './content.ts';
@@ -137,7 +137,7 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   readonly assetTransfers = new Map<symbol, { operation: Promise<SavedAsset> }>();
   readonly assetSources = new Map<string, { signature: string; operation: Promise<SavedAsset> }>();
   readonly thumbnails = new AssetThumbnails();
-  readonly sentLists = new SentLists();
+  readonly sentLists = new SentLists<LibraryAsset>(inLibrary);
 
   constructor(options: LibraryOptions) {
     super(options);

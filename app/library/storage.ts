@@ -64,6 +64,9 @@ export interface LibraryCatalog<Asset extends StoredAsset = StoredAsset> {
   removed?: string[];
 }
 
+/** The folders that one listing has examined. */
+export type SeenFolders = Map<string, Promise<void>>;
+
 export interface StorageOptions {
   root: string;
   legacyRoot?: string;
@@ -93,8 +96,10 @@ function inside(base: string, path: string, message: string): string {
   return full;
 }
 
+export const linkFailure = () => new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
+
 export function assertNoLink(entry: Pick<Stats, 'isSymbolicLink'>): void {
-  if (entry.isSymbolicLink()) throw new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
+  if (entry.isSymbolicLink()) throw linkFailure();
 }
 
 export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
@@ -104,6 +109,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   readonly getOwner: () => string;
   private readonly queue = serial();
   private account?: { owner: string; root: string; folder: string };
+  /** Where the files of records lie, for listings of thousands. A record never changes itself. */
+  private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
 
   constructor(options: StorageOptions) {
@@ -174,13 +181,13 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     if (!owner || owner !== this.getOwner()) throw new Failure('登录账号已变化，请重新打开本地文件', { status: 401 });
   }
 
-  async resolve(owner: string, relative: string, seen?: Set<string>): Promise<string> {
+  async resolve(owner: string, relative: string, seen?: SeenFolders): Promise<string> {
     const full = inside(this.accountRoot(owner), relative, '素材路径无效');
     await this.assertOrdinaryPath(full, seen);
     return full;
   }
 
-  async resolveProject(owner: string, project: CatalogProject, relative: string, seen?: Set<string>): Promise<string> {
+  async resolveProject(owner: string, project: CatalogProject, relative: string, seen?: SeenFolders): Promise<string> {
     this.assertOwner(owner);
     const base = project.root || (await this.resolve(owner, project.folder, seen));
     const full = inside(base, relative, '项目路径无效');
@@ -198,13 +205,19 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     record: StoredVersion,
     asset: StoredAsset,
     snapshot?: Readonly<LibraryCatalog<Asset>>,
-    seen?: Set<string>,
+    seen?: SeenFolders,
   ): Promise<string> {
     this.assertOwner(owner);
     const relative = record.relative ?? '';
     if (!record.storageProjectId) return this.resolve(owner, relative, seen);
     const catalog = snapshot ?? (await this.snapshot(owner));
     const project = own(catalog.projects, record.storageProjectId);
+    const base = project?.root || join(this.accountRoot(owner), project?.folder ?? '');
+    const known = this.places.get(record);
+    if (project && known?.base === base && known.assetId === asset.id) {
+      await this.assertOrdinaryPath(known.path, seen);
+      return known.path;
+    }
     const [folder, category, name, ...more] = relative.split(/[\\/]/);
     const belongs =
       project !== undefined &&
@@ -214,18 +227,28 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       more.length === 0 &&
       (name.includes(`-${key(asset.id)}-v`) || (category === '视频' && isNumberedVideo(record, asset, name)));
     if (!belongs) throw new Failure('素材路径不属于当前项目', { status: 403 });
-    return this.resolveProject(owner, project, join(category!, name), seen);
+    const path = await this.resolveProject(owner, project, join(category!, name), seen);
+    this.places.set(record, { base, assetId: asset.id, path });
+    return path;
   }
 
   /**
-   * A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. `seen` remembers the
-   * folders that this very listing has examined; at the files themselves it looks anyway.
+   * A link anywhere on the way could lead out of the library, also below a folder that doesn't exist yet. With `seen` only the
+   * folder is examined, once for all its files: a listing looks at the files themselves anyway.
    */
-  async assertOrdinaryPath(path: string, seen?: Set<string>): Promise<void> {
+  async assertOrdinaryPath(path: string, seen?: SeenFolders): Promise<void> {
     const full = resolvePath(path);
+    if (!seen) return this.examine(full, full);
+    const folder = dirname(full);
+    const known = seen.get(folder) ?? this.examine(folder);
+    seen.set(folder, known);
+    return known;
+  }
+
+  /** Every step on the way to `last` must be a folder, but for `file`. */
+  private async examine(last: string, file?: string): Promise<void> {
     const steps: string[] = [];
-    const last = seen ? dirname(full) : full;
-    for (let step = last; step !== parse(step).root && !seen?.has(step); step = dirname(step)) steps.unshift(step);
+    for (let step = last; step !== parse(step).root; step = dirname(step)) steps.unshift(step);
     for (const step of steps) {
       const entry = await lstat(step).catch(error => {
         if (isMissing(error)) return undefined;
@@ -234,8 +257,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
       if (!entry) return;
       assertNoLink(entry);
       // Windows would only say that what lies below a file is missing.
-      if (step !== full && !entry.isDirectory()) throw new Failure(`${step} 不是文件夹`, { code: 'ENOTDIR' });
-      seen?.add(step);
+      if (step !== file && !entry.isDirectory()) throw new Failure(`${step} 不是文件夹`, { code: 'ENOTDIR' });
     }
   }
 }

@@ -1,7 +1,7 @@
 /** The result paths of the local API: what pages see of the saved works, and what a user does with them. */
 import { matchesOwner } from '../../road/owner-guard.ts';
 import { WholeResponse } from '../../road/whole-response.ts';
-import { resourceOf, urlOf } from '../../rules/cloud-paths.ts';
+import { HEADER_NAMES, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
@@ -141,7 +141,8 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
     // A page that has seen a reply finds in the list what that reply taught.
     await Promise.allSettled(local.learning);
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
-    if (!ofProject) return new WholeResponse(await accountSnapshot(local, owner), { headers });
+    if (!ofProject)
+      return new WholeResponse(await accountSnapshot(local, owner, request.headers.get(HEADER_NAMES.knownList)), { headers });
     return Response.json(await projectSnapshot(local, owner, url.searchParams.get('projectId') ?? ''), { headers });
   }
   if (method !== 'POST') return new Response(null, { status: 405 });

@@ -3,6 +3,7 @@
  * its parts share; the files beside it hold the work.
  */
 import type { Fetch } from '../../road/fetch.ts';
+import { SentLists } from '../list-changes.ts';
 import type { KnownProject, MediaLibrary } from '../media-library.ts';
 import { handle } from './actions.ts';
 import { bindSubmission, knownProject, observe, recover } from './bindings.ts';
@@ -40,6 +41,8 @@ export class LocalResults {
   updateSaveFailures = 0;
   /** Accounts whose broken saves have been taken up in this run. */
   readonly recoveredOwners = new Set<string>();
+  /** The works center's lists, as JSON texts of their assets. */
+  readonly sentLists = new SentLists<Buffer>();
   /** Replies that passed and are not in the journal yet. */
   readonly learning = new Set<Promise<void>>();
 

@@ -2,25 +2,21 @@
  * How pages see the results: for the works center every file of the account, for the video list the bound videos of a project.
  * Only sizes are looked at: a listing never opens a video and never asks the cloud.
  */
-import { lstat as lstatWithCallback } from 'node:fs';
-import { promisify } from 'node:util';
 import { messageOf } from '../../rules/failure.ts';
 import { own } from '../../rules/records.ts';
 import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
 import { type AssetVersion, type Catalog, dto, type LibraryAsset, type PageAsset, pair } from '../asset.ts';
 import { versionsOf } from '../commit.ts';
+import { lookAt } from '../file-looks.ts';
 import type { MediaLibrary, TransferProgress } from '../media-library.ts';
 import { isMissing } from '../../disk/record-file.ts';
-import { assertNoLink } from '../storage.ts';
+import { linkFailure, type SeenFolders } from '../storage.ts';
 import { type JournalHandle, journalNotice, type TaskJournal } from './journal.ts';
 import type { LocalResults } from './local-results.ts';
 import type { LocalResultRow, UpscaleJob } from './rows.ts';
 
-/** The one of `fs/promises` allocates buffers of its own at each call, which shows with thousands of files. */
-const lstat = promisify(lstatWithCallback);
-
-/** Enough to keep the threads of the file system busy: each group ends with a wait for its slowest file. */
-const SIDE_BY_SIDE = 128;
+/** Each group is one question about files. */
+const SIDE_BY_SIDE = 1024;
 
 async function inGroups<T, R>(items: readonly T[], work: (item: T) => Promise<R>): Promise<R[]> {
   const done: R[] = [];
@@ -53,7 +49,7 @@ interface Listing {
   library: MediaLibrary;
   owner: string;
   catalog: Readonly<Catalog>;
-  folders: Set<string>;
+  folders: SeenFolders;
 }
 
 async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVersion): Promise<FoundFile> {
@@ -61,10 +57,10 @@ async function findFile(listing: Listing, asset: LibraryAsset, record: AssetVers
   let path = '';
   try {
     path = await library.resolveRecord(owner, record, asset, catalog, folders);
-    const entry = await lstat(path);
-    assertNoLink(entry);
-    if (entry.isFile() && entry.size === record.size) return { path, size: entry.size };
-    return { path, size: entry.isFile() ? entry.size : 0, problem: 'incomplete' };
+    const { kind, size } = await lookAt(path);
+    if (kind === 'link') throw linkFailure();
+    if (kind === 'file' && size === record.size) return { path, size };
+    return { path, size: kind === 'file' ? size : 0, problem: 'incomplete' };
   } catch (error) {
     library.assertOwner(owner);
     return { path, size: 0, problem: isMissing(error) ? 'gone' : 'unreadable', message: messageOf(error) };
@@ -134,19 +130,22 @@ function textOf({ asset, state }: ListedAsset): Buffer {
 
 const COMMA = Buffer.from(',');
 
-function withAssets(fields: object, assets: readonly ListedAsset[]): Buffer<ArrayBuffer> {
-  const entries = assets.flatMap((listed, index) => (index ? [COMMA, textOf(listed)] : [textOf(listed)]));
+function withAssets(fields: object, texts: readonly Buffer[]): Buffer<ArrayBuffer> {
+  const entries = texts.flatMap((text, index) => (index ? [COMMA, text] : [text]));
   return Buffer.concat([Buffer.from(`${JSON.stringify(fields).slice(0, -1)},"assets":[`), ...entries, Buffer.from(']}')]);
 }
 
-/** As JSON. Every file is looked at each time: nothing tells the program that one was changed from outside. */
-export async function accountSnapshot(local: LocalResults, owner: string): Promise<Buffer<ArrayBuffer>> {
+/**
+ * As JSON. Every file is looked at each time: nothing tells the program that one was changed from outside. A page that names the
+ * list it has gets only the assets that have changed since.
+ */
+export async function accountSnapshot(local: LocalResults, owner: string, named: string | null): Promise<Buffer<ArrayBuffer>> {
   const { library } = local;
   const catalog = await library.snapshot(owner);
   const handle = await local.snapshot(owner);
   const rows = Object.values(numbered(handle).results);
   const rowsByAsset = new Map(rows.map(row => [assetIdOf(row), row]));
-  const listing: Listing = { library, owner, catalog, folders: new Set() };
+  const listing: Listing = { library, owner, catalog, folders: new Map() };
   const sizes = new Map<string, number>();
 
   const assets = await inGroups(Object.values(catalog.assets), async (asset): Promise<ListedAsset> => {
@@ -179,7 +178,11 @@ export async function accountSnapshot(local: LocalResults, owner: string): Promi
     automaticVideoSaving: true,
     confirmReferencedTrash: true,
   };
-  return withAssets(fields, assets);
+  const texts = assets.map(textOf);
+  if (named === null) return withAssets(fields, texts);
+  const byId = Object.fromEntries(assets.map(({ asset }, index) => [asset.id, texts[index]!]));
+  const { changed, ...marks } = local.sentLists.changes(owner, byId, named);
+  return withAssets({ ...fields, ...marks, local: changed.length }, changed);
 }
 
 // A project
@@ -267,7 +270,7 @@ export async function projectSnapshot(local: LocalResults, owner: string, projec
   const { library } = local;
   const journal = numbered(await local.snapshot(owner));
   const catalog = await library.snapshot(owner);
-  const listing: Listing = { library, owner, catalog, folders: new Set() };
+  const listing: Listing = { library, owner, catalog, folders: new Map() };
   const here = (record: { projectId: string }) => !projectId || record.projectId === projectId;
   // An upscaled video is shown by the card of its source, unless it was ordered by itself.
   const rows = Object.values(journal.results).filter(

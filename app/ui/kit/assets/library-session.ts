@@ -76,7 +76,10 @@ export class LibrarySession {
     return info?.owner === this.owner;
   }
 
-  async request<Reply>(path: string, { method = 'GET', json }: { method?: string; json?: unknown } = {}): Promise<Reply> {
+  async request<Reply>(
+    path: string,
+    { method = 'GET', json, headers }: { method?: string; json?: unknown; headers?: Record<string, string> } = {},
+  ): Promise<Reply> {
     const { owner, signal, options } = this;
     this.guard();
     if (!desktop.files()?.enabled) throw new Failure('请在桌面客户端打开个人 Skill 库');
@@ -84,6 +87,7 @@ export class LibrarySession {
     const reply = await request<Reply & { ok?: unknown; owner?: unknown }>(path, {
       method,
       json,
+      headers,
       owner,
       signal,
       timeoutMs: (method === 'POST' && options.postMs) || REQUEST_MS,

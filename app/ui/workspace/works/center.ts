@@ -1,6 +1,7 @@
 // One opening of the works center: what it shows, what is selected, and what its controls do. It belongs to one account and ends
 // with the dialog.
 import { Failure } from '../../../rules/failure.ts';
+import { assetPages } from '../../kit/assets/asset-pages.ts';
 import { LibrarySession } from '../../kit/assets/library-session.ts';
 import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
 import { desktop } from '../../kit/desktop.ts';
@@ -14,6 +15,9 @@ const POST_MS = 120_000;
 /** Closing the dialog stops an import between two requests. */
 const IMPORTS_AT_ONCE = 5;
 const ACCOUNT_CHANGED = '账号已切换';
+
+/** Outlives the dialog, so that the next one is told only what has changed. */
+const savedFiles = assetPages();
 
 interface CenterOptions {
   owner: string;
@@ -99,7 +103,10 @@ export class WorksCenter {
   }
 
   async refresh(): Promise<void> {
-    const reply = await this.session.request<Partial<Snapshot>>(SAVED_FILES);
+    const { session } = this;
+    const reply: Partial<Snapshot> = await savedFiles.firstPage(session.owner, false, headers =>
+      session.request(SAVED_FILES, { headers }),
+    );
     const { assets, downloads = [], projects = [] } = reply;
     if (!Array.isArray(assets) || !Array.isArray(downloads)) throw new Failure('本地文件列表不完整，请重试');
     this.session.status = { text: '', error: false };
