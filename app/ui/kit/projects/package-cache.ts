@@ -30,7 +30,11 @@ export interface PackageMediaRecord {
   metadata: PackageMetadata;
   /** By entry name. */
   files: Record<string, Blob>;
+  /** The media before them, while it isn't certain yet that these stay. */
+  previous?: PackageMedia;
 }
+
+export type PackageMedia = Pick<PackageMediaRecord, 'metadata' | 'files'>;
 
 const ASSETS = '/api/library/assets';
 const db = database<{ packages: PackageMediaRecord }>(databases.projectPackages, { durable: true });

@@ -165,10 +165,12 @@ test('a restore that is cut at any step is afterwards whole or undone', async ()
   cutAt(IDBObjectStore.prototype, 'put');
 
   const outcomes = new Set<string>();
+  const packaged = (name: string) => ({ metadata: {}, files: { [name]: fileOf('audio/wav', 3) } });
   for (let steps = 0, isWhole = false; !isWhole; steps++) {
     await write('新');
+    await packageRecord(OWNER, project, packaged('新'));
     stepsLeft = steps;
-    isWhole = await restoreProject(backup, manager).then(
+    isWhole = await restorePackage({ backup, ...packaged('旧') }, manager).then(
       () => true,
       () => false,
     );
@@ -177,6 +179,7 @@ test('a restore that is cut at any step is afterwards whole or undone', async ()
     await recoverProjectRestore(OWNER, project);
     const found = await writings();
     expect(found).toEqual(all(found[0]));
+    expect(await packageRecord(OWNER, project)).toMatchObject({ files: { [found[0]]: {} } });
     expect(localStorage.getItem(storedKeys.restoreJournal(OWNER, project))).toBe(null);
     if (wasMixed) outcomes.add(found[0] === '旧' ? 'finished' : 'undone');
   }
@@ -202,7 +205,8 @@ test('a journal is left alone while its locks are held, and settled by the next 
 
   held.add(lockNames.workflowVideo(OWNER, episode));
   await recoverProjectRestore(OWNER, project);
-  await expect(restoreProject(backup, manager)).rejects.toThrow('项目正在其他窗口运行');
+  await expect(restorePackage({ backup, metadata: {}, files: {} }, manager)).rejects.toThrow('项目正在其他窗口运行');
+  expect(await packageRecord(OWNER, project)).toBe(undefined);
   expect(read(key).text).toBe('半');
   held.clear();
   await restoreProject(backup, manager);

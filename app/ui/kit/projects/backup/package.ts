@@ -3,7 +3,7 @@ import { fromBase64 } from '../../../../rules/bytes.ts';
 import { videoVersions } from '../../../../rules/workflow/video-outputs.ts';
 import type { LibraryAsset } from '../../contracts/projects.ts';
 import { exportProjectAudio, isVersionedContent } from '../../media/continuity-media.ts';
-import { type PackageMetadata, packageRecord } from '../package-cache.ts';
+import type { PackageMetadata } from '../package-cache.ts';
 import { captureProject, demand, episodeIds, type ProjectBackup, type WorkflowProjectManager } from './backup.ts';
 import { openEditors, packagedEditor, packEditor } from './editors.ts';
 import { encodeProjectPackage, type Progress } from './package-file.ts';
@@ -70,21 +70,10 @@ export async function capturePackage(
   return encodeProjectPackage(backup, media, metadata, progress);
 }
 
-/** The media are stored before the documents that name them, and stay whenever those do. */
 export async function restorePackage(value: unknown, manager: WorkflowProjectManager): Promise<void> {
   manager.guard();
   const { owner } = manager;
   const { id: project } = manager.project;
   const { backup, metadata, files } = validatePackageMedia(value, owner, project);
-  const previous = (await packageRecord(owner, project)) ?? { metadata: {}, files: {} };
-  await packageRecord(owner, project, { metadata, files });
-  let isCommitted = false;
-  try {
-    await restoreProject(backup, manager, () => {
-      isCommitted = true;
-    });
-  } catch (error) {
-    if (!isCommitted) await packageRecord(owner, project, previous);
-    throw error;
-  }
+  await restoreProject(backup, manager, { metadata, files });
 }

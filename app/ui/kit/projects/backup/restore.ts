@@ -1,4 +1,4 @@
-// A backup replaces what is stored of its project, in three stores that share no transaction. A journal is written first. The
+// A backup replaces what is stored of its project, in stores that share no transaction. A journal is written first. The
 // transaction of the video queues, which also writes a marker, is the point of no return: a restore that was cut before it is
 // undone, one that was cut after it is finished.
 import { recordKeys } from '../../../../rules/databases.ts';
@@ -7,6 +7,7 @@ import { objectOf, own } from '../../../../rules/records.ts';
 import { lockNames, productionScope, storedKeys } from '../../../../rules/stored-keys.ts';
 import type { WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import { ifFree } from '../../locks.ts';
+import { type PackageMedia, packageRecord } from '../package-cache.ts';
 import { commitRestoredRuns, readVideoRun, restoreMarker } from '../../workflow/video-run-store.ts';
 import {
   type BackupEntry,
@@ -72,16 +73,25 @@ function underLocks(owner: string, scopes: readonly string[], work: () => Promis
 
 const readJournal = (journalKey: string): RestoreJournal | null => JSON.parse(localStorage.getItem(journalKey) ?? 'null');
 
-async function closeJournal(journalKey: string, { marker }: RestoreJournal): Promise<void> {
-  localStorage.removeItem(journalKey);
+/** Stored before the documents that name them, and kept beside the earlier ones until it is certain which stay. */
+async function replaceMedia(owner: string, project: string, media: PackageMedia): Promise<void> {
+  const { metadata = {}, files = {} } = (await packageRecord(owner, project)) ?? {};
+  await packageRecord(owner, project, { ...media, previous: { metadata, files } });
+}
+
+async function closeJournal(owner: string, project: string, { marker }: RestoreJournal, isCommitted: boolean): Promise<void> {
+  const { previous, metadata, files } = (await packageRecord(owner, project)) ?? {};
+  if (previous && metadata && files) await packageRecord(owner, project, isCommitted ? { metadata, files } : previous);
+  localStorage.removeItem(storedKeys.restoreJournal(owner, project));
   await restoreMarker(marker, true);
 }
 
 /** Only under the locks: a restore that still runs looks just like one that was cut. */
-async function settleJournal(journalKey: string): Promise<void> {
-  const journal = readJournal(journalKey);
+async function settleJournal(owner: string, project: string): Promise<void> {
+  const journal = readJournal(storedKeys.restoreJournal(owner, project));
   if (!journal) return;
-  if ((await restoreMarker(journal.marker))?.committed) {
+  const isCommitted = (await restoreMarker(journal.marker))?.committed === true;
+  if (isCommitted) {
     await restoreLocalScriptDrafts(journal.localScriptDrafts, journal.previousLocalDrafts);
   } else {
     const written = new Map(journal.after.map(({ key, value }) => [key, value]));
@@ -89,13 +99,12 @@ async function settleJournal(journalKey: string): Promise<void> {
     demand(journal.before.every(isUntouched), '中断恢复期间项目被修改，请保留当前资料后联系支持');
     writeEntries(journal.before);
   }
-  await closeJournal(journalKey, journal);
+  await closeJournal(owner, project, journal, isCommitted);
 }
 
 /** Finishes or undoes a restore that was cut. Does nothing while another window restores or runs the project. */
 export async function recoverProjectRestore(owner: string, project: string): Promise<void> {
-  const journalKey = storedKeys.restoreJournal(owner, project);
-  const journal = readJournal(journalKey);
+  const journal = readJournal(storedKeys.restoreJournal(owner, project));
   if (!journal) return;
   const seriesKey = storedKeys.workflowSeries(owner, project);
   const scopes = [...journal.before, ...journal.after]
@@ -104,7 +113,7 @@ export async function recoverProjectRestore(owner: string, project: string): Pro
   await underLocks(
     owner,
     scopes,
-    () => settleJournal(journalKey),
+    () => settleJournal(owner, project),
     () => {},
   );
 }
@@ -121,18 +130,17 @@ async function restoredRuns({ owner, projectId, runs }: ProjectBackup, scopes: r
   return { restored, expected };
 }
 
-/** `committed` is called at the point of no return: after it the project stays restored, also when this fails. */
-export async function restoreProject(value: unknown, manager: WorkflowProjectManager, committed = () => {}): Promise<void> {
+/** `media` replace those of the package that was restored before. */
+export async function restoreProject(value: unknown, manager: WorkflowProjectManager, media?: PackageMedia): Promise<void> {
   const { owner } = manager;
   const { id: project } = manager.project;
   const backup = validateBackup(value, owner, project);
   manager.guard();
   const scopes = [...scopesOf(project, manager.data), ...scopesOf(project, backup.series)];
   demand(navigator.locks, '当前环境不支持安全恢复，请使用开发客户端');
-  const journalKey = storedKeys.restoreJournal(owner, project);
 
   async function restore(): Promise<void> {
-    await settleJournal(journalKey);
+    await settleJournal(owner, project);
     const { restored, expected } = await restoredRuns(backup, scopes);
     manager.guard();
     await manager.beforeRestore?.();
@@ -144,18 +152,18 @@ export async function restoreProject(value: unknown, manager: WorkflowProjectMan
       localScriptDrafts: backup.localScriptDrafts ?? [],
       previousLocalDrafts,
     };
-    localStorage.setItem(journalKey, JSON.stringify(journal));
+    localStorage.setItem(storedKeys.restoreJournal(owner, project), JSON.stringify(journal));
     try {
+      if (media) await replaceMedia(owner, project, media);
       writeEntries(journal.after);
       await commitRestoredRuns(restored, expected, journal.marker);
-      committed();
       await restoreLocalScriptDrafts(journal.localScriptDrafts, previousLocalDrafts);
     } catch (error) {
       // When this fails too the journal stays for a later recovery, and the first failure is the one to tell.
-      await settleJournal(journalKey).catch(() => {});
+      await settleJournal(owner, project).catch(() => {});
       throw error;
     }
-    await closeJournal(journalKey, journal);
+    await closeJournal(owner, project, journal, true);
   }
 
   await underLocks(owner, scopes, restore, () => {
