@@ -281,6 +281,7 @@ export async function start(launch: Launch): Promise<void> {
     demo,
     pageUpdates,
     appUpdates,
+    system: startOptions.system,
     invitations,
     protectedTexts: protection,
     getRoot: () => pageUpdates.root(),

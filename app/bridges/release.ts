@@ -16,6 +16,8 @@ export interface ReleaseOptions {
   demo: boolean;
   pageUpdates: UiUpdateService;
   appUpdates: AppUpdates;
+  /** Whose installers may replace this program; empty where nobody's may. */
+  system: { platform: string; arch: string };
   invitations: InvitationLinks;
   protectedTexts: ProtectedTexts;
   getRoot(): string;
@@ -26,14 +28,14 @@ const REFUSAL = '不允许的调用';
 
 /** The channels that are answered by the program as a whole: what it is, how it is renewed, and the small services around it. */
 export function registerRelease(options: ReleaseOptions): void {
-  const { channels, app, development, demo, pageUpdates, appUpdates, invitations, protectedTexts } = options;
+  const { channels, app, development, demo, pageUpdates, appUpdates, system, invitations, protectedTexts } = options;
 
   channels.handle('desktop:release-info', REFUSAL, () => ({
     version: app.version,
     development,
     demo,
-    platform: process.platform,
-    arch: process.arch,
+    platform: system.platform || process.platform,
+    arch: system.arch || process.arch,
   }));
 
   channels.handle('desktop:page-updates', REFUSAL, async (action: unknown) => {

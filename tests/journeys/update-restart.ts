@@ -68,9 +68,9 @@ const OTHERS = [
 ];
 
 /** What the user is told; nothing when the program ended instead. */
-const restart = (app: App, action: 'restart' | 'restart-discard' = 'restart'): Promise<string> =>
+const restart = (app: App): Promise<string> =>
   app.page
-    .evaluate(action => window.DaveduClientRelease!.appUpdates!(action).then(String, error => error.message), action)
+    .evaluate(() => window.DaveduClientRelease!.appUpdates!('restart').then(String, error => error.message))
     .then(said => said.replace(/^.*Error: /, ''))
     .catch(() => '');
 
@@ -146,6 +146,8 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   );
 
   await publish('1.5.0');
+  const host = app.page.mainFrame();
+  await press(host, '#clientNativeUpdateDialog button', '稍后');
   const editing = await app.open('/auto-edit');
   const model = await editing.waitForSelector('#autoEditAIModel');
   const before = await model!.evaluate(field => (field as HTMLInputElement).value);
@@ -171,7 +173,11 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
   await video.waitForSelector('#generateBtn:enabled');
   const slow = app.request('POST', '/api/slow');
-  const ending = restart(app, 'restart-discard');
+  await press(host, '#desktopTitlebar button', '重启更新');
+  await press(host, '#clientNativeUpdateDialog button', '重启更新');
+  await shows(host, '#clientNativeUpdateDialog [role="status"]', '还有编辑过的表单');
+  await press(host, '#clientNativeUpdateDialog button', '放弃未保存内容并更新');
+  await press(host, '#clientNativeUpdateDialog button', '确认放弃并更新');
   await app.until(async () => (await app.request('POST', '/api/probe')).status === 409);
   // Nobody can press it any more, but a page may order by itself.
   await video.$eval('#generateBtn', button => (button as HTMLElement).click());
@@ -180,12 +186,11 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   assert.deepEqual(app.cloud.log.find(ORDER), []);
   finishSaving();
   assert.equal((await slow).status, 404);
-  assert.equal(await ending, '');
   await openNew('1.5.0');
   await assertKept(['image', 'chat', 'canvas', 'script']);
   const again = await openVideo(app);
   await press(again, '#taskList .task-regenerate');
   await again.waitForSelector('#taskList .task-video button, #taskList .task-preview-button');
   assert.equal(app.cloud.log.find(ORDER).length, 1);
-  tell('a save that ran was waited for; an order made meanwhile was refused, stood there after the restart, and was paid once');
+  tell('without the rest: a running save was waited for; an order made meanwhile was refused, kept, and paid once later');
 }
