@@ -153,7 +153,6 @@ export type PageElement<Id extends ElementId> = InstanceType<(typeof elementType
 export const element = <Id extends ElementId>(id: Id): PageElement<Id> | null =>
   document.getElementById(id) as PageElement<Id> | null;
 
-export const $ = <T extends Element = HTMLElement>(selector: string): T | null => document.querySelector<T>(selector);
 export const editor = () => element('editor');
 export const imageList = () => element('imageList');
 export const mentionPopup = () => element('mentionPopup');

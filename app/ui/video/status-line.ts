@@ -3,10 +3,10 @@ import { messageOf } from '../../rules/failure.ts';
 import { customerErrorMessage, publicNoticeText } from '../../rules/notice.ts';
 import { escapeHtml as escaped } from '../../rules/text.ts';
 import { copyText } from '../kit/copy.ts';
-import { $ } from './elements.ts';
+import { element } from './elements.ts';
 
 function show(text: string, colour: string): void {
-  const line = $('#statusLine');
+  const line = element('statusLine');
   if (!line) return;
   line.textContent = text;
   line.style.color = colour;

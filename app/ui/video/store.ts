@@ -11,7 +11,7 @@ export class Store {
     return () => void this.#watchers.delete(watcher);
   }
 
-  /** For what was changed in place. Several changes in one turn are told once, and never in the middle of an operation. */
+  /** For what was changed in place. Watchers are called once for all changes of a turn, and never in the middle of an operation. */
   changed(): void {
     if (this.#isDue) return;
     this.#isDue = true;

@@ -1,3 +1,5 @@
+
+
 const boosted = new WeakSet<Element>();
 const handledWheels = new WeakSet<Event>();
 const LINE_PX = 16;

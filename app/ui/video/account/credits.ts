@@ -1,6 +1,6 @@
 // The account's balance and sign-in state as the page shows them.
 import { money, moneyText } from '../../../rules/prices.ts';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { authRequest } from './request.ts';
 import { authState, hasUnlimitedCredits } from './state.ts';
 
@@ -8,21 +8,12 @@ const isAmount = (value: unknown): value is number => typeof value === 'number' 
 
 /** `value` is the balance, or nothing while it isn't known. */
 export function renderCredits(value?: number | null): void {
-  const [amount, detail, mark] = balanceTexts(value);
-  const text = $('#creditText');
-  if (text) text.textContent = amount;
-  const sub = $('#creditSubText');
-  if (sub) sub.textContent = detail;
-  text?.parentElement?.classList.toggle('low', mark === 'low');
-  text?.parentElement?.classList.toggle('ok', mark === 'ok');
-}
-
-function balanceTexts(value: unknown): [amount: string, detail: string, mark?: 'low' | 'ok'] {
-  if (!authState.authenticated) return ['--', '登录后查看'];
-  if (hasUnlimitedCredits()) return ['无限', '管理员账号 · 免扣费'];
-  if (!isAmount(value)) return ['--', '正在获取余额'];
-  const amount = moneyText(Math.max(0, value));
-  return value > 0 ? [amount, '可用于生成视频', 'ok'] : [amount, '余额不足，请充值', 'low'];
+  const text = element('creditText');
+  if (!text) return;
+  const isKnown = authState.authenticated && !hasUnlimitedCredits() && isAmount(value);
+  text.textContent = isKnown ? moneyText(Math.max(0, value)) : hasUnlimitedCredits() ? '无限' : '--';
+  text.parentElement?.classList.toggle('low', isKnown && value <= 0);
+  text.parentElement?.classList.toggle('ok', isKnown && value > 0);
 }
 
 /** Reads the balance. A failed read leaves the one that the sign-in gave, and never reaches the caller. */
@@ -43,15 +34,7 @@ export async function refreshCreditsOnce(): Promise<number | undefined> {
   return isAmount(known) ? known : undefined;
 }
 
-export function renderLoginStatus(): void {
-  const { authenticated, user } = authState;
-  renderCredits(user?.credits);
-  const name = user?.loginName || user?.username;
-  const title = $('#loginStatusText');
-  if (title) title.textContent = authenticated ? '已登录' : '未登录';
-  const detail = $('#loginStatusSubText');
-  if (detail) detail.textContent = authenticated ? (name ? `账号：${name}` : '账号已验证') : '请先登录账号';
-}
+export const renderLoginStatus = (): void => renderCredits(authState.user?.credits);
 
 /** After a submission and a finished task. */
 export async function refreshLoginStatus(): Promise<void> {

@@ -2,7 +2,7 @@
 // used. The image page reads and writes the same list.
 import { Failure } from '../../../rules/failure.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { isImageFile, isReferenceMediaFile } from '../files/kinds.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
 
@@ -139,8 +139,8 @@ export const automationAssetKey = (value: unknown): string =>
 
 export const assetLibraryFilter = (): { mediaType: LibraryTab; query: string; initial: string } => ({
   mediaType: assetLibraryType(),
-  query: automationAssetKey($<HTMLInputElement>('#assetSearchInput')?.value),
-  initial: $('#assetInitialFilters')?.dataset.initial ?? 'all',
+  query: automationAssetKey(element('assetSearchInput')?.value),
+  initial: element('assetInitialFilters')?.dataset.initial ?? 'all',
 });
 
 /** For a selector that looks an element up by a name. */

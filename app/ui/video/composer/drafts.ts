@@ -1,7 +1,7 @@
 // To whom the composer's content belongs: the account and project that it is written for, and the fixed text that every
 // request of a project ends with.
 import { authState } from '../account/state.ts';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.ts';
 import { Store } from '../store.ts';
 import { composer, type ProjectEditorDraft, type ProjectScope } from './state.ts';
@@ -32,7 +32,7 @@ export function projectEditorScopeMatches(scope: ProjectScope | null | undefined
   return scope ? now?.owner === scope.owner && now.projectId === scope.projectId : now === null;
 }
 
-export const fixedPromptInput = () => $<HTMLTextAreaElement>('#fixedPromptInput');
+export const fixedPromptInput = () => element('fixedPromptInput');
 
 export function currentFixedPrompt(): string {
   const field = fixedPromptInput();

@@ -1,12 +1,12 @@
 // Small operations that the composer, the edit dialog and the batch runner share.
-import { $, editor } from '../elements.ts';
+import { editor, element } from '../elements.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
 import { composer } from './state.ts';
 
 // ---- Editors
 
-export const editEditor = () => $('#editEditor');
-export const editImageList = () => $('#editImageList');
+export const editEditor = () => element('editEditor');
+export const editImageList = () => element('editImageList');
 
 /** Where the caret or the selection is, as long as it began inside `root`. */
 export function captureEditorRange(root: Node): Range | null {

@@ -192,7 +192,7 @@ function keep(draft: ProjectEditorDraft): Promise<void> {
   return writeDraft(draft);
 }
 
-/** Settles when the draft is on the disk. A failure is told on the status line. */
+/** Settles when the draft is on the disk. A failure stands on the status line. */
 export function saveProjectEditorDraft(scope = projectEditor.projectEditorScope): Promise<void> {
   const draft = captureProjectEditorDraft(scope);
   if (!draft || !scope) return Promise.resolve();

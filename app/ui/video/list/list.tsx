@@ -2,6 +2,7 @@
 // with thousands of cards, so a redraw looks at plain values and touches only the cards that show something else.
 import './list.css';
 import { render, type VNode } from 'preact';
+import { onPageEvent } from '../../../rules/events.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Blank, Skeletons } from '../../kit/design/marks.tsx';
 import { authState } from '../account/state.ts';
@@ -211,6 +212,7 @@ function syncTaskSelectionControls(selectable: readonly VideoTaskRecord[]): void
 
 export function bindTaskListUi(): void {
   for (const store of [taskList, taskSelection, videoModels]) store.onChange(renderTasks);
+  onPageEvent(window, 'davedu:project-change', renderTasks);
   for (const button of document.querySelectorAll<HTMLElement>('[data-studio-task-filter]'))
     button.addEventListener('click', () => setTaskListFilter(button.dataset.studioTaskFilter ?? ''));
   element('selectAllTasksBtn')?.addEventListener('click', toggleAllTasks);

@@ -6,7 +6,7 @@ import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { composer } from '../composer/state.ts';
 import { pageConfiguration } from '../configuration.ts';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { refusal } from '../failure.ts';
 import { storageGet } from '../storage.ts';
 import type { ReferenceImageItem, ReferenceMediaItem } from '../tasks/record.ts';
@@ -91,8 +91,7 @@ export function taskResolutionFor(model: string, value: unknown): string {
 export function modelUnitPriceFor(model: string): number {
   const id = model.trim();
   // A batch shot in the composer brings its own resolution.
-  const shown =
-    composer.batchComposerDraft && id === selectedDerodoModel() && $<HTMLSelectElement>('#modelResolutionSelect')?.value;
+  const shown = composer.batchComposerDraft && id === selectedDerodoModel() && element('modelResolutionSelect')?.value;
   return unitPrice({ price: own(videoModels.modelPrices, id), variants: variantsOf(id) }, shown || modelResolutionFor(id), 1);
 }
 

@@ -5,7 +5,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
 import { composer, hasUploadingImages } from '../composer/state.ts';
-import { $, element } from '../elements.ts';
+import { element } from '../elements.ts';
 import { storageSet } from '../storage.ts';
 import { modelBillingModeFor } from './catalog.ts';
 import { isUnready, lacksParameters, modelRatiosFor, modelUnitPriceFor } from './checks.ts';
@@ -172,7 +172,7 @@ function hint(facts: Readiness): string {
 }
 
 function showHint(button: HTMLButtonElement, text: string, canReload: boolean): void {
-  let line = $('#generateHint');
+  let line = document.getElementById('generateHint');
   if (!line) {
     line = document.createElement('p');
     line.id = 'generateHint';

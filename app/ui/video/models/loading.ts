@@ -3,7 +3,7 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { isObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { authState } from '../account/state.ts';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { factsOf } from '../failure.ts';
 import { derodoRequest } from '../request.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
@@ -71,7 +71,7 @@ function forgetCatalog(): void {
 
 function showLoading(loading: boolean): void {
   videoModels.set({ modelsLoading: loading });
-  const button = $<HTMLButtonElement>('#refreshDerodoModelsBtn');
+  const button = element('refreshDerodoModelsBtn');
   if (button) {
     button.disabled = loading;
     button.ariaBusy = String(loading);

@@ -7,7 +7,7 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { DaveduVideoModelChoices, type ModelChoice } from '../../../rules/video-model-choices.ts';
 import { Icon } from '../../kit/design/icon.tsx';
 import { placeAt } from '../../kit/design/popover.tsx';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { storageSet } from '../storage.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from './catalog.ts';
 import { modelDurationsFor, modelResolutionFor, modelUnitPriceFor } from './checks.ts';
@@ -34,7 +34,7 @@ export function modelFamily(name: string): string {
 
 // ---- What the select offers
 
-const modelSelect = () => $<HTMLSelectElement>('#derodoModel');
+const modelSelect = () => element('derodoModel');
 
 function entryOf(option: HTMLOptionElement) {
   const id = option.value;
@@ -58,7 +58,7 @@ type Choice = ModelChoice<ReturnType<typeof entryOf>>;
 const choicesIn = (select: HTMLSelectElement): Choice[] =>
   DaveduVideoModelChoices.expand([...select.options].filter(option => option.value).map(entryOf));
 
-const chosenResolution = (model: string) => $<HTMLSelectElement>('#modelResolutionSelect')?.value ?? modelResolutionFor(model);
+const chosenResolution = (model: string) => element('modelResolutionSelect')?.value ?? modelResolutionFor(model);
 
 const isChosen = (choice: Choice, select: HTMLSelectElement) =>
   choice.id === select.value && choice.resolution === chosenResolution(select.value);

@@ -7,7 +7,7 @@ import { statusWord, words } from '../../../rules/task-status.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { request } from '../../kit/request.ts';
 import { authState } from '../account/state.ts';
-import { $, element } from '../elements.ts';
+import { element } from '../elements.ts';
 import { projectWorkspaceEnabled } from '../project.ts';
 import { setStatus } from '../status-line.ts';
 import { Store } from '../store.ts';
@@ -361,7 +361,7 @@ function followRunningTasks(): void {
 }
 
 function syncButton(text: string, disabled: boolean): void {
-  const button = $<HTMLButtonElement>('#refreshTaskHistoryBtn');
+  const button = element('refreshTaskHistoryBtn');
   if (!button) return;
   button.textContent = text;
   button.disabled = disabled;

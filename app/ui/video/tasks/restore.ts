@@ -2,7 +2,7 @@
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
 import { words } from '../../../rules/task-status.ts';
 import { inView } from '../../kit/page/visible.ts';
-import { $ } from '../elements.ts';
+import { element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
@@ -182,14 +182,14 @@ const NEAR_PX = 80;
 
 /** A list that nobody sees never asks for all of the history. */
 export function taskListNearBottom(): boolean {
-  const list = $('#taskList');
+  const list = element('taskList');
   if (!list || !taskList.tasks.length || !inView() || !list.getClientRects().length || !list.clientHeight) return false;
   return list.scrollTop + list.clientHeight >= list.scrollHeight - NEAR_PX;
 }
 
 export function bindTaskRestoreScroll(): void {
   const soon = () => void setTimeout(maybeRestoreNextStoredTaskBatch);
-  $('#taskList')?.addEventListener('scroll', maybeRestoreNextStoredTaskBatch, { passive: true });
+  element('taskList')?.addEventListener('scroll', maybeRestoreNextStoredTaskBatch, { passive: true });
   window.addEventListener('hashchange', soon);
   window.addEventListener('workspace:visibility', event => {
     if ((event as CustomEvent<{ active?: boolean }>).detail?.active) soon();
