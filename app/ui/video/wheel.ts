@@ -1,5 +1,3 @@
-
-
 const boosted = new WeakSet<Element>();
 const handledWheels = new WeakSet<Event>();
 const LINE_PX = 16;
