@@ -1,5 +1,6 @@
-import { cloneElement, type ComponentChildren, type VNode } from 'preact';
+import { type ComponentChildren, type ComponentProps, cloneElement, type VNode } from 'preact';
 import { useId } from 'preact/hooks';
+import { Icon } from './icon.tsx';
 
 interface FieldProps {
   label: ComponentChildren;
@@ -25,3 +26,31 @@ export function Field({ label, wrong, children }: FieldProps): VNode {
     </label>
   );
 }
+
+interface SearchProps {
+  id?: string;
+  class?: string;
+  /** What is searched, for a reader. */
+  label: string;
+  /** Shown while nothing is typed; the label, unless it says more. */
+  placeholder?: string;
+  value?: string;
+  onChange(text: string): void;
+}
+
+/** For a list that follows what is typed. */
+export const Search = ({ id, class: more = '', label, placeholder = label, value, onChange }: SearchProps): VNode => (
+  <label class={`search ${more}`.trim()}>
+    <Icon name="search" />
+    <input
+      id={id}
+      class="input"
+      type="search"
+      autocomplete="off"
+      aria-label={label}
+      placeholder={placeholder}
+      value={value}
+      onInput={event => onChange(event.currentTarget.value)}
+    />
+  </label>
+);

@@ -1,7 +1,8 @@
 // The asset library around its cards: heading, tabs, filters and the line below. It only draws; the panel knows what to do.
 import type { ComponentChildren, VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
-import { Icon, type IconName } from '../../kit/design/icon.tsx';
+import { Search } from '../../kit/design/field.tsx';
+import type { IconName } from '../../kit/design/icon.tsx';
 import { type Choice, Tabs } from '../../kit/design/tabs.tsx';
 import type { AssetMediaType, LibraryTab } from './helpers.ts';
 
@@ -76,18 +77,7 @@ function Filters({ tab, initial, isFiltered, isSearching, actions }: LibraryView
   const { label } = TYPE_WORDS[tab as AssetMediaType];
   return (
     <div class="filters">
-      <div class="search">
-        <Icon name="search" />
-        <input
-          id="assetSearchInput"
-          class="input"
-          type="search"
-          autocomplete="off"
-          placeholder={`搜索${label}名称或原始文件名`}
-          aria-label={`搜索${label}名称或原始文件名`}
-          onInput={actions.search}
-        />
-      </div>
+      <Search id="assetSearchInput" label={`搜索${label}名称或原始文件名`} onChange={actions.search} />
       <div
         id="assetInitialFilters"
         class="letters"

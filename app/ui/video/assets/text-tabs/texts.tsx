@@ -7,7 +7,7 @@ import { isInLibrary, isSkillAsset } from '../../../../rules/library-items.ts';
 import { onLibraryChange } from '../../../kit/assets/library-signal.ts';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
 import { Button } from '../../../kit/design/button.tsx';
-import { Icon } from '../../../kit/design/icon.tsx';
+import { Search } from '../../../kit/design/field.tsx';
 import { WholeText } from '../../../kit/design/whole-text.tsx';
 import { downloadSkillText } from '../../../kit/media/save-text.ts';
 import { publish } from '../../../kit/publish.ts';
@@ -57,17 +57,7 @@ export function installTextTab(): void {
     render(
       <>
         <div class="row">
-          <div class="search">
-            <Icon name="search" />
-            <input
-              class="input"
-              type="search"
-              aria-label="搜索剧本文本"
-              placeholder="搜索剧本名称或正文"
-              value={search}
-              onInput={event => type(event.currentTarget.value)}
-            />
-          </div>
+          <Search label="搜索剧本文本" placeholder="搜索剧本名称或正文" value={search} onChange={type} />
           <Button kind="quiet" onClick={() => void show()}>
             刷新列表
           </Button>

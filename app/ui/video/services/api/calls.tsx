@@ -7,7 +7,7 @@ import { type JsonObject, objectOf, stringOf } from '../../../../rules/records.t
 import { taskDiagnostic } from '../../../../rules/task-diagnostic.ts';
 import { copyText } from '../../../kit/copy.ts';
 import { Button } from '../../../kit/design/button.tsx';
-import { Icon } from '../../../kit/design/icon.tsx';
+import { Search } from '../../../kit/design/field.tsx';
 import { Badge, Blank } from '../../../kit/design/marks.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { capture } from '../../../kit/scope.ts';
@@ -152,17 +152,7 @@ export function ApiCalls({ records, say, refresh }: { records: ApiRecords; say: 
         </p>
       </header>
       <div class="row">
-        <label class="search">
-          <Icon name="search" />
-          <input
-            class="input"
-            type="search"
-            aria-label="搜索 API 调用记录"
-            placeholder="搜索任务 ID、模型或提示词"
-            value={search}
-            onInput={event => setSearch(event.currentTarget.value)}
-          />
-        </label>
+        <Search label="搜索 API 调用记录" placeholder="搜索任务 ID、模型或提示词" value={search} onChange={setSearch} />
         <Select<TaskListFilter> label="任务状态" value={filter} options={FILTERS} onChange={setFilter} />
         <Button icon="refresh-cw" disabled={loading || !signedInName()} onClick={refresh}>
           刷新

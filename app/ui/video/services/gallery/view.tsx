@@ -4,6 +4,7 @@ import { render, type VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Button } from '../../../kit/design/button.tsx';
+import { Search } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { Blank } from '../../../kit/design/marks.tsx';
 import { Select } from '../../../kit/design/select.tsx';
@@ -125,17 +126,7 @@ function Gallery({ choose }: { choose(id: string): void }): VNode {
       </header>
       <div class="row gallery-bar">
         <Filter<Ability | 'all'> label="参考类型" value={filter} choices={FILTERS} onChange={setFilter} />
-        <label class="search end">
-          <Icon name="search" />
-          <input
-            class="input"
-            type="search"
-            aria-label="搜索模型"
-            placeholder="搜索模型"
-            value={search}
-            onInput={event => setSearch(event.currentTarget.value)}
-          />
-        </label>
+        <Search class="end" label="搜索模型" value={search} onChange={setSearch} />
         <Select<GalleryOrder> label="排序" value={order} options={ORDERS} onChange={setOrder} />
         <Button icon="refresh-cw" busy={refreshing} disabled={!authState.authenticated} onClick={refresh}>
           刷新
