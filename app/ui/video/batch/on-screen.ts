@@ -9,5 +9,6 @@ export function framesAreShown(): boolean {
   return true;
 }
 
+/** A page that is held still for a restart counts as out of sight: what it sent now would be refused, and count as a failure. */
 export const isOnScreen = (part: Element | null): boolean =>
-  inView() && Boolean(part?.getClientRects().length) && framesAreShown();
+  inView() && !document.body.inert && Boolean(part?.getClientRects().length) && framesAreShown();
