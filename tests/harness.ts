@@ -98,13 +98,10 @@ const clickAtOnce = Frame.prototype.click;
 Frame.prototype.click = async function (selector, options) {
   const element = await this.waitForSelector(selector);
   await element?.evaluate(async target => {
-    const place = () => (target.matches(':disabled') ? undefined : JSON.stringify(target.getBoundingClientRect()));
-    const frames = (count: number): Promise<void> =>
-      new Promise(done => requestAnimationFrame(() => (count > 1 ? frames(count - 1).then(done) : done())));
-    for (let before: string | undefined; target.isConnected; ) {
-      await frames(2);
-      const now = place();
-      if (now !== undefined && now === before) return;
+    for (let before = ''; target.isConnected; ) {
+      await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
+      const now = target.matches(':disabled') ? '' : JSON.stringify(target.getBoundingClientRect());
+      if (now && now === before) return;
       before = now;
     }
   });
