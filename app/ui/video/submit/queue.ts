@@ -143,6 +143,8 @@ export function processTaskQueue(): void {
     if (!slots) break;
     const wait = automationSubmissionDelay(task);
     if (wait > 0) {
+      // What the task waits for may be something else by now, and stands on its card.
+      taskList.changed();
       scheduleTaskQueue(wait);
       continue;
     }
