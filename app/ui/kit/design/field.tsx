@@ -1,4 +1,4 @@
-import { type ComponentChildren, type ComponentProps, cloneElement, type VNode } from 'preact';
+import { type ComponentChildren, cloneElement, type VNode } from 'preact';
 import { useId } from 'preact/hooks';
 import { Icon } from './icon.tsx';
 
