@@ -29,7 +29,7 @@ test('media is written once, and after a failed write with the next', async () =
   const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
     throw new Error('full');
   });
-  await expect(editor.importMedia([picture()])).rejects.toThrow('full');
+  await expect(editor.importMedia([picture()])).rejects.toThrow('本机保存失败');
   editor.duplicate();
   expect(store.status).toBe('保存失败 · 请导出备份');
   await Promise.all([store.save(), store.save()]);

@@ -21,7 +21,7 @@ interface BoardStoreOptions {
   belongs(board: CanvasBoard): boolean;
   /** The status line or the list has changed. */
   onChange(): void;
-  onSaveFailure(): void;
+  onSaveFailure(message: string): void;
 }
 
 /** A board with the files of its cards, by media id. */
@@ -138,11 +138,13 @@ export class BoardStore {
       .then(() => this.writeDocument(snapshot, media))
       .then(
         () => this.written(board, snapshot, revision),
-        error => {
+        cause => {
           this.saveFailed = true;
           this.show('保存失败 · 请导出备份');
-          this.options.onSaveFailure();
-          throw error;
+          // The database's own words are not meant for a user.
+          const failure = new Failure('本机保存失败，请导出备份并检查磁盘空间。', { cause });
+          this.options.onSaveFailure(failure.message);
+          throw failure;
         },
       );
     this.lastWrite.catch(() => {});

@@ -79,7 +79,7 @@ export async function startCanvasPage(): Promise<void> {
     projectId: PROJECT_ID,
     belongs,
     onChange: drawStatus,
-    onSaveFailure: () => toast('本机保存失败，请导出备份并检查磁盘空间。', 'fail'),
+    onSaveFailure: message => toast(message, 'fail'),
   });
   const cards = new CardBoxes(() => {
     drawing.drawEdges();
@@ -129,7 +129,7 @@ export async function startCanvasPage(): Promise<void> {
 
   function chooseInSidebar(id: string): void {
     if (matchMedia(NARROW).matches) elements.app.classList.remove('sidebar-toggled');
-    run(() => editor.focusNode(id));
+    run(() => (editor.linkSource ? editor.connect(id) : editor.focusNode(id)));
   }
 
   function draw(): void {

@@ -36,7 +36,10 @@ export function belongs({ projectId }: CanvasBoard): boolean {
 
 /** Gives the signed-in account, once workspace, library and project context know it. */
 export async function enter(): Promise<string> {
-  const owner = await readAccount().catch(error => (error instanceof RequestFailure ? '' : Promise.reject(error)));
+  const owner = await readAccount().catch(error => {
+    if (error instanceof RequestFailure && error.code !== 'desktop_network_error') return '';
+    throw error;
+  });
   if (!owner) throw new Failure('请先登录，再打开画布');
   workspace()?.setOwner(owner);
   if (PROJECT_ID) await enterProject(owner, PROJECT_ID);

@@ -42,6 +42,8 @@ export function createScreens({ store, editor, jobs, view, stopPlaying, redraw, 
     if (boardInAddress() !== boardId)
       history.pushState(null, '', location.pathname + location.search + (boardId && `#board=${boardId}`));
     redraw();
+    // The button that was pressed is gone, and with it the place of the keyboard.
+    if (boardId && document.hasFocus()) elements.viewport.focus({ preventScroll: true });
   }
 
   function showBoard(content: BoardContent): void {

@@ -9,7 +9,7 @@ import type { Editor } from '../board/editor.ts';
 import { widthOf } from '../board/geometry.ts';
 import type { ImagePreviews } from '../board/result-media.ts';
 import type { BoardStore } from '../board/store.ts';
-import { MASCOT, TYPE_ICONS } from '../page/elements.ts';
+import { elements, MASCOT, TYPE_ICONS } from '../page/elements.ts';
 
 /** Draws its content anew only when `shows` has changed: an edit of one card costs nothing for the other hundreds. */
 export class Memo extends Component<{ shows: string; draw(): ComponentChildren }> {
@@ -108,6 +108,9 @@ export function Card({ node, job, store, editor, children }: CardProps): VNode {
       value={node.text ?? ''}
       onFocus={beginTyping}
       onInput={event => editor.type(id, { text: event.currentTarget.value })}
+      onKeyDown={event => {
+        if (event.key === 'Escape' && !event.isComposing) elements.viewport.focus({ preventScroll: true });
+      }}
       onBlur={() => store.saveQuietly()}
     />
   );

@@ -113,8 +113,10 @@ export function installContextMenu(host: InputHost, pointer: PointerInput): Cont
     if (isTyping(event.target) || !host.takesInput()) return;
     event.preventDefault();
     pointer.cancel();
-    const target = targetOf(event.target, editor);
-    const at = pointOf(event);
+    // The menu key is about the selected card, wherever the pointer is.
+    const chosen = event.button === 2 ? undefined : editor.single;
+    const target = targetOf(chosen ? (host.cards.elementOf(chosen.id) ?? null) : event.target, editor);
+    const at = chosen ? host.view.onScreen(chosen) : pointOf(event);
     isOpen = true;
     editor.setLinkSource('');
     select(target);
