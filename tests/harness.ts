@@ -98,7 +98,8 @@ const clickAtOnce = Frame.prototype.click;
 Frame.prototype.click = async function (selector, options) {
   const element = await this.waitForSelector(selector);
   await element?.evaluate(async target => {
-    for (let before = ''; target.isConnected; ) {
+    // What never rests, such as a sign of running work, is clicked where it is.
+    for (let before = '', tries = 60; tries && target.isConnected; tries--) {
       await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
       const now = target.matches(':disabled') ? '' : JSON.stringify(target.getBoundingClientRect());
       if (now && now === before) return;
