@@ -131,11 +131,17 @@ export function zipHeaders(stamp?: Date): ZipHeaders {
   };
 }
 
+/** The format counts entries with 16 bits and bytes with 32. `bytes` are those of the entries' data. */
+export function assertZipFits(names: readonly string[], bytes: number, tooLarge: string): void {
+  const nameSize = (name: string) => new TextEncoder().encode(name).length;
+  const size = names.reduce((sum, name) => sum + 76 + 2 * nameSize(name), bytes + 22);
+  if (names.length > 65_535 || size >= 0xffffffff) throw new Failure(tooLarge);
+}
+
 export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions): Promise<Blob> {
   const total = entries.reduce((sum, entry) => sum + entry.data.size, 0);
-  const nameSize = (name: string) => new TextEncoder().encode(name).length;
-  const size = entries.reduce((sum, { name }) => sum + 76 + 2 * nameSize(name), total + 22);
-  if (entries.length > 65_535 || size >= 0xffffffff) throw new Failure(options.tooLarge);
+  const names = entries.map(({ name }) => name);
+  assertZipFits(names, total, options.tooLarge);
 
   const headers = zipHeaders(options.stamp);
   const files: (Blob | Part)[] = [];

@@ -1,11 +1,11 @@
 // Everything that the projects have made stands in one place, and nothing leaves it unasked.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { toBase64 } from '../../app/rules/bytes.ts';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { wav } from '../../app/rules/wav.ts';
-import { addVideos, agree, filesIn, openProject, PROJECT, press, says } from '../finished-videos.ts';
+import { addVideos, agree, filesIn, hashOf, openProject, PROJECT, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 import { CENTER, closeCenter, enter, lists, openCenter, orderVideo, picture, pressNamed, QUESTION } from '../works-steps.ts';
 
@@ -41,6 +41,22 @@ export default {
     await lists(host, TITLES, ['2', '7', '10']);
     await host.waitForSelector(`${CENTER} [data-poster="ready"]`);
     tell('the center opened on the videos of its project, and lists those of both by their numbers');
+
+    const drafts = join(app.home, '剪映草稿');
+    mkdirSync(drafts);
+    app.desktop.answer('选择剪映草稿目录', drafts);
+    await press(host, `${CENTER} .works-bulk .check`);
+    await pressNamed(host, CENTER, '一键导入剪映');
+    await says(host, MESSAGE, '已保存 3 个视频到');
+    const media = join(drafts, filesIn(drafts)[0] ?? '', 'media');
+    const sent = filesIn(media).map(name => [name, hashOf(join(media, name))]);
+    const kept = [join(inn, '视频/2.mp4'), join(desert, '视频/7.mp4'), join(inn, '视频/10.mp4')];
+    assert.deepEqual(
+      sent,
+      kept.map((path, index) => [`00${index + 1} ${basename(path)}`, hashOf(path)]),
+    );
+    await press(host, `${CENTER} .works-bulk .check`);
+    tell('all three went into a Jianying draft, in the order of the list');
 
     const trashed = () => filesIn(join(app.home, '.local/share/Trash/files'));
     const calls = () => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8');

@@ -5,7 +5,7 @@ import { fileName, freeNameAmong } from '../../../rules/file-names.ts';
 import { BROKEN_OFF } from '../../../rules/manual-downloads.ts';
 import { objectOf, own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
-import type { ZipProgress } from '../../../rules/zip.ts';
+import { assertZipFits, type ZipProgress } from '../../../rules/zip.ts';
 import { type GrowingFile, saveWhileMade } from '../../kit/media/save-file.ts';
 import { factsOf } from '../failure.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
@@ -18,6 +18,7 @@ import { hidePackageProgress, updatePackageProgress } from './progress.tsx';
 const KB = 1024;
 const MOST_BYTES = KB ** 3;
 const TOO_LARGE = 'package_size_limit';
+const FAILURE_LIST = '下载失败记录.txt';
 
 type Skipped = DownloadItem & { reason: string };
 
@@ -75,6 +76,7 @@ async function packVideos(
   packageName: string,
 ): Promise<{ kept: number; failed: number } | null> {
   const names = uniqueZipNames(videos.map(video => video.filename));
+  assertZipFits([...names, FAILURE_LIST], MOST_BYTES, '打包内容过大，请分批选择视频下载');
   const skipped: Skipped[] = [];
   let room = MOST_BYTES;
   let kept = 0;
@@ -106,7 +108,7 @@ async function packVideos(
     updatePackageProgress({ title: '正在打包视频', detail, percent: 0 });
     if (first) {
       const list = failureList(skipped);
-      await zip.add('下载失败记录.txt', { parts: [list], size: list.length, checksum: crc32(list) });
+      await zip.add(FAILURE_LIST, { parts: [list], size: list.length, checksum: crc32(list) });
     }
     const { state, message } = await zip.close(showPacking);
     if (state === 'cancelled') return null;
