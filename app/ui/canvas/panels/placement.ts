@@ -7,6 +7,8 @@ const GAP = 16;
 /** The settings leave this much above them for the action bar. */
 const HEADROOM = 72;
 const LEAST = { sideRoom: 320, height: 160 };
+/** In a lower window the settings always have their compact form. */
+const LOW_WINDOW = 720;
 
 /** Everything that the places depend on, but the card. */
 interface Surroundings {
@@ -30,9 +32,12 @@ function moveTo(panel: HTMLElement, left: number, top: number): void {
 function measuredHeight(panel: HTMLElement, width: number): number {
   // Tried at its full height, the panel would lose its scroll position.
   const scrolled = panel.scrollTop;
+  const { className } = panel;
   const { maxHeight } = panel.style;
+  panel.classList.toggle('compact', innerHeight <= LOW_WINDOW);
   Object.assign(panel.style, { width: px(width), maxHeight: 'none' });
   const height = panel.offsetHeight;
+  panel.className = className;
   panel.style.maxHeight = maxHeight;
   panel.scrollTop = scrolled;
   return height;
@@ -58,12 +63,14 @@ function placeInspector(panel: HTMLElement, card: Box, { view, zoomBar, toolBarT
   const top = sized(below, width, Math.max(100, limit - (editing ? view.top + GAP : 100)));
   const room = { right: view.right - card.x - card.width - 24, left: card.x - view.left - 24 };
   const widest = Math.max(room.right, room.left);
+  const isSqueezed = top < below && widest < LEAST.sideRoom && limit - below >= LEAST.height;
+  panel.classList.toggle('compact', isSqueezed || innerHeight <= LOW_WINDOW);
   if (top >= below) moveTo(panel, left, top);
   else if (widest >= LEAST.sideRoom) {
     const narrowed = Math.floor(Math.min(width, widest));
     const side = room.right >= room.left ? card.x + card.width + GAP : card.x - GAP - narrowed;
     moveTo(panel, side, sized(card.y, narrowed, Math.max(LEAST.height, limit - view.top - 80)));
-  } else if (limit - below >= LEAST.height) moveTo(panel, left, sized(below, width, limit - below));
+  } else if (isSqueezed) moveTo(panel, left, sized(below, width, limit - below));
   else moveTo(panel, left, top);
 }
 
