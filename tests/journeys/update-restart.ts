@@ -173,6 +173,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
   await video.waitForSelector('#generateBtn:enabled');
   const slow = app.request('POST', '/api/slow');
+  slow.catch(() => {});
   await press(host, '#desktopTitlebar button', '重启更新');
   await press(host, '#clientNativeUpdateDialog button', '重启更新');
   await shows(host, '#clientNativeUpdateDialog [role="status"]', '还有编辑过的表单');
