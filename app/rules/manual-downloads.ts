@@ -26,8 +26,9 @@ export interface DownloadNotice extends DownloadStatus {
 export type DownloadEnd = Pick<DownloadStatus, 'state' | 'message'>;
 
 /**
- * Takes a file as the body of a POST while the page is still making it, under the name in the query. The reply is a `DownloadEnd`
- * and comes when the file has ended: only "completed" means that it lies on the disk.
+ * Takes a file as the body of a POST while the page is still making it, under the `name` in the query. The reply is a `DownloadEnd`
+ * and comes when the file has ended: only "completed" means that it lies on the disk. The body of a page that is gone ends like a
+ * whole one, so a whole one ends with the query's `mark`, which is no part of the file.
  */
 export const PAGE_FILE_PATH = '/desktop/page-file';
 

@@ -28,6 +28,22 @@ const fileOf = (address: string): string => {
   }
 };
 
+/** The file before the mark that a page puts at its end. Without the mark it is not whole. */
+export function untilMark(mark: string): TransformStream<Uint8Array, Uint8Array> {
+  const end = Buffer.from(mark);
+  let held = Buffer.alloc(0);
+  return new TransformStream({
+    transform(part, sink) {
+      const bytes = Buffer.concat([held, part]);
+      held = bytes.subarray(-end.length);
+      sink.enqueue(bytes.subarray(0, -end.length));
+    },
+    flush() {
+      if (!held.equals(end)) throw new Error('The page is gone');
+    },
+  });
+}
+
 export interface DownloadSource {
   urlChain: string[];
   /** What the link itself calls the file. */

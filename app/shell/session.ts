@@ -4,7 +4,7 @@ import type { Fetch } from '../road/fetch.ts';
 import { withHeaders } from '../road/whole-response.ts';
 import { urlOf } from '../rules/cloud-paths.ts';
 import { type DownloadEnd, PAGE_FILE_PATH } from '../rules/manual-downloads.ts';
-import { createDownload, type DownloadSource } from './downloads.ts';
+import { createDownload, type DownloadSource, untilMark } from './downloads.ts';
 import { PRIVATE_PATHS, type SentAhead } from './messages.ts';
 import { DOCUMENT_KINDS } from './serve.ts';
 import type { DesktopDownload, DesktopSession } from './types.ts';
@@ -70,12 +70,18 @@ export function createSession(options: { origin: string; title: string; icon: st
     [PRIVATE_PATHS.manifest]: () => Response.json(manifest()),
     [PRIVATE_PATHS.icon]: async () => new Response(await readFile(options.icon), { headers: { 'Content-Type': 'image/png' } }),
     [PRIVATE_PATHS.download]: async (request, url) => {
-      const address = url.searchParams.get('url');
-      const chain = address ? [address] : [];
-      return Response.json(await start({ urlChain: chain, name: nameIn(url), reply: new Response(request.body) }));
+      const { url: address, size } = Object.fromEntries(url.searchParams);
+      const reply = new Response(request.body, { headers: size ? { 'Content-Length': size } : {} });
+      return Response.json(await start({ urlChain: address ? [address] : [], name: nameIn(url), reply }));
     },
-    [PAGE_FILE_PATH]: async (request, url) =>
-      Response.json(await start({ urlChain: [], name: nameIn(url), reply: new Response(request.body), maker: request.signal })),
+    [PAGE_FILE_PATH]: async (request, url) => {
+      const mark = url.searchParams.get('mark');
+      if (!mark || !request.body) return refused();
+      const reply = new Response(request.body.pipeThrough(untilMark(mark)));
+      // Under an address the user is told how it went, and shown the file; no other download has this one.
+      const urlChain = [`blob:${origin}/${encodeURIComponent(mark)}`];
+      return Response.json(await start({ urlChain, name: nameIn(url), reply, maker: request.signal }));
+    },
     [PRIVATE_PATHS.bytes]: async request => {
       const id = randomUUID();
       bytes.set(id, new Uint8Array(await request.arrayBuffer()));

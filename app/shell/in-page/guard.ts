@@ -48,11 +48,10 @@ navigation.addEventListener('navigate', event => {
  * files of several hundred MiB without a word: what can't be read is sent empty, and the downloads then say that it failed.
  */
 async function saveOwnFile(url: string, name: string): Promise<void> {
-  const body = await fetch(url).then(
-    file => file.body,
-    () => null,
-  );
-  const query = new URLSearchParams({ name, url: url.startsWith('blob:') ? url : '' });
+  const { body, headers } = await fetch(url).catch(() => new Response());
+  // When the page goes, the body ends as if it were whole.
+  const size = headers.get('content-length') ?? '';
+  const query = new URLSearchParams({ name, size, url: url.startsWith('blob:') ? url : '' });
   await fetch(`${PRIVATE_PATHS.download}?${query}`, { method: 'POST', body, duplex: 'half' } as RequestInit);
 }
 

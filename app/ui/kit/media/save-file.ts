@@ -34,10 +34,10 @@ export interface GrowingFile {
   giveUp(): void;
 }
 
-async function sendToDesktop(name: string, body: ReadableStream, signal: AbortSignal): Promise<DownloadEnd> {
+async function sendToDesktop(name: string, mark: string, body: ReadableStream): Promise<DownloadEnd> {
   try {
-    const init = { method: 'POST', body, duplex: 'half', signal } as RequestInit;
-    const reply = await fetch(`${PAGE_FILE_PATH}?${new URLSearchParams({ name })}`, init);
+    const init = { method: 'POST', body, duplex: 'half' } as RequestInit;
+    const reply = await fetch(`${PAGE_FILE_PATH}?${new URLSearchParams({ name, mark })}`, init);
     return await reply.json();
   } catch {
     return { state: 'failed', message: BROKEN_OFF };
@@ -51,10 +51,10 @@ async function sendToDesktop(name: string, body: ReadableStream, signal: AbortSi
 export function saveWhileMade(name: string): GrowingFile {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
   const writer = writable.getWriter();
-  const stop = new AbortController();
+  const mark = desktop.downloads() ? crypto.randomUUID() : '';
   let end: DownloadEnd | null = null;
-  const sent = desktop.downloads()
-    ? sendToDesktop(name, readable, stop.signal)
+  const sent = mark
+    ? sendToDesktop(name, mark, readable)
     : new Response(readable).blob().then((data): DownloadEnd => {
         offerDownload(data, name);
         return { state: 'completed' };
@@ -71,11 +71,11 @@ export function saveWhileMade(name: string): GrowingFile {
     },
     write: bytes => unlessEnded(writer.write(bytes)),
     async close() {
+      if (mark) await unlessEnded(writer.write(new TextEncoder().encode(mark)));
       await unlessEnded(writer.close());
       return ended;
     },
     giveUp() {
-      stop.abort();
       writer.abort().catch(() => {});
     },
   };

@@ -147,6 +147,8 @@ export function syncManualDownloadStates(force = false): void {
 
 function takeNotice(notice: DownloadNotice): void {
   if (!notice.owner || notice.owner !== signedInName()) return;
+  // A file that a page made is no task's video.
+  if (notice.url.startsWith('blob:')) return;
   remember(notice.url, notice.savedState === 'completed' ? { ...notice, state: 'completed' } : notice);
   if (notice.silent || notice.state === 'cancelled') {
     setStatus('');
