@@ -61,6 +61,7 @@ function systemPrograms(needs) {
   if (needs.display && !onPath('zenity') && !onPath('kdialog')) missing.push('zenity');
   if (needs.installers && !onPath('makensis')) missing.push('nsis');
   if (needs.wine && !onPath('wine')) missing.push('wine', 'wine64');
+  if (needs.wine && !onPath('ld')) missing.push('binutils');
   if (!missing.length) return;
   if (!onPath('apt-get')) throw new Error(`This machine lacks ${missing.join(', ')}. Please install that and start again.`);
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];

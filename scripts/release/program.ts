@@ -33,6 +33,8 @@ export interface ProgramOptions {
   system: Pick<NodeJS.Process, 'platform' | 'arch'>;
   version: string;
   key: Signer;
+  /** Changes the built code before it is signed; for tests. */
+  change?(code: string): Promise<void>;
 }
 
 function build(folder: string, key: Signer): void {
@@ -57,7 +59,7 @@ async function neededPackages(code: string): Promise<string[]> {
 }
 
 /** Gives the signed manifest of its pages. */
-export async function makeProgram({ folder, system, version, key }: ProgramOptions): Promise<PageBundleManifest> {
+export async function makeProgram({ folder, system, version, key, change }: ProgramOptions): Promise<PageBundleManifest> {
   if (!isVersion(version)) throw new Error(`Not a version: ${version}`);
   const scratch = await mkdtemp(join(tmpdir(), 'davedu-program-'));
   try {
@@ -76,6 +78,7 @@ export async function makeProgram({ folder, system, version, key }: ProgramOptio
       const target = join(code, 'node_modules', relative(modules, source));
       await cp(source, target, { recursive: true, filter: file => !UNUSED.test(file) });
     }
+    await change?.(code);
     const manifest = await signPages(code, key);
     await writeFile(join(program, NOTICES), await notices(modules));
     await (system.platform === 'win32' ? addWindowsProgram(program, version) : addLauncher(program));

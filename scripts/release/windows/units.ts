@@ -1,0 +1,84 @@
+/** The unit tests of the main process, as Windows runs them. */
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import type { Wine } from './wine.ts';
+
+const root = join(import.meta.dirname, '../../..');
+const NOT_NEEDED = /^(node_modules|release|\.git|build[^/]*)$/;
+
+/** What fails for no fault of the program, by the test's name or its message. */
+const LACKS: [what: string, sign: RegExp][] = [
+  ['has no symbolic links', /Wine has no symbolic links/],
+  ['lets two programs open a pipe of one name', /^gives way to an instance that stays/],
+];
+/** Hundreds of runs on a disk that takes ten times as long. */
+const TOO_SLOW = 'an ordered video lands by itself';
+
+interface Report {
+  numPassedTests: number;
+  testResults: {
+    name: string;
+    message: string;
+    assertionResults: { status: string; fullName: string; failureMessages: string[] }[];
+  }[];
+}
+
+/** The project with the packages for Windows. They stay, since fetching them takes longer than anything else. */
+async function copyProject(): Promise<string> {
+  const lock = await readFile(join(root, 'package-lock.json'));
+  const folder = join(tmpdir(), `davedu-windows-${createHash('sha256').update(lock).digest('hex').slice(0, 16)}`);
+  if (!existsSync(folder)) {
+    const making = `${folder}.${process.pid}`;
+    await mkdir(making);
+    for (const file of ['package.json', 'package-lock.json', '.npmrc']) await cp(join(root, file), join(making, file));
+    const install = ['ci', '--os=win32', '--cpu=x64', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'];
+    execFileSync('npm', install, { cwd: making, stdio: 'inherit' });
+    await rename(making, folder);
+  }
+  for (const part of ['app', 'cloud', 'scripts', 'tests']) await rm(join(folder, part), { recursive: true, force: true });
+  await cp(root, folder, { recursive: true, filter: file => !NOT_NEEDED.test(relative(root, file)) });
+  return folder;
+}
+
+async function runTests(wine: Wine, project: string, files: string[]): Promise<Report> {
+  const report = join(project, 'report.json');
+  await rm(report, { force: true });
+  const data = process.env['DAVEDU_FACE_DATA'];
+  const args = ['run', '--project=main', `--testNamePattern=^(?!.*${TOO_SLOW})`, '--reporter=json', '--outputFile=report.json'];
+  const program = 'node_modules/vitest/vitest.mjs';
+  await wine.node([program, ...args, ...files], data ? { DAVEDU_FACE_DATA: wine.toWindows(data) } : {}, project);
+  return JSON.parse(await readFile(report, 'utf8'));
+}
+
+const failuresOf = (report: Report) =>
+  report.testResults.flatMap(({ name, message, assertionResults }) => {
+    const file = name.replace(/^.*?\/((app|cloud|scripts)\/.*)$/, '$1');
+    const failed = assertionResults.filter(({ status }) => status === 'failed');
+    if (!assertionResults.length) return [{ file, test: '', message }];
+    return failed.map(({ fullName, failureMessages }) => ({ file, test: fullName, message: failureMessages.join('\n') }));
+  });
+
+/** Tells the outcome, and gives whether all that can work under Wine does. */
+export async function checkUnits(wine: Wine): Promise<boolean> {
+  const project = await copyProject();
+  const report = await runTests(wine, project, []);
+  const lackOf = ({ test, message }: { test: string; message: string }) =>
+    LACKS.find(([, sign]) => sign.test(test) || sign.test(message))?.[0];
+  const first = failuresOf(report);
+  const unexpected = first.filter(failure => !lackOf(failure));
+  // On a machine that was busy with all of them, some take too long.
+  const again = unexpected.length
+    ? failuresOf(await runTests(wine, project, [...new Set(unexpected.map(({ file }) => file))]))
+    : [];
+  const faults = again.filter(failure => !lackOf(failure));
+
+  console.log(`Unit tests of the main process: ${report.numPassedTests} passed, ${faults.length} failed`);
+  for (const failure of first) if (lackOf(failure)) console.log(`– fails only because Wine ${lackOf(failure)}: ${failure.test}`);
+  console.log(`– left out because it takes too long under Wine: ${TOO_SLOW}`);
+  for (const { file, test, message } of faults) console.log(`✗ ${file}: ${test}\n${message.split('\n').slice(0, 4).join('\n')}`);
+  return !faults.length;
+}

@@ -1,0 +1,134 @@
+/** Installs the program as a user gets it, updates it twice, and removes it: real installers, real processes, a simulated cloud. */
+import assert from 'node:assert/strict';
+import { generateKeyPairSync } from 'node:crypto';
+import { once } from 'node:events';
+import { appendFile, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { DOWNLOAD_CDN, DOWNLOAD_SITE } from '../../../app/rules/releases.ts';
+
+import type { AppUpdateInfo } from '../../../app/updates/index.ts';
+import { SAMPLE_PASSWORD } from '../../../cloud/account/accounts.ts';
+import { createCloud } from '../../../cloud/index.ts';
+import { makeInstaller } from '../installer.ts';
+import { signer } from '../keys.ts';
+import { makeProgram, NAME, VERSION, WINDOWS } from '../program.ts';
+import { publishInstaller } from '../publish.ts';
+import { installBrowser } from './browser.ts';
+import { openInternet } from './internet.ts';
+import type { Wine } from './wine.ts';
+
+const root = join(import.meta.dirname, '../../..');
+const FOLDER = 'C:\\应用 程序\\Davedu AI';
+const PROXY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+/** The installer reads its folder from the end of the line, so nobody may put quotes around it. */
+const RUN_VERBATIM = `const [program, ...args] = process.argv.slice(1);
+  const { status } = require('child_process').spawnSync(program, args, { windowsVerbatimArguments: true, argv0: '"' + program + '"' });
+  process.exit(status ?? 99);`;
+
+type Action = 'info' | 'check' | 'restart';
+const ask = (page: Page, action: Action) =>
+  page.evaluate(action => window.DaveduClientRelease!.appUpdates!(action), action) as Promise<AppUpdateInfo>;
+const versionOf = (page: Page) => page.evaluate(async () => (await window.DaveduClientRelease!.info()).version);
+
+export async function checkUpdate(wine: Wine): Promise<void> {
+  const { cloudOrigin } = JSON.parse(await readFile(join(root, 'app/config.json'), 'utf8'));
+  const scratch = await mkdtemp(join(tmpdir(), 'davedu-update-'));
+  const webRoot = join(scratch, 'web');
+  const key = signer(generateKeyPairSync('ed25519').privateKey);
+  const [major, minor, patch] = VERSION.split('.').map(Number) as [number, number, number];
+  const versions = [0, 1, 2].map(step => `${major}.${minor}.${patch + step}`) as [string, string, string];
+
+  const release = async (version: string, change?: (code: string) => Promise<void>) => {
+    const [program, output] = [join(scratch, version), join(scratch, `${version}.exe`)];
+    await makeProgram({ folder: program, system: WINDOWS, version, key, change });
+    await makeInstaller({ program, version, output, quick: true });
+    const installer = await readFile(output);
+    return publishInstaller({
+      ...{ webRoot, installer, version, key, cloudOrigin, downloadOrigin: cloudOrigin },
+      ...{ notes: '改进与修复', updateMode: 'optional' },
+    });
+  };
+  const install = (installer: string, ...args: string[]) =>
+    wine.node(['-e', RUN_VERBATIM, wine.toWindows(installer), '/S', ...args, `/D=${FOLDER}`]);
+
+  const cloud = createCloud({ releases: webRoot });
+  const hosts = [cloudOrigin, DOWNLOAD_SITE, DOWNLOAD_CDN].map(origin => new URL(origin).host);
+  const certificates = join(scratch, 'certificates.pem');
+  const internet = await openInternet(cloud.fetch, hosts, certificates);
+  let browser: Awaited<ReturnType<typeof installBrowser>> | undefined;
+  try {
+    console.log('Packaging three versions …');
+    const first = await release(versions[0]);
+    const second = await release(versions[1]);
+    const third = await release(versions[2], code => appendFile(join(code, 'ui/disclaimer.html'), '<!-- changed -->'));
+    const delta = third.deltas!.find(({ baseVersion }) => baseVersion === versions[1])!;
+    const share = (100 * (delta.bytes + delta.downloadBytes)) / third.bytes;
+    console.log(`A release that changes one page file: ${share.toFixed(2)} % of the installer have to be fetched`);
+    assert.ok(share < 5);
+
+    const installed = wine.toHere(FOLDER);
+    const firstSetup = join(scratch, `${versions[0]}.exe`);
+    assert.equal(await install(firstSetup), 0);
+    const links = ['Desktop', 'AppData/Roaming/Microsoft/Windows/Start Menu/Programs'].map(place =>
+      join(wine.home, place, `${NAME}.lnk`),
+    );
+    for (const link of links) await readFile(link);
+    console.log(`✓ ${first.version} installs silently into ${FOLDER}`);
+
+    // The program finds the cloud as it would find it behind a company's proxy.
+    for (const [name, type, value] of [
+      ['ProxyEnable', 'REG_DWORD', '1'],
+      ['ProxyServer', 'REG_SZ', `127.0.0.1:${internet.port}`],
+    ] as const) {
+      await once(wine.start('reg', ['add', PROXY, '/v', name, '/t', type, '/d', value, '/f']), 'exit');
+    }
+    browser = await installBrowser(wine, join(installed, `${NAME}.exe`));
+    wine.start(`${FOLDER}\\${NAME}.exe`, [], { NODE_EXTRA_CA_CERTS: wine.toWindows(certificates) });
+    let page = await browser.workspace(cloudOrigin);
+    assert.equal(await versionOf(page), versions[0]);
+    await page.evaluate(async password => {
+      const headers = { 'Content-Type': 'application/json' };
+      await fetch('/auth/login', { method: 'POST', headers, body: JSON.stringify({ username: 'demo', password }) });
+    }, SAMPLE_PASSWORD);
+    await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
+    page = await browser.workspace(cloudOrigin);
+    console.log(`✓ ${versions[0]} opens its workspace`);
+
+    assert.notEqual(await install(firstSetup, '--updated'), 0);
+    assert.equal(await versionOf(page), versions[0]);
+    console.log('✓ an installer refuses to replace a program that runs, and touches nothing');
+
+    for (const [next, method] of [
+      [second, 'full'],
+      [third, 'delta'],
+    ] as const) {
+      cloud.inside.releases.publish('app', next);
+      await ask(page, 'check');
+      let info = await ask(page, 'info');
+      while (!['ready', 'failed', 'idle'].includes(info.status)) {
+        await pause(500);
+        info = await ask(page, 'info');
+      }
+      assert.deepEqual([info.status, info.error, info.downloadMethod], ['ready', '', method]);
+      // The program ends instead of answering.
+      const ended = new Promise<string>(done => page.browser().once('disconnected', () => done('')));
+      const refusal = ask(page, 'restart').then(
+        ({ error }) => error,
+        error => Promise.race([ended, pause(5000, String(error))]),
+      );
+      assert.equal(await Promise.race([ended, refusal]), '');
+      page = await browser.workspace(cloudOrigin);
+      assert.deepEqual([await versionOf(page), (await ask(page, 'info')).installError], [next.version, '']);
+      const way = method === 'full' ? 'downloaded whole' : 'rebuilt from the last one by a delta';
+      console.log(`✓ ${next.version}, ${way}, is installed after the restart and opens its workspace`);
+    }
+  } finally {
+    browser?.close();
+    internet.close();
+    await cloud.close();
+    await rm(scratch, { recursive: true, force: true });
+  }
+}
