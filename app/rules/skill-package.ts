@@ -2,7 +2,7 @@
  * A Skill with companion files: inert data that nobody runs. Only the text of its `SKILL.md` is read; every other file is kept
  * byte for byte. Pages and main process check it with this same code.
  */
-import { crc32, fromBase64, toBase64 } from './bytes.ts';
+import { fromBase64, toBase64 } from './bytes.ts';
 import { Failure } from './failure.ts';
 import { isObject } from './records.ts';
 import { assertArchiveSize, foldPath, packagePath, readZip, writeZip } from './zip.ts';
@@ -137,10 +137,8 @@ export function packageFromFiles(given: readonly PackageFile[]): ReadPackage {
 }
 
 export function skillPackageZip(value: SkillPackage): Promise<Blob> {
-  const entries = (validateSkillPackage(value)?.files ?? []).map(({ path, data }) => {
-    const bytes = decodeBytes(data);
-    return { name: path, data: new Blob([bytes]), checksum: crc32(bytes) };
-  });
+  const files = validateSkillPackage(value)?.files ?? [];
+  const entries = files.map(({ path, data }) => ({ name: path, data: new Blob([decodeBytes(data)]) }));
   return writeZip(entries, { tooLarge: 'Skill 文件包格式无效或文件超过 512 个' });
 }
 
