@@ -30,6 +30,7 @@ export const elements = {
   groups: byId('groups'),
   links: byId<SVGElement>('links'),
   liftedLinks: byId<SVGElement>('liftedLinks'),
+  carriedLinks: byId<SVGElement>('carriedLinks'),
   cards: byId('cards'),
   selectionBox: byId('selectionBox'),
   hints: byId('boardHints'),

@@ -52,7 +52,9 @@ export class CardBoxes {
     for (const { element } of before.values()) this.observer.unobserve(element);
   }
 
-  /** Cards outside the area aren't painted. They keep their layout, so that their heights stay known. */
+  isShown = (id: string): boolean => this.cards.get(id)?.isAway === false;
+
+  /** Cards outside the area are neither painted nor moved. They keep their layout, so that their heights stay known. */
   showWithin(area: Box, nodes: readonly CanvasNode[]): void {
     this.area = area;
     this.place(nodes);
@@ -62,12 +64,13 @@ export class CardBoxes {
     for (const node of nodes) {
       const card = this.cards.get(node.id);
       if (!card) continue;
-      const place = `${node.x}px ${node.y}px`;
-      if (card.place !== place) card.element.style.translate = place;
-      card.place = place;
       const isAway = this.area !== undefined && !overlaps(this.area, this.boxOf(node));
       if (card.isAway !== isAway) card.element.classList.toggle('away', isAway);
       card.isAway = isAway;
+      const place = `${node.x}px ${node.y}px`;
+      if (isAway || card.place === place) continue;
+      card.element.style.translate = place;
+      card.place = place;
     }
   }
 }

@@ -10,8 +10,8 @@ import { Card, Memo } from './card.tsx';
 import type { CardBoxes } from './card-boxes.ts';
 import { createLinks } from './links.ts';
 
-/** Each lifted card is a layer of its own; more of them would cost more than painting the board. */
-const MOST_LIFTED = 40;
+/** Lifted cards in view are layers of their own; more of them would cost more than painting the board. */
+const MOST_LAYERS = 40;
 
 interface DrawingParts {
   store: BoardStore;
@@ -36,6 +36,8 @@ export interface Drawing {
 export function createDrawing({ store, editor, jobs, cards, configBody }: DrawingParts): Drawing {
   const links = createLinks(editor);
   let lifted = new Set<string>();
+  /** Where the lifted cards stood when their links were last drawn. */
+  let carriedFrom: Point = { x: 0, y: 0 };
   let boxes = new Map<string, Box>();
 
   function card(node: CanvasNode): VNode {
@@ -84,6 +86,8 @@ export function createDrawing({ store, editor, jobs, cards, configBody }: Drawin
   function drawEdges(): void {
     boxes = new Map(editor.nodes.map(node => [node.id, cards.boxOf(node)]));
     links.drawEdges(store.board?.edges ?? [], boxes, lifted);
+    carriedFrom = boxes.get([...lifted][0] ?? '') ?? carriedFrom;
+    elements.carriedLinks.style.translate = '';
     if (!editor.linkSource) links.drawPending(undefined, undefined);
     drawGroups();
   }
@@ -92,6 +96,7 @@ export function createDrawing({ store, editor, jobs, cards, configBody }: Drawin
     for (const id of lifted) cards.elementOf(id)?.classList.remove('lifted');
     lifted = new Set(ids);
     for (const id of lifted) cards.elementOf(id)?.classList.add('lifted');
+    elements.cards.classList.toggle('layered', ids.filter(cards.isShown).length <= MOST_LAYERS);
     drawEdges();
   }
 
@@ -105,13 +110,14 @@ export function createDrawing({ store, editor, jobs, cards, configBody }: Drawin
     },
     drawPendingLink: pointer => links.drawPending(boxes.get(editor.linkSource), pointer),
     lift(nodes) {
-      const ids = new Set(nodes.map(({ id }) => id));
-      const touched: CanvasEdge[] = store.board?.edges.filter(({ from, to }) => ids.has(from) || ids.has(to)) ?? [];
-      if (ids.size <= MOST_LIFTED) setLifted([...ids]);
+      setLifted(nodes.map(({ id }) => id));
+      const stretched: CanvasEdge[] = store.board?.edges.filter(({ from, to }) => lifted.has(from) !== lifted.has(to)) ?? [];
       return () => {
         cards.place(nodes);
         for (const node of nodes) boxes.set(node.id, cards.boxOf(node));
-        links.reshape(touched, boxes);
+        links.reshape(stretched, boxes);
+        const [first] = nodes;
+        if (first) elements.carriedLinks.style.translate = `${first.x - carriedFrom.x}px ${first.y - carriedFrom.y}px`;
         if (nodes.some(node => node.groupId)) drawGroups();
       };
     },

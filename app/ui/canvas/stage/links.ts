@@ -21,7 +21,10 @@ function newLink(id: string): DrawnLink {
 }
 
 export interface Links {
-  /** The links of `lifted` cards go onto a layer of their own: while these move, the rest of the board isn't painted again. */
+  /**
+   * The links of `lifted` cards go onto layers of their own: while these move, the rest of the board isn't painted again. Those
+   * between two of them keep their form, and are carried along.
+   */
   drawEdges(edges: readonly CanvasEdge[], boxes: ReadonlyMap<string, Box>, lifted: ReadonlySet<string>): void;
   /** Follows cards that have moved. */
   reshape(edges: readonly CanvasEdge[], boxes: ReadonlyMap<string, Box>): void;
@@ -54,7 +57,8 @@ export function createLinks(editor: Editor): Links {
         const link = before.get(id) ?? newLink(id);
         before.delete(id);
         drawn.set(id, link);
-        const layer = lifted.has(from) || lifted.has(to) ? elements.liftedLinks : elements.links;
+        const ends = Number(lifted.has(from)) + Number(lifted.has(to));
+        const layer = [elements.links, elements.liftedLinks, elements.carriedLinks][ends] ?? elements.links;
         if (link.group.parentNode !== layer) layer.append(link.group);
         const touched = selected.has(from) || selected.has(to) ? 'live' : '';
         const state = id === selectedEdge ? 'selected' : touched;

@@ -52,6 +52,7 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
 
   function arrive(card: HTMLElement): void {
     mark(card, 'generation-arrived');
+    if (card.classList.contains('away')) return;
     const box = card.getBoundingClientRect();
     if (overlaps(box, { x: 0, y: 0, width: innerWidth, height: innerHeight }))
       burst({ x: box.x + box.width / 2, y: box.y + box.height / 2 }, BURSTS.large);

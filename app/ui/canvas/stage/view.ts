@@ -75,7 +75,7 @@ export function createView({ store, cards, onMove, onResize, onZoom, onGrid }: V
 
   function drawSharp(): void {
     layer.style.removeProperty('will-change');
-    for (const links of [elements.links, elements.liftedLinks])
+    for (const links of [elements.links, elements.liftedLinks, elements.carriedLinks])
       links.style.strokeWidth = String(Math.max(2, THINNEST_LINK / current().z));
     drawCards();
   }
