@@ -29,6 +29,8 @@ export const app = createApp({
 export const inUserData = (...path: string[]) => join(app.folder('userData'), ...path);
 /** The demonstration always runs on a cloud of its own. */
 export const simulated = startOptions.cloud || (demo ? inUserData('experience') : '');
+/** A cloud that this program itself simulates always has sample works. */
+export const samples = startOptions.sampleWorks || (simulated !== '' && !simulated.startsWith('http://127.0.0.1:'));
 /** What a simulated cloud made doesn't mix with real works. */
 export const places = simulated ? namesOf('demo') : names;
 

@@ -15,6 +15,7 @@ import {
   names,
   places,
   resources,
+  samples,
   setWindow,
   simulated,
   withLibrary,
@@ -94,7 +95,7 @@ export async function start(launch: Launch): Promise<void> {
   const { origin } = launch;
   const shell = await openShell(launch, {
     title: 'DaveduAI',
-    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo },
+    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, samples },
     mayUnload: () => leaving.exiting || leaving.refreshApproved,
   });
 

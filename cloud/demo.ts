@@ -1,16 +1,10 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
 import type { ScenarioName, ScenarioOptions } from './core/scenarios.ts';
 import { SCENARIO_NAMES } from './scenarios.ts';
-
-/** The sample story lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
-export const story = () => {
-  const places = ['ui/demo-media', '../app/ui/static/demo-media'].map(path => join(import.meta.dirname, path, '星光旅行.txt'));
-  return readFileSync(places.find(path => existsSync(path)) ?? places[0]!, 'utf8').trim();
-};
+import { browserRecords } from './starlight/records.ts';
+import { story } from './starlight/story.ts';
 
 export const demoRoutes = (cloud: Cloud): Route[] => [
   {
@@ -18,6 +12,12 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
     path: '/api/demo/info',
     access: 'open',
     answer: () => ({ script: story(), account: { username: 'demo', password: SAMPLE_PASSWORD }, scenarios: SCENARIO_NAMES }),
+  },
+  {
+    method: 'GET',
+    path: '/api/demo/records',
+    access: 'account',
+    answer: call => ({ records: browserRecords(cloud, call.account.username) }),
   },
   {
     method: 'POST',

@@ -1,27 +1,10 @@
 import { API_KEY_PREFIX } from '../app/rules/brand.ts';
-import { money } from '../app/rules/prices.ts';
-import type { Account } from './account/accounts.ts';
-import { story } from './demo.ts';
 import type { ApiKey } from './account/api-keys.ts';
 import type { Cloud } from './index.ts';
-import type { CloudAsset, CloudProject } from './library/library.ts';
+import type { CloudProject } from './library/library.ts';
+import { addStarlight } from './starlight/works.ts';
+import { addWork, HOUR, type Work } from './video/past-works.ts';
 import { DAY } from './video/tasks.ts';
-
-const HOUR = 3_600_000;
-const PROJECT = 'demo-starlight';
-
-interface Work {
-  prompt: string;
-  /** Hours ago. */
-  age: number;
-  model?: string;
-  resolution?: string;
-  ratio?: string;
-  duration?: number;
-  failure?: string;
-  api?: true;
-  project?: string;
-}
 
 const WORKS: Work[] = [
   { prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。', age: 0.4 },
@@ -41,23 +24,6 @@ const WORKS: Work[] = [
   { prompt: '烟火在河面上空绽开，人群的剪影仰头张望。', age: 75, model: 'yunjing-2-lite' },
 ];
 
-export function addWork(cloud: Cloud, account: Account, work: Work, number: number, key: string): number {
-  const { catalog, clock, tasks } = cloud;
-  const model = catalog.models.get(work.model ?? 'yunjing-2-pro')!;
-  const tier = model.resolutions.find(one => one.resolution === (work.resolution ?? '720p'))!;
-  const duration = work.duration ?? 5;
-  const createdAt = Math.floor(clock.now() - work.age * HOUR);
-  const amount = money(tier.price * duration);
-  tasks.accept(account, {
-    ...{ key, fingerprint: '', source: work.api ? 'api' : 'web', modelId: model.id, modelName: model.name },
-    ...{ prompt: work.prompt, resolution: tier.resolution, ratio: work.ratio ?? '16:9', duration, references: [], amount },
-    ...{ projectId: work.api ? '' : (work.project ?? PROJECT), versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
-    ...{ createdAt, generatingAt: createdAt + 4000, preparedAt: createdAt + 90_000, endsAt: createdAt + 95_000 },
-    ...(work.failure ? { failure: work.failure } : {}),
-  });
-  return work.failure ? 0 : amount;
-}
-
 /** A video shows in the list of its project, so each account's samples need a project of that account. */
 function addProject({ clock, state }: Cloud, username: string, name: string): string {
   const id = `sample-${username}`;
@@ -69,35 +35,9 @@ function addProject({ clock, state }: Cloud, username: string, name: string): st
 /** What the sample accounts have done before anybody signs in: without it, half of the pages would be empty. */
 export function addSampleWorks(cloud: Cloud) {
   const { accounts, clock, state } = cloud;
-  const demo = accounts.accounts.get('demo')!;
   const now = clock.now();
   state.together(() => {
-    const oldest = [...WORKS].reverse();
-    const spent = oldest.reduce((sum, work, n) => sum + addWork(cloud, demo, work, n + 1, `web:sample:${n + 1}`), 0);
-    accounts.move({
-      id: 'samples:demo',
-      wallet: 'demo',
-      kind: 'recharge',
-      source: 'cash',
-      amount: money(spent),
-      cash: money(spent),
-      at: now - DAY,
-    });
-
-    const projects = state.table<CloudProject>('projects');
-    const assets = state.table<CloudAsset>('assets');
-    const times = { createdAt: now - 20 * DAY, updatedAt: now - 2 * DAY };
-    projects.set(PROJECT, {
-      ...{ id: PROJECT, username: 'demo', name: '星光旅行', projectKind: 'studio', ...times },
-      documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text: story(), assets: [] } } },
-    });
-    const people = [
-      { id: 'starlight-hat', kind: 'character', name: '斗笠客', prompt: '斗笠客，人物设定，深色长衣' },
-      { id: 'starlight-lady', kind: 'character', name: '沈青梧', prompt: '沈青梧，女，红珠发簪，侧脸' },
-      { id: 'starlight-lamp', kind: 'prop', name: '红灯笼', prompt: '红灯笼，道具，暖光' },
-    ];
-    for (const asset of people)
-      assets.set(asset.id, { ...asset, username: 'demo', projectId: PROJECT, version: 1, createdAt: times.createdAt });
+    addStarlight(cloud);
 
     // Made on another computer: nobody here knows their values.
     const keys = state.table<ApiKey>('api-keys');

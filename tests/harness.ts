@@ -136,6 +136,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     DAVEDU_CLOUD: end.address,
     DAVEDU_HEADLESS: '1',
     DAVEDU_DEBUGGING: '1',
+    DAVEDU_SAMPLE_WORKS: options.cloud?.sampleWorks ? '1' : '',
     ...options.env,
   };
   let child: ChildProcess;

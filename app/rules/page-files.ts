@@ -22,6 +22,8 @@ export const pageFiles = {
     { file: 'client-updates.js', kind: 'module' },
     { file: 'update-restart-gate.js', kind: 'script' },
   ],
+  /** Added to the host page where the cloud is simulated and has sample works. */
+  sampleAddition: 'sample-records.js',
   /** Added to the host page by `client-updates.js`. */
   updateAdditions: { gate: 'desktop-ui-updates.js', style: 'client-updates.css' },
   demoAdditions: { script: 'demo-experience.js', style: 'demo-experience.css' },

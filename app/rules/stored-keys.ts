@@ -42,6 +42,8 @@ export const storedKeys = {
   publishedPrompts: 'davedu-published-prompts-v1',
   rewardDevice: 'davedu_reward_device_v1',
   adminDiagnostics: 'admin-session-diagnostics',
+  /** On a simulated cloud: that the account has been given its sample records. What it deletes of them stays away. */
+  sampleRecords: (owner: string) => `davedu-sample-records:${encoded(owner)}`,
   /** Left by older versions; removed at start. */
   oldStudioBackground: 'rozudovu-studio-background-v1',
 

@@ -10,6 +10,8 @@ export interface Start {
   debugging: boolean;
   /** A simulated cloud in place of the network: its state folder, or the loopback address of one that runs elsewhere. */
   cloud: string;
+  /** The simulated cloud that runs elsewhere has sample works. */
+  sampleWorks: boolean;
   /** Another cloud origin than the configured one. */
   origin: string;
   mediaRoot: string;
@@ -37,6 +39,7 @@ export function readStart(args: readonly string[], env: NodeJS.ProcessEnv): Star
     headless: set('DAVEDU_HEADLESS') === '1',
     debugging: set('DAVEDU_DEBUGGING') === '1',
     cloud: set('DAVEDU_CLOUD'),
+    sampleWorks: set('DAVEDU_SAMPLE_WORKS') === '1',
     origin: set('DAVEDU_CLOUD_ORIGIN'),
     mediaRoot: set('DAVEDU_MEDIA_ROOT'),
     localFirstDemo: set('DAVEDU_LOCAL_FIRST_DEMO') === '1',

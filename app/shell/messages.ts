@@ -42,6 +42,8 @@ export interface PageSettings {
   localLibrary: boolean;
   development: boolean;
   demo: boolean;
+  /** The cloud is simulated and brings a sample production, whose part in the browser the host page fetches. */
+  samples: boolean;
 }
 
 /** The isolated world of the script, and the one function that only this world has. */

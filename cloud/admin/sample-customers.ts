@@ -4,7 +4,7 @@ import { ordersOf } from '../account/payments.ts';
 import { beijingDay } from '../core/operations.ts';
 import type { Cloud } from '../index.ts';
 import { addSampleActivity } from './services/samples.ts';
-import { addWork } from '../sample-works.ts';
+import { addWork } from '../video/past-works.ts';
 import { DAY } from '../video/tasks.ts';
 import { costsOf } from './finance.ts';
 import { optionalUpscales } from './tasks.ts';

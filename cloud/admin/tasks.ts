@@ -1,10 +1,10 @@
 // Everybody's tasks of the retention period: the same records that their owners see.
 import { money } from '../../app/rules/prices.ts';
 import { type Call, type Json, Refusal, type Route } from '../core/http.ts';
-import type { ImageJob } from '../image/images.ts';
+import { type ImageJob, imageExpiryOf } from '../image/images.ts';
 import type { Cloud } from '../index.ts';
 import { serveFile } from '../media/media.ts';
-import { DAY, type Stage, type VideoTask } from '../video/tasks.ts';
+import { DAY, expiryOf, type Stage, type VideoTask } from '../video/tasks.ts';
 import { billingOf } from '../video/video-views.ts';
 import { iso, namesOf, pageOf, searchOf } from './common.ts';
 
@@ -93,7 +93,7 @@ function videoRoutes(cloud: Cloud): Route[] {
         videoUrl: contentAddress(task.id),
         coverUrl: `/api/uploaded-image/uploads/${task.id.slice('task-'.length)}.jpg`,
       }),
-      ...((stage === 'failed' || stage === 'succeeded') && { completedAt: iso(task.endsAt), expiresAt: iso(task.endsAt + DAY) }),
+      ...((stage === 'failed' || stage === 'succeeded') && { completedAt: iso(task.endsAt), expiresAt: iso(expiryOf(task)) }),
     };
   }
 
@@ -251,14 +251,14 @@ function imageRoutes(cloud: Cloud): Route[] {
       amount: money(job.price * (refunded ? count : count - job.refunded)),
       chargeStatus: refunded ? 'refunded' : 'charged',
       createdAt: iso(job.createdAt),
-      expiresAt: iso(job.createdAt + DAY),
+      expiresAt: iso(imageExpiryOf(job)),
       ...(status !== 'processing' && { completedAt: iso(Math.max(...job.endsAt)), error: job.failures[0]?.error }),
     };
   }
 
   function list(call: Call): Json {
     const listed = [...images.jobs.values()]
-      .filter(job => !job.refused && clock.now() < job.createdAt + DAY)
+      .filter(job => !job.refused && clock.now() < imageExpiryOf(job))
       .map(job => ({ ...job, id: job.jobId, status: statusOf(job), source: 'desktop', model: 'image', row: () => row(job) }));
     return { ...listReply(cloud, call, listed), models: [model()] };
   }
@@ -266,7 +266,7 @@ function imageRoutes(cloud: Cloud): Route[] {
   async function picture(call: Call): Promise<Response> {
     const job = jobOf(call);
     const index = Number(call.params.index);
-    const kept = itemsOf(job)[index]?.status === 'succeeded' && !job.deleted.includes(index) && clock.now() < job.createdAt + DAY;
+    const kept = itemsOf(job)[index]?.status === 'succeeded' && !job.deleted.includes(index) && clock.now() < imageExpiryOf(job);
     if (!kept) throw new Refusal(404, '图片不存在', { code: 'image_not_found' });
     const options = { name: `${job.jobId}-${index + 1}.png`, attachment: call.query.get('download') === '1' };
     return serveFile(call.request, await images.file(job, index), options);

@@ -30,8 +30,14 @@ export interface ImageJob {
   failures: { index: number; error: string }[];
   refunded: number;
   deleted: number[];
+  /** The pictures stay until then instead of for a day. */
+  keptUntil?: number;
   refused?: { status: number; error: string; fields: Json };
 }
+
+/** When the pictures of a job are removed. */
+export const imageExpiryOf = ({ keptUntil, createdAt }: Pick<ImageJob, 'keptUntil' | 'createdAt'>): number =>
+  keptUntil ?? createdAt + DAY;
 
 const sizeOf = (job: ImageJob) =>
   pixelsOf(job.size ?? SAMPLE_IMAGE_SETTINGS.resolutionSettings[job.resolution]!.sizes[job.ratio]!);
@@ -148,7 +154,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
       failures,
       error: finished && !made.length ? (failures[0]?.error ?? '') : '',
       billing: { expected, actual: money(expected - refunded), refunded, status: free ? 'free' : charged },
-      expiresAt: job.createdAt + DAY,
+      expiresAt: imageExpiryOf(job),
       deletedIndexes: job.deleted,
       // Until then the balance still holds what a failed picture may give back.
       ...(finished ? { credits: accounts.balanceOf(accounts.walletOf(accounts.accounts.get(job.username)!)) } : {}),
@@ -249,7 +255,7 @@ export const imageRoutes = (cloud: Cloud): Route[] => {
         const index = Number(call.params.index);
         const made = index < job.count && job.endsAt[index]! <= clock.now() && !job.failures.some(one => one.index === index);
         if (!made || job.deleted.includes(index)) throw new Refusal(404, '图片不存在', { code: 'image_not_found' });
-        if (clock.now() >= job.createdAt + DAY || call.scenario('image.expired', { key: job.jobId }))
+        if (clock.now() >= imageExpiryOf(job) || call.scenario('image.expired', { key: job.jobId }))
           throw new Refusal(410, '图片已过保存期限', { code: 'image_expired' });
         const file = await images.file(job, index);
         if (call.query.get('preview') === '1') return serveFile(call.request, await cloud.media.preview(file));

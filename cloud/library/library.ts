@@ -69,17 +69,18 @@ export const libraryRoutes = (cloud: Cloud): Route[] => {
     return cloud.media.picture({ seed: asset.id, prompt: asset.prompt || asset.name, width: 768, height: 1024, type: 'png' });
   };
   const viewOf = async (asset: CloudAsset): Promise<Json> => {
-    const file = await fileOf(asset);
     const { username, taskId, upload, ...fields } = asset;
+    const times = { createdAt: time(asset.createdAt), updatedAt: time(asset.createdAt) };
+    if (asset.kind === 'prompt') return { ...fields, ...times, dataUrl: '' };
+    const file = await fileOf(asset);
     return {
       ...fields,
+      ...times,
       ...(taskId ? { taskId } : {}),
       mimeType: file.type,
       size: file.size,
       contentHash: file.sha256,
       dataUrl: `/api/library/assets/${encodeURIComponent(asset.id)}/content?version=${asset.version}`,
-      createdAt: time(asset.createdAt),
-      updatedAt: time(asset.createdAt),
     };
   };
   const keepPicture = async ({ body, account: { username } }: Call, id: string): Promise<CloudAsset> => {

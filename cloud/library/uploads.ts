@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { sniff } from '../../app/rules/media-types.ts';
 import { type Call, Refusal, type Route, text } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
-import { type MediaFile, serveFile } from '../media/media.ts';
+import { type MediaFile, type PictureRequest, serveFile } from '../media/media.ts';
 
 const LARGEST = 300 * 1024 * 1024;
 
@@ -11,6 +11,8 @@ interface Upload {
   type: string;
   name: string;
   at: number;
+  /** Painted when it is first asked for; nobody has sent its bytes. */
+  picture?: PictureRequest;
 }
 
 export function createUploads(cloud: Pick<Cloud, 'state' | 'media' | 'clock' | 'tasks' | 'hosts'>) {
@@ -28,6 +30,7 @@ export function createUploads(cloud: Pick<Cloud, 'state' | 'media' | 'clock' | '
     async find(name: string): Promise<MediaFile | undefined> {
       const [id = '', extension = ''] = name.split('.');
       const upload = uploads.get(name);
+      if (upload?.picture) return cloud.media.picture(upload.picture);
       if (upload) return cloud.media.kept(fileName(id, extension), upload.type);
       // A video's cover has the name of its task.
       const task = extension === 'jpg' ? cloud.tasks.tasks.get(`task-${id}`) : undefined;

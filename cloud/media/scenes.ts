@@ -8,13 +8,20 @@ const SCENES = [
   { name: 'bamboo', tall: true, words: /竹|森林|树林|山林|小径|forest|bamboo/gi, drift: 'rising' },
   { name: 'dune', words: /沙|漠|驼|戈壁|荒|desert|dune/gi, drift: 'rising' },
   { name: 'inn', words: /客栈|古镇|寺|庙|楼|村|院|门|inn|temple/gi, drift: 'rising' },
-  { name: 'lantern', words: /灯|节|烟火|火|庆|lantern|festival/gi, drift: 'rising' },
+  { name: 'lantern', square: true, words: /灯|节|烟火|火|庆|lantern|festival/gi, drift: 'rising' },
   { name: 'night', words: /夜|月|星|night|moon|star/gi, drift: 'rising' },
   { name: 'river', tall: true, words: /江|河|舟|湖|溪|桥|雾|river|lake|mist/gi, drift: 'rising' },
   { name: 'sea', words: /海|帆|浪|夕阳|晚霞|船|sea|ocean|sail|sunset/gi, drift: 'rising' },
   { name: 'snow', words: /雪|冬|冰|峰|寒|snow|winter|peak/gi, drift: 'falling' },
   { name: 'street', tall: true, words: /街|雨|城|霓虹|伞|巷|都市|street|city|rain|neon/gi, drift: 'falling' },
 ] as const;
+
+/** Things are told apart by their name; of what has no picture, a lantern stands for all. */
+const THINGS = [
+  { name: 'star-lamp', words: /星星灯|星灯/ },
+  { name: 'hairpin', words: /簪|钗|首饰/ },
+] as const;
+const thingOf = (name: string) => THINGS.find(({ words }) => words.test(name))?.name ?? 'lamp';
 
 const PORTRAITS = [
   { name: 'lady', words: /女|她|姑娘|公主|lady|girl|woman/i },
@@ -31,7 +38,10 @@ export interface Scene {
 const folder = ['media', '../cloud/media']
   .map(path => join(import.meta.dirname, path))
   .find(path => existsSync(join(path, 'river.jpg')));
-export const sceneFile = (name: string) => join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.jpg`);
+export const sceneFile = (name: string) => {
+  const ending = THINGS.some(thing => thing.name === name) ? 'svg' : 'jpg';
+  return join(folder ?? join(process.cwd(), 'cloud/media'), `${name}.${ending}`);
+};
 
 /** A script asset's prompt opens with its kind and name. The rest is mostly instructions, which speak of people whatever is asked. */
 const ASSET = /^当前(人物|场景|道具)名称（唯一身份）：(.*)/;
@@ -41,11 +51,11 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   if (kind === '场景') return sceneOf(name, ratio);
   if (kind) {
     const isWoman = /^女性/m.test(prompt) || (!/^男性/m.test(prompt) && chance(name)(0) < 0.5);
-    return { file: sceneFile(kind === '道具' ? 'lamp' : isWoman ? 'lady' : 'hat'), drift: 'rising' };
+    return { file: sceneFile(kind === '道具' ? thingOf(name) : isWoman ? 'lady' : 'hat'), drift: 'rising' };
   }
   // Portraits fill a square at most; in a wide picture they would lose their heads.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
-  if (portrait) return { file: sceneFile(portrait.name), drift: 'rising' };
+  if (portrait) return { file: sceneFile(portrait.name === 'lamp' ? thingOf(prompt) : portrait.name), drift: 'rising' };
   // The scene with the most words wins, among equals the one that is named first.
   const counts = SCENES.map(scene => {
     const found = [...prompt.matchAll(scene.words)];
@@ -53,7 +63,8 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   });
   const most = Math.max(...counts);
   const scene = SCENES[most ? counts.indexOf(most) : createHash('sha256').update(prompt).digest()[0]! % SCENES.length]!;
-  return { file: sceneFile('tall' in scene && ratio < 0.9 ? `${scene.name}-tall` : scene.name), drift: scene.drift };
+  const form = 'tall' in scene && ratio < 0.9 ? '-tall' : 'square' in scene && ratio < 1.2 ? '-square' : '';
+  return { file: sceneFile(scene.name + form), drift: scene.drift };
 }
 
 /** Seeds turn into small differences of light and colour, so that two takes of one prompt can be told apart. */

@@ -3,7 +3,7 @@ import type { Account } from '../account/accounts.ts';
 import type { Json } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
 import { type Model, ratiosOf } from '../video/catalog.ts';
-import { DAY, type VideoTask } from '../video/tasks.ts';
+import { expiryOf, type VideoTask } from '../video/tasks.ts';
 import { MESSAGES } from '../video/video-views.ts';
 
 export const isoTime = (ms: number) => new Date(ms).toISOString();
@@ -32,7 +32,7 @@ export const modelView = ({ catalog }: Cloud, account: Account, model: Model): J
 export function taskView({ tasks, hosts }: Cloud, task: VideoTask): Json {
   const stage = tasks.stageOf(task);
   const url = stage === 'succeeded' && !tasks.archived(task) ? `${hosts.cloud}/v1/videos/${task.id}/content` : '';
-  const expiry = isoTime(task.endsAt + DAY);
+  const expiry = isoTime(expiryOf(task));
   const byStage: Partial<Record<typeof stage, Json>> = {
     reconciling: { code: 'submission_unconfirmed', reconciliation_required: true },
     file: { code: 'video_result_pending', result_pending: true, retry_after: API_LIMITS.pendingRetrySeconds },

@@ -63,6 +63,8 @@ export interface VideoTask {
   /** Another take of the same video, and its size where it isn't the usual one. */
   take?: number;
   bytes?: number;
+  /** The result stays until then instead of for a day. */
+  keptUntil?: number;
 }
 
 export interface Upscale {
@@ -94,6 +96,8 @@ const PACES = {
 } satisfies Record<Pace, object>;
 
 export const DAY = 24 * 3_600_000;
+/** When the file of a video that has ended is removed. */
+export const expiryOf = ({ keptUntil, endsAt }: Pick<VideoTask, 'keptUntil' | 'endsAt'>): number => keptUntil ?? endsAt + DAY;
 
 type Assigned = 'id' | 'number' | 'username' | 'createdAt' | 'generatingAt' | 'preparedAt' | 'endsAt';
 export type NewTask = Omit<VideoTask, Assigned> & Partial<VideoTask> & { upscaleTo?: string };
@@ -145,7 +149,7 @@ export function createTasks(state: State, clock: Clock, accounts: Accounts, pace
     times,
     stageOf,
     ended,
-    archived: (task: VideoTask) => clock.now() >= task.endsAt + DAY,
+    archived: (task: VideoTask) => clock.now() >= expiryOf(task),
     settle,
     change,
     of: (username: string) => [...tasks.values()].filter(task => task.username === username),

@@ -1,7 +1,7 @@
 import { money } from '../../app/rules/prices.ts';
 import type { Json } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
-import { DAY, type VideoTask } from './tasks.ts';
+import { expiryOf, type VideoTask } from './tasks.ts';
 
 /** One task as the different lists and replies show it. All of it is computed from the one record. */
 
@@ -97,6 +97,6 @@ export function historyRow(cloud: Cloud, task: VideoTask): Json {
     billing,
     chargeStatus: billing.status,
     createdAt: time(task.createdAt),
-    ...(ended ? { completedAt: time(task.endsAt), expiresAt: time(task.endsAt + DAY) } : {}),
+    ...(ended ? { completedAt: time(task.endsAt), expiresAt: time(expiryOf(task)) } : {}),
   };
 }

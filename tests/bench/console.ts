@@ -1,7 +1,7 @@
 // The console of a large service: how soon a tab is drawn after its reply, and what a refresh that brings nothing new disturbs.
 import type { Frame } from 'puppeteer-core';
 import type { Cloud } from '../../cloud/index.ts';
-import { addWork } from '../../cloud/sample-works.ts';
+import { addWork } from '../../cloud/video/past-works.ts';
 import type { Line, Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 import { chooseTab, openConsole, press } from '../console-steps.ts';

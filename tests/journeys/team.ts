@@ -1,7 +1,7 @@
 // Balance moves between a team and its employees exactly once, whatever becomes of replies and sign-ins.
 import assert from 'node:assert/strict';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
-import { addWork } from '../../cloud/sample-works.ts';
+import { addWork } from '../../cloud/video/past-works.ts';
 import { agree, fill, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 

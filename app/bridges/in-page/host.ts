@@ -81,6 +81,7 @@ function addFiles(): void {
     if (kind === 'style') document.head.append(element('link', { rel: 'stylesheet', href: address }));
     else document.head.append(element('script', kind === 'module' ? { type: 'module', src: address } : { src: address }));
   }
+  if (settings.samples) document.head.append(element('script', { type: 'module', src: `/${pageFiles.sampleAddition}` }));
 }
 
 function install(): void {

@@ -1,0 +1,50 @@
+// The simulated cloud comes with a sample production, and part of it belongs into the browser's own stores. The host page puts it
+// there when an account is first seen, while nothing but the list of projects is open: pages find it as if they had written it.
+import type { BrowserRecords, RecordGroup } from '../../rules/browser-records.ts';
+import { databases } from '../../rules/databases.ts';
+import { storedKeys } from '../../rules/stored-keys.ts';
+import { database } from '../kit/database.ts';
+import { heard, type PageMessage } from '../kit/page/frame-client.ts';
+import { readAccount } from '../kit/projects/project-page.ts';
+import { request } from '../kit/request.ts';
+import { stored } from '../kit/stored.ts';
+
+type Rows = Record<string, object>;
+
+/** What an account has made by itself is never mixed with samples. */
+async function addRows({ database: name, store, unless, rows }: RecordGroup): Promise<void> {
+  await database<Rows>(databases[name]).run([store], 'readwrite', async tx => {
+    if (unless) {
+      const known = await tx.all(store);
+      if (known.some(record => Reflect.get(record, unless.field) === unless.is)) return;
+    }
+    for (const { key, value } of rows) if (!key || !(await tx.get(store, key))) await tx.put(store, value, key);
+  });
+}
+
+function addTexts(texts: Record<string, string>): void {
+  const entries = Object.entries(texts).map(([key, text]) => ({ place: stored(key), text }));
+  if (entries.some(({ place }) => place.get())) return;
+  for (const { place, text } of entries) place.set(text);
+}
+
+async function addSamples(owner: string): Promise<void> {
+  const done = stored(storedKeys.sampleRecords(owner));
+  if (!owner || done.get()) return;
+  const { records } = await request<{ records: BrowserRecords | null }>('/api/demo/records', { owner });
+  for (const group of records?.rows ?? []) await addRows(group);
+  records?.texts.forEach(addTexts);
+  done.set('1');
+}
+
+/** One at a time: the host and a page may name the same account together. */
+let last: Promise<void> = Promise.resolve();
+const add = (owner: string) => {
+  last = last.then(() => addSamples(owner)).catch(error => console.warn('The sample records could not be added.', error));
+};
+
+window.addEventListener('message', event => {
+  const message = heard<PageMessage>(event);
+  if (message?.type === 'owner' && typeof message.owner === 'string') add(message.owner);
+});
+readAccount().then(add, () => {});
