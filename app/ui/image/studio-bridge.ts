@@ -90,6 +90,9 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
 
     studioResults: documentId => recordsOf(documentId).map(record => studioResult(record, session.isLocal)),
 
+    studioPrice: () =>
+      settings.config?.source === 'custom' || session.user?.role === 'admin' ? 0 : settings.priceOf(settings.tier),
+
     studioReferenceSupported: () => settings.referencesAllowed,
 
     async uploadStudioReference({ file, ...scope }) {

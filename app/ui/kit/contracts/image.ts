@@ -87,6 +87,8 @@ export interface DaveduImageComposer {
   studioOptions(ratio: string): StudioImageOptions;
   /** A retry follows the failed image that it replaces: the last result of a key is the one that counts. */
   studioResults(documentId: string): StudioImageResult[];
+  /** What one picture costs the account with these options; 0 when it doesn't pay here. */
+  studioPrice(): number;
   studioReferenceSupported(): boolean;
   uploadStudioReference(upload: { owner: string; projectId: string; documentId?: string; file: File }): Promise<ImageReference>;
   generateStudioAssets(

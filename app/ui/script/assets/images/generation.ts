@@ -4,6 +4,7 @@
 import { sha256 } from '../../../../rules/bytes.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { extensionOf } from '../../../../rules/media-types.ts';
+import { ledgerText } from '../../../../rules/prices.ts';
 import { MAX_PROMPT } from '../../../../rules/script/asset-prompts.ts';
 import { type StyleRef, styleReference } from '../../../../rules/studio-styles.ts';
 import { library, projectMediaFile } from '../../../kit/assets/project-exchange.tsx';
@@ -114,10 +115,11 @@ async function readIdentities(
   return identities;
 }
 
-function confirmRun(count: number, replace: boolean, keepsFaces: boolean): Promise<boolean> {
+function confirmRun(count: number, price: number, replace: boolean, keepsFaces: boolean): Promise<boolean> {
   const description = [
     replace ? '原图和任务保留，可通过“恢复上一张”切回。' : '',
     '每项生成一张，使用当前模型与参数；可能产生接口费用。',
+    price ? `预计费用 ¥${ledgerText(price * count)}。` : '',
     keepsFaces ? '人物新版本会携带基础角色原图，并约束保持五官与体型；完成后请对照确认。' : '已有任务沿用原编号。',
   ].join('');
   const title = `${replace ? '重新生成' : '生成'} ${count} 项资产图片？`;
@@ -219,7 +221,7 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   const identities = await readIdentities(run, plans);
 
   feedback.note('请确认本次生图数量与费用');
-  if (!(await confirmRun(plans.length, replace, identities.size > 0))) return host.message('');
+  if (!(await confirmRun(plans.length, composer.studioPrice(), replace, identities.size > 0))) return host.message('');
   guard();
 
   const inputs = { styleRef: styleReference(draft), options, runNonce: replace ? crypto.randomUUID() : undefined };

@@ -43,6 +43,7 @@ function studio(cast: StudioAsset[], items: LibraryAsset[] = []) {
   const page = {
     studioOptions: () => ({ ...options }),
     studioReferenceSupported: () => true,
+    studioPrice: () => 0.1,
     uploadStudioReference: vi.fn(async () => ({ url: '/uploaded', name: 'a' })),
     generateStudioAssets: vi.fn(async ({ entries }: { entries: StudioImageEntry[] }) => {
       for (const { key } of entries) if (!results().has(key)) add(key);

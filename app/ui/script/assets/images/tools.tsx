@@ -6,14 +6,14 @@ import type { StudioAsset } from '../../core/types.ts';
 import { MoreMenu } from '../../studio/views/more-menu.tsx';
 import { hasFailed } from './fields.ts';
 import type { StudioMedia } from './media.ts';
-import { jobCounts } from './progress.ts';
+import { type ImageStateName, jobCounts } from './progress.ts';
 
 interface BarProps {
   media: StudioMedia;
   /** The assets that the actions are for, and what they are called. */
   targets: StudioAsset[];
   targetLabel: string;
-  /** Making pictures is the next step. */
+  /** Having pictures is the next step: first they are made, then they go into the library. */
   due: boolean;
   onSettings(): void;
   /** Further buttons, before the bar's own. */
@@ -25,6 +25,10 @@ export function MediaBar({ media, targets, targetLabel, due, onSettings, childre
   const model = media.model();
   const failures = targets.filter(asset => hasFailed(asset, media.feedback.resultOf(asset))).length;
   const all = targetLabel === '全部资产';
+  const isAny = (...states: ImageStateName[]) =>
+    due && targets.some(asset => states.includes(media.feedback.stateOf(asset).state));
+  const toMake = isAny('empty', 'failed');
+  const toSave = !toMake && isAny('done', 'uploaded');
   return (
     <div class="bar studio-media-bar">
       <p class="model one-line" title={model.text}>
@@ -42,7 +46,7 @@ export function MediaBar({ media, targets, targetLabel, due, onSettings, childre
         </span>
         <Button
           id="studioGenerateImages"
-          kind={due ? 'primary' : undefined}
+          kind={toMake ? 'primary' : undefined}
           disabled={disabled}
           onClick={() => media.startGeneration(targets)}
         >
@@ -53,7 +57,12 @@ export function MediaBar({ media, targets, targetLabel, due, onSettings, childre
             {`重试失败（${failures}）`}
           </Button>
         )}
-        <Button id="studioSaveImages" disabled={disabled} onClick={() => media.saveToLibrary(targets)}>
+        <Button
+          id="studioSaveImages"
+          kind={toSave ? 'primary' : undefined}
+          disabled={disabled}
+          onClick={() => media.saveToLibrary(targets)}
+        >
           {all ? '一键入库' : `入库${targetLabel}`}
         </Button>
         <MoreMenu>
