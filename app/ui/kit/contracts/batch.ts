@@ -19,6 +19,8 @@ export interface StudioBatchPayload {
   name: string;
   /** 1 to 2,000 shots with at most 500,000 characters in all. */
   shots: StudioBatchShot[];
+  /** The script's picture ratio, with which the question for the run's model begins. */
+  ratio?: string;
   missingImages?: { episode: string; name: string }[];
   /** The character of each voice, by the voice's asset id. */
   voiceRoles: Record<string, string>;

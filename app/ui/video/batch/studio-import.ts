@@ -70,6 +70,7 @@ export function batchFromStudio(payload: StudioBatchPayload, previous: BatchReco
     ...emptyBatchDraft(previous),
     voiceRoles: voiceRolesOf(payload.voiceRoles, library),
     studioTransferId: payload.id,
+    ratio: stringOf(payload.ratio),
     source: JSON.stringify(shots.map(({ title, text }) => ({ title, text }))),
     fileLabel: stringOf(payload.name) || '剧本分镜',
     shots,

@@ -131,7 +131,7 @@ export function applyModelResolution(model = selectedDerodoModel()): string {
   return resolution;
 }
 
-const ratioText = (ratio: string) => (ratio === 'auto' || ratio === 'adaptive' ? '自适应' : ratio);
+export const ratioText = (ratio: string) => (ratio === 'auto' || ratio === 'adaptive' ? '自适应' : ratio);
 
 export function renderRatios(): void {
   const select = element('ratioGroup');

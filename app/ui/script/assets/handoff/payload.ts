@@ -16,6 +16,7 @@ import { studioAssetsReady, studioStale } from '../../core/batches.ts';
 import { appearanceAssets, assertSingleVersions, assetLabel, bindSharedAssets } from '../../core/catalog.ts';
 import { studioEpisodeSceneContexts } from '../../core/scene-context.ts';
 import { assertCompleteSegments } from '../../core/segments.ts';
+import { studioSettings } from '../../core/settings.ts';
 import { checkStudioManualReferences, studioReferenceDelivery, studioShotReferences } from '../../core/shot-references.ts';
 import type { NovelScriptDraft, StudioAsset, StudioEpisode, StudioShot } from '../../core/types.ts';
 import { characterImageApproved } from '../images/character-reference.ts';
@@ -149,6 +150,7 @@ export function studioBatchPayload(
     projectId,
     name: draft.name || '剧本分镜',
     shots,
+    ratio: studioSettings(draft).ratio,
     ...(allowMissingImages && { missingImages }),
     voiceRoles: voiceRolesOf(used.keys()),
     createdAt: Date.now(),

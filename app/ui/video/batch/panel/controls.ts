@@ -52,11 +52,23 @@ export function planLine({ batch, rangeError, selected, pending }: Standing): st
   return `第 ${from}–${to} 镜 · 待生成 ${pending.length} 镜${submitted ? ` · 已提交 ${submitted} 镜自动跳过` : ''}`;
 }
 
+/** Once every shot has its outcome: how many, and where to look. */
+function outcome({ batch, taskFor }: Standing): string {
+  const tasks = batch.shots.map(taskFor);
+  if (!tasks.length || !tasks.every(task => FINAL_STATUSES.has(task?.status ?? ''))) return '';
+  const failed = tasks.filter(hasFailed).length;
+  const done = tasks.filter(task => task?.status === 'succeed').length;
+  const failures = failed ? `${failed} 镜失败，原因见“查看分镜”。` : '';
+  return `${failures}${done ? `${done} 镜已完成，视频自动保存到本项目，可在“作品中心”查看。` : ''}`;
+}
+
 /** What holds for the batch as it stands takes the place of what the last action said in passing. */
-export function noticeLine({ batch, busy, continuationShots }: Standing, notice: BatchNotice): string {
+export function noticeLine(standing: Standing, notice: BatchNotice): string {
+  const { batch, busy, continuationShots } = standing;
   if (busy || notice.kind !== 'plain') return notice.text;
   if (continuationShots.length) return continuationHint(continuationShots.length);
-  return batch.dirty ? '提示词已读取或修改，请选择 AI 识别分镜，或填写首尾标记后手动切分。原有分镜暂未替换。' : notice.text;
+  if (batch.dirty) return '提示词已读取或修改，请选择 AI 识别分镜，或填写首尾标记后手动切分。原有分镜暂未替换。';
+  return outcome(standing) || notice.text;
 }
 
 export function dockStatus({ batch, busy, running, taskFor }: Standing, isRecognising: boolean): string {

@@ -74,10 +74,17 @@ function Cost({ standing: { batch, rangeError, pending, continuationShots }, ses
   if (!count) return null;
   const { model: id, resolution, duration } = batch.execution ? batch.settings : run.generatorSettings();
   const model = session.catalog.find(one => one.id === id);
-  const estimate = model ? batchFallbackCost(model, { resolution, duration_ms: duration * 1000 }, count) : 0;
   return (
     <p class="batch-cost number" id="batchCost">
-      {count} 镜待生成 · 预估 <b>{moneyText(estimate)}</b> 余额{hasUnlimitedCredits() && '（免扣费）'}。
+      {count} 镜待生成 ·{' '}
+      {model ? (
+        <>
+          预估 <b>{moneyText(batchFallbackCost(model, { resolution, duration_ms: duration * 1000 }, count))}</b> 余额
+          {hasUnlimitedCredits() && '（免扣费）'}。
+        </>
+      ) : (
+        '选择模型后显示预计费用'
+      )}
     </p>
   );
 }

@@ -70,6 +70,8 @@ export interface BatchRecord {
   runFrom?: number;
   runTo?: number;
   studioTransferId?: string;
+  /** The picture ratio of the script that the shots come from. */
+  ratio?: string;
 }
 
 export interface FallbackAttempt {
@@ -111,7 +113,7 @@ export const freshBatch = (owner: string, projectId: string, settings: BatchSett
 
 /** A new batch without content that keeps the rules, voices, settings and backup model of the one before. */
 export function emptyBatchDraft(previous: BatchRecord): BatchRecord {
-  const { execution: _execution, studioTransferId: _transfer, runFrom: _from, runTo: _to, ...kept } = previous;
+  const { execution: _execution, studioTransferId: _transfer, ratio: _ratio, runFrom: _from, runTo: _to, ...kept } = previous;
   return { ...kept, id: newBatchId(), source: '', fileLabel: '', shots: [], aiRequests: {}, dirty: false, runScope: 'all' };
 }
 

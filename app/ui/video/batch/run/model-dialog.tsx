@@ -9,6 +9,7 @@ import { Button } from '../../../kit/design/button.tsx';
 import { DialogClose, openDialog } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
+import { ratioText } from '../../models/selects.ts';
 import { batchFallbackCost } from '../records/attempts.ts';
 import type { BatchSettings } from '../records/batch.ts';
 
@@ -82,7 +83,7 @@ function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimite
           <Select
             id="batchRatio"
             value={settings.ratio}
-            options={choice.ratios.map(ratio => ({ value: ratio, label: ratio }))}
+            options={choice.ratios.map(ratio => ({ value: ratio, label: ratioText(ratio) }))}
             onChange={ratio => change({ ratio })}
           />
         </Field>

@@ -153,7 +153,8 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   await readCatalog();
   const { shots, isRetry } = order;
   const composer = run.generatorSettings();
-  const settings = await chooseBatchModel(session.catalog, batch.execution ? batch.settings : composer, {
+  const initial = batch.execution ? batch.settings : { ...composer, ratio: batch.ratio || composer.ratio };
+  const settings = await chooseBatchModel(session.catalog, initial, {
     count: shots.length,
     retry: isRetry,
     unlimited: hasUnlimitedCredits(),
