@@ -69,6 +69,10 @@ export class ScriptPage {
     this.render();
   };
 
+  retract = (text: string): void => {
+    if (this.statusLine.text === text) this.statusLine = { text: '', error: false };
+  };
+
   report = (error: unknown): void => this.status(messageOf(withUserMessage(error), '操作未完成，请重试'), true);
 
   /** Throws when nothing may be written; else gives what may. */

@@ -31,6 +31,7 @@ export function createPageParts(projectId: string, draw: () => void) {
     flush: page.flush,
     render: page.render,
     status: page.status,
+    retract: page.retract,
     download: page.download,
     busy: page.setBusy,
     request,

@@ -41,6 +41,8 @@ export interface StudioHost {
   models(): Promise<void>;
   /** Unless `syncProduction` is false, the page also hands the text to the studio's `showStatus`. */
   status(text: string, error?: boolean, syncProduction?: boolean): void;
+  /** Takes a status text back if it still stands. */
+  retract(text: string): void;
   download(name: string, content: string): void;
   request: SendRequest;
   busy(value: boolean): void;

@@ -34,6 +34,8 @@ export class StudioSession {
   private box = IDLE;
   private displayedTask: StudioTask | undefined;
   private displayedScope = '';
+  /** The last message that told of no failure. It is about the step it was told in. */
+  private told = '';
 
   constructor(readonly host: StudioHost) {}
 
@@ -160,6 +162,7 @@ export class StudioSession {
     if (!this.box.active) this.box = error ? { ...this.box, state: 'error', badge: '需要处理' } : IDLE;
     this.showStatus(text, error);
     this.host.status(text, error, false);
+    this.told = error ? '' : text;
     this.render();
   }
 
@@ -186,6 +189,10 @@ export class StudioSession {
     const task = this.currentTask();
     const moved = scope !== this.displayedScope;
     this.displayedScope = scope;
+    if (moved && this.told) {
+      this.host.retract(this.told);
+      this.told = '';
+    }
     if (moved && extracting && !task?.active && failedJob(this.selectedAssetBatch())?.failure) {
       // The last task of this kind may have been about another episode.
       this.box = this.storedExtraction();

@@ -59,6 +59,7 @@ export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = 
     render: () => studio.beforeRender(),
     models: async () => {},
     status: vi.fn(),
+    retract() {},
     download() {},
     busy() {},
     preflight: vi.fn(async () => 'model-1'),

@@ -9,7 +9,7 @@ import { clothOf } from '../../kit/design/pictures.tsx';
 import type { NovelScriptDraft } from '../core/types.ts';
 import type { PageParts } from '../page/parts.ts';
 import type { StudioContext } from '../studio/contract.ts';
-import { projectOverviewText } from '../studio/views/index.ts';
+import { isReadyForBatch, projectOverviewText } from '../studio/views/index.ts';
 import { categoryName, categorySummary, episodeStatus, type Mark } from './summaries.ts';
 
 interface Props {
@@ -148,6 +148,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
         </Button>
         <Button
           id="studioBatch"
+          kind={step === 'shots' && isReadyForBatch(studio.episode()) ? 'primary' : undefined}
           aria-current={step === 'batch' || undefined}
           disabled={closed}
           onClick={studio.plugins.workbench.enterBatch}

@@ -23,8 +23,12 @@ function confirmMissingImages(shots: number, missing: { episode: string; name: s
   });
 }
 
+const idsOf = (episodes: readonly StudioEpisode[]) => episodes.map(({ id }) => id).join();
+
 export class BatchImport {
   scope: BatchScope = 'current';
+  /** The episodes that the batch runner has been given. */
+  private received = '';
   readonly status = { text: '导入后核对素材、选择视频模型，再点击批量运行。', error: false };
 
   constructor(private readonly session: StudioSession) {}
@@ -35,6 +39,9 @@ export class BatchImport {
       draft?.episodes.filter((episode, index) => (this.scope === 'all' ? episode.shots?.length : index === draft.selected)) ?? []
     );
   }
+
+  /** What is chosen has been handed over, so running it is the next step. */
+  isReceived = (): boolean => this.received !== '' && this.received === idsOf(this.episodes());
 
   chooseScope(scope: BatchScope): void {
     this.scope = scope;
@@ -72,6 +79,7 @@ export class BatchImport {
     await host.flush();
     host.guard();
     await session.plugins.workbench.importBatch(payload);
+    this.received = idsOf(episodes);
     const toAdd = missing.length > 0 ? `，${missing.length} 项参考图片待补充` : '';
     return `已在当前项目工作台接收分镜与资产，共 ${payload.shots.length} 镜${toAdd}；核对后点击运行。`;
   }

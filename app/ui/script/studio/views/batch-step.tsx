@@ -108,7 +108,7 @@ export function BatchTools({ studio }: StudioProps): VNode {
       <Action
         id="studioBatchImport"
         studio={studio}
-        kind="primary"
+        kind={batchImport.isReceived() ? undefined : 'primary'}
         busy={studio.taskOf('batch')?.active}
         run={() => batchImport.run()}
       >

@@ -7,4 +7,4 @@ export { AiStoryboard, EpisodeChoice, ProcessingRoute, SourceActions } from './i
 export { MoreMenu } from './more-menu.tsx';
 export { PartitionSection } from './partition-section.tsx';
 export { ShotsStep } from './shots-step.tsx';
-export { projectOverviewText, sourceTexts } from './texts.ts';
+export { isReadyForBatch, projectOverviewText, sourceTexts } from './texts.ts';

@@ -20,7 +20,7 @@ import {
 } from './controls.tsx';
 import { MoreMenu } from './more-menu.tsx';
 import { ShotCards } from './shot-cards.tsx';
-import { shotSummary } from './texts.ts';
+import { isReadyForBatch, shotSummary } from './texts.ts';
 import './steps.css';
 
 function ShotTools({ studio }: StudioProps): VNode {
@@ -49,7 +49,12 @@ function ShotTools({ studio }: StudioProps): VNode {
       )}
       {hasShots && (
         <>
-          <Action id="studioDescribe" studio={studio} kind={unfinished ? undefined : 'primary'} run={() => studio.describe()}>
+          <Action
+            id="studioDescribe"
+            studio={studio}
+            kind={unfinished || isReadyForBatch(episode) ? undefined : 'primary'}
+            run={() => studio.describe()}
+          >
             一键生成分镜描述
           </Action>
           <Action id="studioNext" studio={studio} run={navigation.openEpisodeAssets}>

@@ -47,6 +47,13 @@ export function assetProgressLabel(session: StudioSession, episode: StudioEpisod
   return plan?.state === 'stopped' || task?.stop ? '已停止等待 · 原请求已保留' : '提取尚未完成 · 查看进度 / 核对原请求';
 }
 
+/** All its shots are cut and described: its videos can be made. */
+export function isReadyForBatch(episode: StudioEpisode | undefined): boolean {
+  const { shots = [], shotBatch } = episode ?? {};
+  const isDescribed = shots.every(shot => !shot.request && studioShotDescription(shot, episode));
+  return shots.length > 0 && shotBatch?.complete !== false && isDescribed;
+}
+
 export function shotSummary(episode: StudioEpisode | undefined, index: number): string {
   if (!episode) return '请先选择一集';
   const current = `当前第 ${index + 1} 集`;
