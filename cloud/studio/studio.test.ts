@@ -76,7 +76,7 @@ describe('a request id', () => {
     const events = (await stream.text()).split(/(?<=\n)/).map(line => JSON.parse(line));
     expect(events.at(0)).toEqual({ type: 'progress', phase: 'waiting' });
     const { value } = events.at(-1);
-    expect(value.shots[0].prompt).toContain('场景：渡口，夜，外景');
+    expect(value.shots[0].prompt).toMatch(/^场景：渡口\n(出场人物：.+\n)?时间：夜，外景。/);
     expect((await reread()).body).toEqual({ ...value, replayed: true });
     expect((await storyboard(SPLIT)).body).toEqual({ ...value, replayed: true });
     expect((await storyboard({ ...SPLIT, text: '别的。' })).body.code).toBe('request_conflict');

@@ -95,8 +95,12 @@ function design(
   const dialogue = [...spoken.map(line => `${line.speaker}${line.manner && `（${line.manner}）`}：“${line.words}”`), ...quoted];
   const sounds = SOUNDS.filter(([sign]) => sign.test(action)).map(([, sound]) => sound);
   const { setting } = o;
+  const shown = [...new Set([...present, ...spoken.map(line => line.speaker)])];
+  // Place and people stand in fields of their own: a batch takes every name there for something to show.
   const prompt = [
-    setting && `场景：${setting.place}，${setting.time}，${setting.indoors ? '内景' : '外景'}。`,
+    setting && `场景：${setting.place}`,
+    shown.length > 0 && `出场人物：${shown.join('、')}`,
+    setting && `时间：${setting.time}，${setting.indoors ? '内景' : '外景'}。`,
     `镜头：${cameraFor({ ...o, speaker, people: present, thing: thingsOf(action)[0] })}。`,
     `画面：${action || (speaker ? `${speaker}开口说话，神情随语气变化。` : '交代环境与氛围。')}`,
     dialogue.length > 0 && `对白：${dialogue.join(' ')}`,
