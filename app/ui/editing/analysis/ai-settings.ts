@@ -108,7 +108,10 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
         for (const clip of state.clips) Object.assign(clip, notAnalysed());
         plans.invalidatePlan();
         const done = remove ? 'AI 配置已删除。' : '已加密保存到当前账号，尚未发起模型调用。';
-        say('config', done + (state.clips.length ? '接口更新后，请重新分析当前素材。' : ''), 'ok');
+        const text = done + (state.clips.length ? '接口更新后，请重新分析当前素材。' : '');
+        say('config', text, 'ok');
+        // The other views may still ask for what has now been saved.
+        shell.message(text);
       } catch (error) {
         say('config', notice.error(error), 'fail');
       }
