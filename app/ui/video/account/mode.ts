@@ -37,5 +37,7 @@ export async function setAuthMode(wanted: string): Promise<void> {
   if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
   if (!window.DaveduDisclaimer) return showConfigMsg(MISSING_DISCLAIMER, true);
   const read = await window.DaveduDisclaimer.ensureRegistration();
-  if (!read && authState.authMode === 'register') await setAuthMode('login');
+  if (authState.authMode !== 'register') return;
+  if (read) focusField('authUsernameInput');
+  else await setAuthMode('login');
 }
