@@ -168,7 +168,7 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
     },
     { head: '可用余额', right: true, width: 88, cell: user => <b>{user.role === 'admin' ? '无限' : number(balanceOf(user))}</b> },
     { head: '生成中余额', right: true, width: 76, cell: usage('processing') },
-    { head: '已扣未退', right: true, width: 72, cell: usage('used') },
+    { head: '已扣未退', right: true, width: 96, cell: usage('used') },
     { head: '签到/邀请金额', right: true, width: 112, cell: gifts },
     {
       head: '状态',
