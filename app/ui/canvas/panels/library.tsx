@@ -22,8 +22,10 @@ function Miniature({ nodes }: { nodes: BoardSummary['preview'] }): VNode {
   const { width, height, audioHeight } = MINIATURE;
   const all = boundsOf(nodes.map(({ x, y }) => ({ x, y, width, height })));
   const scale = Math.min(260 / all.width, 115 / all.height);
+  // The cards begin at 20; what they leave free lies around them.
+  const [left, top] = [(all.width * scale - 260) / 2, (all.height * scale - 115) / 2];
   return (
-    <svg viewBox="0 0 300 155" aria-hidden="true">
+    <svg viewBox={`${left} ${top} 300 155`} aria-hidden="true">
       {nodes.slice(0, MINIATURE.cards).map(({ type, x, y }, index) => (
         <rect
           key={index}
