@@ -4,7 +4,9 @@ const { createRequire } = require('node:module');
 const { dirname, join, resolve, sep } = require('node:path');
 
 const program = process.execPath;
-const resources = join(dirname(program), 'resources', 'app');
+const folder = dirname(program);
+// An installer that was cut off at its last step has moved the old version aside and not yet put the new one in its place.
+const resources = join(existsSync(join(folder, 'resources')) ? folder : join(folder, '.old'), 'resources', 'app');
 // A copy with a script of its own name beside it runs that one: an update is installed by a copy, since the program is replaced.
 const own = program.replace(/\.exe$/i, '.cjs');
 // The program starts its helpers, and itself anew, as "program script …". Scripts from elsewhere are refused.

@@ -1,4 +1,4 @@
-/** The program's icon in the form that Windows wants. */
+/** The program's pictures in the forms that Windows and its installers want. */
 import sharp from 'sharp';
 
 const SIZES = [16, 24, 32, 48, 64, 256];
@@ -37,4 +37,31 @@ export async function windowsIcon(picture: Buffer): Promise<Buffer> {
     place += bytes.length;
   });
   return Buffer.concat([head, ...images]);
+}
+
+/** Stands beside the installer's last page, at twice its size for sharp screens. */
+export async function installerPicture(picture: Buffer): Promise<Buffer> {
+  const [width, height] = [328, 628]; // a row fills whole groups of four bytes
+  const mascot = await sharp(picture).resize(260).toBuffer();
+  const ground = sharp({ create: { width, height, channels: 3, background: '#171717' } });
+  const pixels = await ground
+    .composite([{ input: mascot, left: 34, top: 184 }])
+    .removeAlpha()
+    .raw()
+    .toBuffer();
+  const rows = Array.from({ length: height }, (_, row) => {
+    const line = pixels.subarray(row * width * 3, (row + 1) * width * 3);
+    for (let at = 0; at < line.length; at += 3) [line[at], line[at + 2]] = [line[at + 2]!, line[at]!];
+    return line;
+  });
+  const head = Buffer.alloc(54);
+  head.write('BM');
+  head.writeUInt32LE(head.length + pixels.length, 2);
+  head.writeUInt32LE(head.length, 10);
+  head.writeUInt32LE(40, 14);
+  head.writeInt32LE(width, 18);
+  head.writeInt32LE(height, 22);
+  head.writeUInt16LE(1, 26);
+  head.writeUInt16LE(24, 28);
+  return Buffer.concat([head, ...rows.reverse()]);
 }

@@ -37,7 +37,11 @@ VIAddVersionKey /LANG=2052 "LegalCopyright" ""
 !define MUI_ICON "${ICON}"
 !define MUI_UNICON "${ICON}"
 !define MUI_ABORTWARNING
+!define MUI_WELCOMEFINISHPAGE_BITMAP "${SIDE}"
+ShowInstDetails nevershow
+ShowUninstDetails nevershow
 !define MUI_FINISHPAGE_RUN "$INSTDIR\${NAME}.exe"
+!define MUI_PAGE_CUSTOMFUNCTION_LEAVE leaveFolder
 !insertmacro MUI_PAGE_DIRECTORY
 !insertmacro MUI_PAGE_INSTFILES
 !insertmacro MUI_PAGE_FINISH
@@ -82,6 +86,15 @@ Function .onInit
   SetShellVarContext current
 FunctionEnd
 
+; Among other things the program gets a folder of its own.
+Function leaveFolder
+  ${DirState} "$INSTDIR" $0
+  ${If} $0 = 1
+  ${AndIfNot} ${FileExists} "$INSTDIR\${NAME}.exe"
+    StrCpy $INSTDIR "$INSTDIR\${NAME}"
+  ${EndIf}
+FunctionEnd
+
 ; The executable comes in pieces, because a new version changes only a few places of it. Adds the piece to what is there.
 Function addPiece
   System::Call 'kernel32::CreateFileW(w "${COMING}\piece", i 0x80000000, i 1, p 0, i 3, i 0, p 0) p .r1'
@@ -102,6 +115,10 @@ Function .onInstFailed
 FunctionEnd
 
 Section
+  ${If} ${FileExists} "$INSTDIR\resources\*.*"
+  ${AndIfNot} ${FileExists} "$INSTDIR\resources\app\install-update.cjs"
+    Abort "所选文件夹中有其他软件的文件，请选择其他文件夹"
+  ${EndIf}
   !insertmacro RefuseWhileRunning
   RMDir /r "${COMING}"
   ; An interrupted end of an earlier installation.
@@ -111,6 +128,8 @@ Section
   ${EndIf}
   RMDir /r "${LEAVING}"
 
+  DetailPrint "正在复制文件 …"
+  SetDetailsPrint none
   SetOutPath "${COMING}"
   File /r "${PROGRAM}\*"
   System::Alloc ${PIECE}
@@ -123,6 +142,7 @@ Section
   Delete "${COMING}\piece"
   WriteUninstaller "${COMING}\Uninstall.exe"
   SetOutPath "$TEMP"
+  SetDetailsPrint both
 
   CreateDirectory "${LEAVING}"
   ${If} ${FileExists} "$INSTDIR\resources\*.*"
@@ -145,6 +165,7 @@ Section
   ${EndIf}
   System::Call 'kernel32::MoveFileExW(w "${COMING}\Uninstall.exe", w "$INSTDIR\Uninstall.exe", i 9)'
   System::Call 'kernel32::MoveFileExW(w "${COMING}\${NOTICES}", w "$INSTDIR\${NOTICES}", i 9)'
+  SetDetailsPrint none
   RMDir /r "${COMING}"
   RMDir /r "${LEAVING}"
 

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { windowsIcon } from './icon.ts';
+import { installerPicture, windowsIcon } from './icon.ts';
 import { CODE, NAME, NOTICES } from './program.ts';
 
 /** Small enough that a new version number costs little, large enough to be compressed well. */
@@ -38,12 +38,18 @@ export async function makeInstaller({ program, version, output, quick }: Install
       await writeFile(piece, bytes.subarray(at, at + PIECE));
       pieces.push(`File "/oname=piece" "${piece}"\nCall addPiece\n`);
     }
-    const [icon, list] = [join(scratch, 'icon.ico'), join(scratch, 'pieces.nsh')];
-    await writeFile(icon, await windowsIcon(await readFile(join(program, CODE, 'icon.png'))));
+    const [icon, side, list] = ['icon.ico', 'side.bmp', 'pieces.nsh'].map(name => join(scratch, name)) as [
+      string,
+      string,
+      string,
+    ];
+    const picture = await readFile(join(program, CODE, 'icon.png'));
+    await writeFile(icon, await windowsIcon(picture));
+    await writeFile(side, await installerPicture(picture));
     await writeFile(list, pieces.join(''));
     await mkdir(join(output, '..'), { recursive: true });
     const settings = {
-      ...{ NAME, NOTICES, VERSION: version, OUTPUT: output, PROGRAM: rest, PIECES: list, PIECE, ICON: icon },
+      ...{ NAME, NOTICES, VERSION: version, OUTPUT: output, PROGRAM: rest, PIECES: list, PIECE, ICON: icon, SIDE: side },
       SIZE_KB: Math.ceil((await sizeOf(program)) / 1024),
       COMPRESSOR: quick ? 'zlib' : 'lzma',
     };

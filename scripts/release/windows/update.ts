@@ -2,20 +2,20 @@
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { appendFile, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { DOWNLOAD_CDN, DOWNLOAD_SITE } from '../../../app/rules/releases.ts';
+import { DOWNLOAD_CDN, DOWNLOAD_SITE, packagePath } from '../../../app/rules/releases.ts';
 
 import type { AppUpdateInfo } from '../../../app/updates/index.ts';
 import { SAMPLE_PASSWORD } from '../../../cloud/account/accounts.ts';
 import { createCloud } from '../../../cloud/index.ts';
-import { makeInstaller } from '../installer.ts';
 import { signer } from '../keys.ts';
-import { makeProgram, NAME, VERSION, WINDOWS } from '../program.ts';
-import { publishInstaller } from '../publish.ts';
+import { NAME, VERSION } from '../program.ts';
+import { changePage, releaseQuickly } from '../test-release.ts';
 import { installBrowser } from './browser.ts';
 import { openInternet } from './internet.ts';
 import type { Wine } from './wine.ts';
@@ -41,16 +41,8 @@ export async function checkUpdate(wine: Wine): Promise<void> {
   const [major, minor, patch] = VERSION.split('.').map(Number) as [number, number, number];
   const versions = [0, 1, 2].map(step => `${major}.${minor}.${patch + step}`) as [string, string, string];
 
-  const release = async (version: string, change?: (code: string) => Promise<void>) => {
-    const [program, output] = [join(scratch, version), join(scratch, `${version}.exe`)];
-    await makeProgram({ folder: program, system: WINDOWS, version, key, change });
-    await makeInstaller({ program, version, output, quick: true });
-    const installer = await readFile(output);
-    return publishInstaller({
-      ...{ webRoot, installer, version, key, cloudOrigin, downloadOrigin: cloudOrigin },
-      ...{ notes: '改进与修复', updateMode: 'optional' },
-    });
-  };
+  const release = (version: string, change?: (code: string) => Promise<void>) =>
+    releaseQuickly({ folder: scratch, webRoot, version, key, cloudOrigin, change });
   const install = (installer: string, ...args: string[]) =>
     wine.node(['-e', RUN_VERBATIM, wine.toWindows(installer), '/S', ...args, `/D=${FOLDER}`]);
 
@@ -63,14 +55,10 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     console.log('Packaging three versions …');
     const first = await release(versions[0]);
     const second = await release(versions[1]);
-    const third = await release(versions[2], code => appendFile(join(code, 'ui/disclaimer.html'), '<!-- changed -->'));
-    const delta = third.deltas!.find(({ baseVersion }) => baseVersion === versions[1])!;
-    const share = (100 * (delta.bytes + delta.downloadBytes)) / third.bytes;
-    console.log(`A release that changes one page file: ${share.toFixed(2)} % of the installer have to be fetched`);
-    assert.ok(share < 5);
+    const third = await release(versions[2], changePage);
 
     const installed = wine.toHere(FOLDER);
-    const firstSetup = join(scratch, `${versions[0]}.exe`);
+    const firstSetup = join(webRoot, packagePath(first));
     assert.equal(await install(firstSetup), 0);
     const links = ['Desktop', 'AppData/Roaming/Microsoft/Windows/Start Menu/Programs'].map(place =>
       join(wine.home, place, `${NAME}.lnk`),
@@ -125,6 +113,20 @@ export async function checkUpdate(wine: Wine): Promise<void> {
       const way = method === 'full' ? 'downloaded whole' : 'rebuilt from the last one by a delta';
       console.log(`✓ ${next.version}, ${way}, is installed after the restart and opens its workspace`);
     }
+
+    await page.browser().close();
+    const works = join(wine.home, 'Desktop/Davedu素材区');
+    await mkdir(works, { recursive: true });
+    for (let attempt = 0; attempt < 60 && existsSync(installed); attempt++) {
+      // It refuses as long as the program runs, and otherwise goes on by itself.
+      await wine.node(['-e', RUN_VERBATIM, `${FOLDER}\\Uninstall.exe`, '/S']);
+      await pause(1000);
+    }
+    assert.deepEqual(
+      [installed, ...links, works].map(path => existsSync(path)),
+      [false, false, false, true],
+    );
+    console.log('✓ the program is removed, and the works stay');
   } finally {
     browser?.close();
     internet.close();

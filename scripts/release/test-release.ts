@@ -1,0 +1,28 @@
+/** Real releases for tests and measurements: the whole program, packed quickly. */
+import { appendFile, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { makeInstaller } from './installer.ts';
+import { makeProgram, NAME, type ProgramOptions, WINDOWS } from './program.ts';
+import { publishInstaller } from './publish.ts';
+
+export interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'> {
+  /** For what is only needed in between. */
+  folder: string;
+  webRoot: string;
+  cloudOrigin: string;
+}
+
+/** The smallest change that a release can have. */
+export const changePage = (code: string): Promise<void> => appendFile(join(code, 'ui/disclaimer.html'), '<!-- changed -->');
+
+export async function releaseQuickly({ folder, webRoot, version, key, cloudOrigin, change }: QuickRelease) {
+  const [program, output] = [join(folder, NAME), join(folder, `${NAME}.exe`)];
+  await makeProgram({ folder: program, system: WINDOWS, version, key, change });
+  await makeInstaller({ program, version, output, quick: true });
+  const installer = await readFile(output);
+  await rm(output);
+  return publishInstaller({
+    ...{ webRoot, installer, version, key, cloudOrigin, downloadOrigin: cloudOrigin },
+    ...{ notes: '改进与修复', updateMode: 'optional' },
+  });
+}
