@@ -57,5 +57,11 @@ export function StartFailure({ message }: { message: string }): VNode {
       </Button>
     </div>
   );
-  return <Blank kind="fail" title={message} action={ways} />;
+  // What happened stands out; what to do about it follows.
+  const [title = '', ...advice] = message.split('；');
+  return (
+    <Blank kind="fail" title={title} action={ways}>
+      {advice.join('；')}
+    </Blank>
+  );
 }
