@@ -7,7 +7,6 @@ import { SaveError, type SaveFailure, type SaveStage, saveFailure } from '../../
 import { backOff } from '../../rules/waits.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
 import { cloudRequest } from '../api.ts';
-import { knownProject } from './bindings.ts';
 import type { LocalResults } from './local-results.ts';
 import { readNetwork, upscaleList } from './network.ts';
 import { applyStatus, type LocalResultRow, never } from './rows.ts';
@@ -72,7 +71,7 @@ export async function processRow(
     await local.mutate(owner, () => {});
     let row = await read();
     if (row?.protocol !== 2 || ENDED.includes(row.state)) return;
-    const project = await knownProject(local, owner, row.projectId, row.upscaleSourceTaskId || row.taskId);
+    const project = await local.knownProject(owner, row.projectId, row.upscaleSourceTaskId || row.taskId);
     if (signal.aborted) return;
 
     if (!row.completed) {
