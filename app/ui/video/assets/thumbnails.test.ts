@@ -59,7 +59,10 @@ function grid(count: number, name: string): HTMLImageElement[] {
   document.body.append(...images);
   return images;
 }
-const settle = () => new Promise(resolve => setTimeout(resolve, 30));
+/** By turns and not by time, which a busy machine takes its own. */
+async function settle(): Promise<void> {
+  for (let turn = 0; turn < 100; turn++) await new Promise(resolve => setImmediate(resolve));
+}
 
 test('only numbered versions of library pictures are kept, for one account each', () => {
   const cache = new AssetThumbnails(() => 'lin');
