@@ -57,8 +57,8 @@ async function send({ username, route, body }: PendingCreditOperation): Promise<
 
 /** Shows a confirmed balance without waiting for the next reading of the list. */
 export function takeBalance(data: ConsoleData, username: string, balance: { credits: number } | { agentBalance: number }): void {
-  data.setUsers(data.users.map(user => (user.username === username ? { ...user, ...balance } : user)));
-  const credits = money(data.users.reduce((sum, user) => sum + (user.role === 'user' ? Number(user.credits) || 0 : 0), 0));
+  data.setUsers(data.allUsers.map(user => (user.username === username ? { ...user, ...balance } : user)));
+  const credits = money(data.allUsers.reduce((sum, user) => sum + (user.role === 'user' ? Number(user.credits) || 0 : 0), 0));
   if (data.stats) data.stats = { ...data.stats, credits };
 }
 
@@ -79,7 +79,7 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
   const studio = account.role === 'studio';
   const form = { amount: String(open?.body.amount ?? ''), note: open?.body.note ?? '' };
   let mode: Mode = open?.body.mode ?? 'deduct';
-  let busy = false;
+  let creditBusy = false;
   let status: Message = { text: open ? '上次提交结果待确认，请重试本次操作；不会重复加减余额。' : '' };
   const change = (): Change => (route === 'recharge' ? route : mode);
   const balance = () => Number(balanceOf(admin.data.user(username) ?? account)) || 0;
@@ -93,8 +93,8 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
 
   async function submit(): Promise<void> {
     const operation = open ?? newOperation();
-    if (busy || !operation) return;
-    busy = true;
+    if (creditBusy || !operation) return;
+    creditBusy = true;
     status = { text: '正在提交，请稍候…' };
     admin.redraw();
     try {
@@ -109,14 +109,15 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
       // A recharge that was taken up again was opened without a rate, and the next one needs it for its preview.
       if (!open && route === 'recharge') rate ??= await readRate().catch(() => null);
     }
-    busy = false;
+    creditBusy = false;
     admin.redraw();
   }
 
-  function buttonText(): string {
-    if (busy) return '正在保存…';
-    if (open) return '重试本次操作';
-    return route === 'recharge' ? '确认充值' : '确认修改';
+  /** What is open can't be changed, only sent again. */
+  function creditFormState(): { locked: boolean; buttonText: string } {
+    if (creditBusy) return { locked: true, buttonText: '正在保存…' };
+    if (open) return { locked: true, buttonText: '重试本次操作' };
+    return { locked: false, buttonText: route === 'recharge' ? '确认充值' : '确认修改' };
   }
 
   function chooseMode(next: Mode): void {
@@ -126,9 +127,9 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
 
   const dialog = openConsoleDialog(admin, {
     id: 'creditDialog',
-    busy: () => busy,
+    busy: () => creditBusy,
     content(dismiss) {
-      const locked = busy || open !== null;
+      const { locked, buttonText } = creditFormState();
       const preview = open
         ? { text: '正在核对原操作，请勿另开窗口重复提交。' }
         : previewOf(form.amount, change(), balance(), rate ?? 1);
@@ -168,11 +169,11 @@ export async function openCreditDialog(admin: AdminConsole, username: string, as
           </Field>
           <StatusLine id="creditMsg" message={status} />
           <div class="actions">
-            <Button disabled={busy} onClick={dismiss}>
+            <Button disabled={creditBusy} onClick={dismiss}>
               取消
             </Button>
-            <Button kind="primary" type="submit" id="creditSubmit" busy={busy}>
-              {buttonText()}
+            <Button kind="primary" type="submit" id="creditSubmit" busy={creditBusy}>
+              {buttonText}
             </Button>
           </div>
         </form>

@@ -1,5 +1,6 @@
 // What came in, what it cost, and how much balance a yuan buys.
 import './finance.css';
+import type { VNode } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Notice } from '../../kit/design/marks.tsx';
@@ -11,7 +12,7 @@ import { ActionButton, type Figure, Fold, Metrics, number, openConsoleDialog, su
 import { request } from '../frame/request.ts';
 import { AMOUNT_INPUT, createCostForm } from './cost-form.tsx';
 import { needAccountNames } from './paged-list.tsx';
-import { type Recharge, rechargeColumns } from './recharges.tsx';
+import { type RechargeAuditEntry, rechargeColumns } from './recharges.tsx';
 
 interface BusinessCost {
   id: string;
@@ -27,8 +28,17 @@ interface FinanceFigures {
   revenue?: number;
   costs?: number;
   consumed?: number;
-  recharges?: Recharge[];
+  recharges?: RechargeAuditEntry[];
   costRows?: BusinessCost[];
+}
+
+interface FinanceTable<Row> {
+  id: string;
+  title: string;
+  description: string;
+  columns: Column<Row>[];
+  rows?: Row[];
+  keyOf(row: Row, index: number): string | number;
 }
 
 const PATH = '/api/admin/finance';
@@ -39,7 +49,7 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
   let figures: FinanceFigures | null = null;
   /** Null while the field shows the cloud's rate. */
   let typedRate: string | null = null;
-  let savingRate = false;
+  const rateButton = { busy: false };
   const rechargesVisible = () => admin.isPrimary && figures?.canViewRecharges !== false;
 
   async function loadFinance(): Promise<void> {
@@ -50,15 +60,9 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
   }
 
   async function saveRate(): Promise<void> {
-    if (savingRate) return;
-    savingRate = true;
-    await admin.attempt(async () => {
-      await request(PATH, { method: 'PUT', json: { rate: Number(typedRate ?? figures?.rate) } });
-      await loadFinance();
-      typedRate = null;
-    });
-    savingRate = false;
-    admin.redraw();
+    await request(PATH, { method: 'PUT', json: { rate: Number(typedRate ?? figures?.rate) } });
+    await loadFinance();
+    typedRate = null;
   }
 
   async function removeCost(cost: BusinessCost): Promise<void> {
@@ -119,8 +123,16 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
     },
   ];
 
+  function wrapFinanceTable<Row>(list: FinanceTable<Row>): VNode {
+    const { id, title, description, columns, rows = [], keyOf } = list;
+    return (
+      <Fold class="finance-disclosure" title={<b>{title}</b>} hint={`${rows.length}条 · ${description}`}>
+        <Table id={id} label={title} columns={columns} rows={rows} keyOf={keyOf} empty="暂无记录" />
+      </Fold>
+    );
+  }
+
   function View() {
-    const { recharges = [], costRows = [] } = figures ?? {};
     return (
       <div class="admin-scroll">
         <div class="admin-group">
@@ -139,7 +151,7 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
           </div>
         </div>
         <div class="finance-forms">
-          <form class="admin-group card" onSubmit={submitting(saveRate)}>
+          <form class="admin-group card" onSubmit={submitting(() => admin.runButton(rateButton, saveRate))}>
             <h2>充值兑换比例</h2>
             <div class="form-row">
               <Field label="余额 / 1 元">
@@ -151,7 +163,7 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
                   }}
                 />
               </Field>
-              <Button type="submit" busy={savingRate}>
+              <Button type="submit" busy={rateButton.busy}>
                 保存比例
               </Button>
             </div>
@@ -161,36 +173,25 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
         </div>
         <div class="admin-group">
           {rechargesVisible() && (
-            <Fold
-              id="rechargeHistorySection"
-              class="finance-disclosure"
-              title={<b>最近充值记录</b>}
-              hint={`${recharges.length}条 · 金额、兑换比例和到账余额均按充值当时的数据保存`}
-            >
-              <Table
-                id="rechargeTable"
-                label="最近充值记录"
-                columns={[time, user, actor, cash, rate, amount, note]}
-                rows={recharges}
-                keyOf={(_, index) => index}
-                empty="暂无记录"
-              />
-            </Fold>
+            <section id="rechargeHistorySection">
+              {wrapFinanceTable({
+                id: 'rechargeTable',
+                title: '最近充值记录',
+                description: '金额、兑换比例和到账余额均按充值当时的数据保存',
+                columns: [time, user, actor, cash, rate, amount, note],
+                rows: figures?.recharges,
+                keyOf: (_, index) => index,
+              })}
+            </section>
           )}
-          <Fold
-            class="finance-disclosure"
-            title={<b>最近成本记录</b>}
-            hint={`${costRows.length}条 · 最近记录，仅允许删除自己误记的成本`}
-          >
-            <Table
-              id="costTable"
-              label="最近成本记录"
-              columns={costColumns}
-              rows={costRows}
-              keyOf={cost => cost.id}
-              empty="暂无记录"
-            />
-          </Fold>
+          {wrapFinanceTable({
+            id: 'costTable',
+            title: '最近成本记录',
+            description: '最近记录，仅允许删除自己误记的成本',
+            columns: costColumns,
+            rows: figures?.costRows,
+            keyOf: cost => cost.id,
+          })}
         </div>
       </div>
     );

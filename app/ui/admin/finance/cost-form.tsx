@@ -29,26 +29,21 @@ export function createCostForm(admin: AdminConsole, saved: () => Promise<void>):
   const journal = operationSlot<NewCost>(`cost:${admin.username}`, { lasts: 'page', idOf: cost => cost.id });
   const kept = journal.read();
   const form = { amount: String(kept?.amount ?? ''), date: kept?.date ?? beijingDay(), note: kept?.note ?? '' };
-  let busy = false;
+  const button = { busy: false };
 
   async function save(): Promise<void> {
-    if (busy) return;
-    busy = true;
-    await admin.attempt(async () => {
-      const cost = journal.read() ?? { id: operationId(), amount: Number(form.amount), date: form.date, note: form.note };
-      const send = (json: NewCost) => request('/api/admin/costs', { method: 'POST', json });
-      await sendOnce(cost, { journal, send, settles: nothingBooked });
-      Object.assign(form, { amount: '', note: '' });
-      await saved();
-    });
-    busy = false;
-    admin.redraw();
+    const cost = journal.read() ?? { id: operationId(), amount: Number(form.amount), date: form.date, note: form.note };
+    const send = (json: NewCost) => request('/api/admin/costs', { method: 'POST', json });
+    await sendOnce(cost, { journal, send, settles: nothingBooked });
+    Object.assign(form, { amount: '', note: '' });
+    await saved();
   }
 
   return () => {
     const open = journal.read() !== null;
+    const { busy } = button;
     return (
-      <form class="admin-group card" id="costForm" onSubmit={submitting(save)}>
+      <form class="admin-group card" id="costForm" onSubmit={submitting(() => admin.runButton(button, save))}>
         <h2>追加成本</h2>
         <div class="form-row">
           <Field label="金额（元）">

@@ -7,7 +7,7 @@ import { localTime } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { bind, number, SearchField, submitting } from '../frame/parts.tsx';
 import type { LedgerEntry } from '../frame/records.ts';
-import { AccountCell } from '../users/account-name.tsx';
+import { taskAccountMarkup } from '../users/account-name.tsx';
 import { createPagedList, type PagedReply } from './paged-list.tsx';
 
 const FILTERED_KINDS = { recharge: '充值', card: '卡密兑换', adjust: '余额修正', consume: '任务扣款', refund: '任务退款' };
@@ -28,7 +28,7 @@ export function createLedgerTab(admin: AdminConsole): ConsoleTab {
 
   const columns: Column<LedgerEntry>[] = [
     { head: '时间', width: 156, cell: row => localTime(row.created_at) },
-    { head: '用户', width: 150, cell: row => <AccountCell admin={admin} row={row} /> },
+    { head: '用户', width: 150, cell: row => taskAccountMarkup(admin, row) },
     { head: '类型', width: 100, cell: row => own(KINDS, row.kind) ?? row.kind },
     { head: '余额变动', right: true, width: 100, cell: row => `${row.amount > 0 ? '+' : ''}${number(row.amount)}` },
     { head: '金额（元）', right: true, width: 100, cell: row => (row.cash ? number(row.cash) : '—') },

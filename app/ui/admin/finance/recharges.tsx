@@ -4,10 +4,10 @@ import { type Column, Table } from '../../kit/design/table.tsx';
 import { localTime } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { bind, Metrics, number, SearchField, submitting } from '../frame/parts.tsx';
-import { AccountCell, type NamesAccount } from '../users/account-name.tsx';
+import { taskAccountMarkup, type NamesAccount } from '../users/account-name.tsx';
 import { createPagedList, type PagedReply } from './paged-list.tsx';
 
-export interface Recharge extends NamesAccount {
+export interface RechargeAuditEntry extends NamesAccount {
   createdAt?: string;
   created_at?: string;
   actor?: string;
@@ -18,7 +18,7 @@ export interface Recharge extends NamesAccount {
   note?: string;
 }
 
-interface AuditReply extends PagedReply<Recharge> {
+interface AuditReply extends PagedReply<RechargeAuditEntry> {
   summary?: Partial<Record<'cashTotal' | 'creditsTotal' | 'adminCount' | 'userCount', number>>;
 }
 
@@ -27,12 +27,12 @@ export const rechargeColumns = (admin: AdminConsole, cashHead: string) =>
   ({
     time: { head: '时间', width: 156, cell: row => localTime(row.createdAt ?? row.created_at) },
     actor: { head: '操作管理员', cell: row => (row.actor ? <b>{row.actor}</b> : '—') },
-    user: { head: '充值用户', cell: row => <AccountCell admin={admin} row={row} /> },
+    user: { head: '充值用户', cell: row => taskAccountMarkup(admin, row) },
     cash: { head: cashHead, right: true, cell: row => (row.cash === null ? '未登记' : number(row.cash)) },
     rate: { head: '当时比例', right: true, cell: row => (row.rate === null ? '—' : number(row.rate)) },
     amount: { head: '到账余额', right: true, cell: row => number(row.amount) },
     note: { head: '备注', class: 'note', cell: row => row.note || '—' },
-  }) satisfies Record<string, Column<Recharge>>;
+  }) satisfies Record<string, Column<RechargeAuditEntry>>;
 
 export function createRechargeAuditTab(admin: AdminConsole): ConsoleTab {
   const filters = { search: '' };

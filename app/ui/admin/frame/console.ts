@@ -39,7 +39,8 @@ export class AdminConsole {
   tab: TabKey = 'overview';
   lastFinanceTab: TabKey = 'ledger';
   error = '';
-  refreshing = false;
+  /** The state of the page's own refresh button. */
+  readonly refreshButton = { busy: false };
 
   private readonly ending = new AbortController();
   private readonly drawers = new Set<() => void>();
@@ -95,6 +96,15 @@ export class AdminConsole {
     this.redraw();
   }
 
+  /** The same for a button, which is busy meanwhile. Pressed again, a busy button does nothing. */
+  async runButton(button: { busy: boolean }, work: () => unknown): Promise<void> {
+    if (button.busy) return;
+    button.busy = true;
+    await this.attempt(work);
+    button.busy = false;
+    this.redraw();
+  }
+
   selectAdminTab(asked: TabKey): void {
     const tab = asked === 'rechargeAudit' && !this.isPrimary ? 'overview' : asked;
     if (tab !== this.tab) this.leaveTab();
@@ -103,12 +113,8 @@ export class AdminConsole {
     void this.attempt(() => this.tabs[tab]?.load('chosen'));
   }
 
-  async refreshAdminPage(): Promise<void> {
-    if (this.refreshing) return;
-    this.refreshing = true;
-    await this.attempt(() => this.tabs[this.tab]?.load('refresh'));
-    this.refreshing = false;
-    this.redraw();
+  refreshAdminPage(): Promise<void> {
+    return this.runButton(this.refreshButton, () => this.tabs[this.tab]?.load('refresh'));
   }
 
   /** Opens the tasks or the ledger of one account. */
@@ -123,7 +129,7 @@ export class AdminConsole {
   }
 
   private leaveTab(): void {
-    this.data.stop();
+    this.data.stopAdminDataLoading();
     this.tabs[this.tab]?.leave?.();
   }
 }

@@ -30,7 +30,7 @@ export function Copyable({ text, shown = text, label, title, class: more = '', m
     <button
       type="button"
       class={`copy ${more}`}
-      aria-label={label}
+      aria-label={`${label}：${shown}`}
       title={title}
       onClick={() => text && copyAdminText(text, ...messages)}
       onKeyDown={event => event.repeat && event.key === 'Enter' && event.preventDefault()}

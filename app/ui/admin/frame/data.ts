@@ -32,7 +32,7 @@ export class ConsoleData {
   reportFailed = false;
   usage = new Map<string, AccountUsage>();
   /** Replaced, never changed in place: what is sorted from it is kept until it is another list. */
-  users: readonly UserAccount[] = [];
+  allUsers: readonly UserAccount[] = [];
   accountNamesLoaded = false;
   usersFailed = false;
   /** Null until they are read. */
@@ -49,12 +49,12 @@ export class ConsoleData {
 
   private byName = new Map<string, UserAccount>();
   private readonly loads = latest();
-  private running: { scope: Scope; done: Promise<void> } | null = null;
+  private adminDataLoad: { scope: Scope; done: Promise<void> } | null = null;
 
   constructor(private readonly host: Host) {}
 
-  get loadingScope(): Scope | null {
-    return this.running?.scope ?? null;
+  get adminDataScope(): Scope | null {
+    return this.adminDataLoad?.scope ?? null;
   }
 
   user(username: string): UserAccount | undefined {
@@ -62,7 +62,7 @@ export class ConsoleData {
   }
 
   setUsers(users: readonly UserAccount[]): void {
-    this.users = users;
+    this.allUsers = users;
     this.byName = new Map(users.map(user => [user.username, user]));
     this.accountNamesLoaded = true;
     this.revision += 1;
@@ -77,15 +77,15 @@ export class ConsoleData {
 
   /** Without `reuse` a running load is given up, so that nothing read before a write is shown after it. Never fails. */
   loadData({ reuse = false, scope = 'all' }: { reuse?: boolean; scope?: Scope } = {}): Promise<void> {
-    if (reuse && this.running?.scope === scope) return this.running.done;
-    const load = { scope, done: this.load(scope) };
-    this.running = load;
+    if (reuse && this.adminDataLoad?.scope === scope) return this.adminDataLoad.done;
+    const load = { scope, done: this.loadAdminData(scope) };
+    this.adminDataLoad = load;
     return load.done;
   }
 
-  stop(): void {
+  stopAdminDataLoading(): void {
     this.loads.end();
-    this.running = null;
+    this.adminDataLoad = null;
   }
 
   private sections(scope: Scope): Section[] {
@@ -147,7 +147,7 @@ export class ConsoleData {
     return all.filter(section => scope === 'all' || section.scopes.includes(scope));
   }
 
-  private async load(scope: Scope): Promise<void> {
+  private async loadAdminData(scope: Scope): Promise<void> {
     const turn = this.loads.begin();
     const sections = this.sections(scope);
     const failed = new Set<Section>();
@@ -168,7 +168,7 @@ export class ConsoleData {
       }),
     );
     if (!turn.current()) return;
-    this.running = null;
+    this.adminDataLoad = null;
     if (scope === 'all' || scope === 'overview') this.overviewRefreshStatus = { ok: !failed.size, at: Date.now() };
     const labels = sections.filter(section => failed.has(section)).map(section => section.label);
     if (labels.length)

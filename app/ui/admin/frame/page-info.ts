@@ -8,7 +8,7 @@ export interface PageInfo {
   icon: IconName;
 }
 
-export const PAGE_INFO = {
+export const pageInfo = {
   overview: { title: '运营概览', subtitle: '查看今天的核心经营情况', icon: 'layout-dashboard' },
   users: { title: '用户管理', subtitle: '搜索用户并管理充值、余额和账号状态', icon: 'users' },
   tasks: { title: '图片与视频任务', subtitle: '按类型查看任务、完整提示词、生成耗时和失败原因', icon: 'clapperboard' },
@@ -34,7 +34,7 @@ export const PAGE_INFO = {
   creativeActivity: { title: '创作使用记录', subtitle: '查看剧本、SKILL、提示词、调用结果和当次配置', icon: 'book-open' },
 } satisfies Record<string, PageInfo>;
 
-export type TabKey = keyof typeof PAGE_INFO;
+export type TabKey = keyof typeof pageInfo;
 
 /** The tabs under the one entry "财务管理", with their labels in its bar. */
 export const FINANCE_TABS = [

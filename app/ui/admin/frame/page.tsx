@@ -7,7 +7,7 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { Notice } from '../../kit/design/marks.tsx';
 import { restoreTheme } from '../../kit/page/theme.ts';
 import type { AdminConsole } from './console.ts';
-import { FINANCE_TABS, isFinanceTab, PAGE_INFO, type PageInfo, SIDEBAR, type TabKey } from './page-info.ts';
+import { FINANCE_TABS, isFinanceTab, pageInfo, type PageInfo, SIDEBAR, type TabKey } from './page-info.ts';
 import { ActionButton, StatusLine, submitting } from './parts.tsx';
 import type { SignIn } from './sign-in.ts';
 
@@ -100,9 +100,7 @@ function Sidebar({ admin, signIn }: { admin: AdminConsole; signIn: SignIn }): VN
       const choose = () => admin.selectAdminTab(admin.lastFinanceTab);
       return { id: 'financeAdminEntry', title: '财务管理', icon: 'wallet-cards', current: isFinanceTab(admin.tab), choose };
     }
-    return (
-      admin.tabs[key] && { ...PAGE_INFO[key], tab: key, current: admin.tab === key, choose: () => admin.selectAdminTab(key) }
-    );
+    return admin.tabs[key] && { ...pageInfo[key], tab: key, current: admin.tab === key, choose: () => admin.selectAdminTab(key) };
   };
   return (
     <aside class="rail">
@@ -172,7 +170,7 @@ function Section({ admin, tab }: { admin: AdminConsole; tab: TabKey }): VNode {
 }
 
 function ConsoleView({ admin, signIn }: { admin: AdminConsole; signIn: SignIn }): VNode {
-  const info: PageInfo = PAGE_INFO[admin.tab];
+  const info: PageInfo = pageInfo[admin.tab];
   const finance = isFinanceTab(admin.tab);
   return (
     <main id="adminView">
@@ -189,8 +187,13 @@ function ConsoleView({ admin, signIn }: { admin: AdminConsole; signIn: SignIn })
               <span class="runtime-badge">Cloudflare Native</span>
             </span>
             <AppearanceControls />
-            <Button id="pageRefreshBtn" icon="refresh-cw" busy={admin.refreshing} onClick={() => admin.refreshAdminPage()}>
-              {admin.refreshing ? '刷新中…' : '刷新'}
+            <Button
+              id="pageRefreshBtn"
+              icon="refresh-cw"
+              busy={admin.refreshButton.busy}
+              onClick={() => admin.refreshAdminPage()}
+            >
+              {admin.refreshButton.busy ? '刷新中…' : '刷新'}
             </Button>
           </div>
         </header>

@@ -16,18 +16,15 @@ export const pageText = (page: number, pages: number, total: number): string => 
 
 /** A button that is busy while its work runs; a failure goes to the page's error line. */
 export function ActionButton({ admin, run, ...button }: ButtonProps & { admin: AdminConsole; run(): unknown }): VNode {
-  const [busy, setBusy] = useState(false);
-  // Two presses may come before the next drawing.
-  const running = useRef(false);
+  const own = useRef({ busy: false }).current;
+  const [, redraw] = useState({});
   const press = async () => {
-    if (running.current) return;
-    running.current = true;
-    setBusy(true);
-    await admin.attempt(run);
-    running.current = false;
-    setBusy(false);
+    const done = admin.runButton(own, run);
+    redraw({});
+    await done;
+    redraw({});
   };
-  return <Button {...button} busy={busy || button.busy} onClick={press} />;
+  return <Button {...button} busy={own.busy || button.busy} onClick={press} />;
 }
 
 /** The answer to an action, next to the thing it is about. */

@@ -37,7 +37,7 @@ function checkFailureText(error: unknown): string {
 
 export function createSignIn(factories: TabFactories, draw: () => void): SignIn {
   let screen: Screen = CHECKING;
-  let checking = false;
+  let adminSessionPending = false;
   /** The chosen tab outlives a sign-out. */
   let tab: TabKey = 'overview';
 
@@ -60,6 +60,12 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
     window.RozudovuWorkspace?.setOwner(user.username);
   }
 
+  const readAdminSession = () =>
+    request<{ authenticated: boolean; user?: Administrator }>(SESSION_PATH, {
+      timeoutMs: CHECK_LIMIT_MS,
+      onRetry: () => show({ name: 'checking', line: '连接暂时不稳定，正在重新确认登录状态…' }),
+    });
+
   onPageEvent(window, 'workspace:session-end', () => show(CHECKING));
 
   return {
@@ -68,21 +74,18 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
     },
 
     async restoreAdminSession() {
-      if (checking) return;
-      checking = true;
+      if (adminSessionPending) return;
+      adminSessionPending = true;
       show(CHECKING);
       try {
-        const { authenticated, user } = await request<{ authenticated: boolean; user?: Administrator }>(SESSION_PATH, {
-          timeoutMs: CHECK_LIMIT_MS,
-          onRetry: () => show({ name: 'checking', line: '连接暂时不稳定，正在重新确认登录状态…' }),
-        });
+        const { authenticated, user } = await readAdminSession();
         if (authenticated && user?.role === 'admin') showAdmin(user);
         else showLogin();
       } catch (error) {
         if ([401, 403].includes(statusOf(error))) showLogin();
         else show({ name: 'failed', line: checkFailureText(error) });
       } finally {
-        checking = false;
+        adminSessionPending = false;
       }
     },
 

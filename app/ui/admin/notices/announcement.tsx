@@ -32,7 +32,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
     try {
       await request('/api/admin/announcement', { method: 'PUT', json: sent });
       // A reading that began before the save would bring the old text back.
-      if (data.loadingScope === 'announcement') data.stop();
+      if (data.adminDataScope === 'announcement') data.stopAdminDataLoading();
       data.announcement = sent;
       if (edited === sent) edited = null;
       message = { text: '公告已保存。', kind: 'ok' };

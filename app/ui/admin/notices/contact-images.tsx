@@ -13,7 +13,13 @@ import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { ActionButton, type Message, StatusLine } from '../frame/parts.tsx';
 import { request } from '../frame/request.ts';
 
-type Settings = Record<string, unknown>;
+interface CustomerServiceSettings {
+  /** Data addresses; empty for none. */
+  serviceQr?: string;
+  groupQr?: string;
+  serviceQrSupported?: boolean;
+  groupQrSupported?: boolean;
+}
 
 const PATH = '/api/admin/customer-service';
 const TYPES = ['image/png', 'image/jpeg', 'image/webp'];
@@ -74,7 +80,10 @@ function createCodeForm(admin: AdminConsole, { field, heading, name, side }: (ty
     const { image } = state;
     update({ saving: true });
     try {
-      const reply = await request<{ customerService?: Settings }>(PATH, { method: 'PUT', json: { [field]: image } });
+      const reply = await request<{ customerService?: CustomerServiceSettings }>(PATH, {
+        method: 'PUT',
+        json: { [field]: image },
+      });
       if (reply.customerService?.[field] !== image) throw new Failure(`${name}未保存，请刷新后重试`);
       dropCachedImages();
       update({ fileName: savedName(image) }, { text: image ? `${name}已保存` : `${name}已清除`, kind: 'ok' });
@@ -126,8 +135,8 @@ function createCodeForm(admin: AdminConsole, { field, heading, name, side }: (ty
       changes.end();
       update({ loaded: false, checking: false }, next);
     },
-    take(settings: Settings) {
-      const image = typeof settings[field] === 'string' ? settings[field] : '';
+    take(settings: CustomerServiceSettings) {
+      const image = settings[field] ?? '';
       const supported = settings[`${field}Supported`] === true;
       const text = supported ? '' : `${name}保存暂不可用，需更新服务后使用；可先选择图片预览。`;
       update({ image, supported, loaded: true, fileName: savedName(image) }, { text });
@@ -144,7 +153,9 @@ export function createCustomerServiceTab(admin: AdminConsole): ConsoleTab {
     const turn = loads.begin();
     for (const form of forms) form.lock({ text: '正在加载…' });
     try {
-      const { customerService = {} } = await request<{ customerService?: Settings }>(PATH, { signal: turn.signal });
+      const { customerService = {} } = await request<{ customerService?: CustomerServiceSettings }>(PATH, {
+        signal: turn.signal,
+      });
       if (turn.current()) for (const form of forms) form.take(customerService);
     } catch (error) {
       if (!turn.current()) return;

@@ -42,6 +42,7 @@ function statusText(status: ConsoleData['overviewRefreshStatus']): string {
 export function createOverviewTab(admin: AdminConsole): ConsoleTab {
   const { data } = admin;
   const refreshes = latest();
+  const cancelAdminOverviewRequest = refreshes.end;
 
   async function refreshAdminOverview(): Promise<void> {
     const turn = refreshes.begin();
@@ -60,19 +61,19 @@ export function createOverviewTab(admin: AdminConsole): ConsoleTab {
     admin.redraw();
   }
 
-  const polling = poll(refreshAdminOverview, { everyMs: EVERY_MS, when: () => admin.tab === 'overview' && !data.loadingScope });
+  const polling = poll(refreshAdminOverview, { everyMs: EVERY_MS, when: () => admin.tab === 'overview' && !data.adminDataScope });
   admin.signal.addEventListener('abort', polling.stop);
   admin.signal.addEventListener(
     'abort',
-    onView(shown => shown || refreshes.end()),
+    onView(shown => shown || cancelAdminOverviewRequest()),
   );
 
   return {
     load() {
-      refreshes.end();
+      cancelAdminOverviewRequest();
       return data.loadData({ reuse: true, scope: 'overview' });
     },
-    leave: refreshes.end,
+    leave: cancelAdminOverviewRequest,
     View: () => (
       <div class="admin-scroll">
         <Metrics

@@ -4,15 +4,15 @@ import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { number } from '../frame/parts.tsx';
 import { request, statusOf } from '../frame/request.ts';
 import type { TaskMonitor } from './monitor.ts';
-import { type AdminTaskRow, taskElapsed, taskIdOf } from './rows.ts';
+import { type AdminTaskRow, taskElapsed, taskSelectionId } from './rows.ts';
 
-const pathOf = (row: AdminTaskRow) => `/api/admin/tasks/${encodeURIComponent(taskIdOf(row))}`;
+const pathOf = (row: AdminTaskRow) => `/api/admin/tasks/${encodeURIComponent(taskSelectionId(row))}`;
 
 export async function terminateAdminTask(monitor: TaskMonitor, row: AdminTaskRow): Promise<void> {
   const confirmed = await siteConfirm({
     variant: 'notice',
     title: '终止任务并退回积分？',
-    description: `任务：${taskIdOf(row)}\n已等待 ${taskElapsed(row)}。确认后结束本站任务，并按实际扣款自动退回原个人或工作室钱包；未扣款任务不产生退款。`,
+    description: `任务：${taskSelectionId(row)}\n已等待 ${taskElapsed(row)}。确认后结束本站任务，并按实际扣款自动退回原个人或工作室钱包；未扣款任务不产生退款。`,
     note: '上游接口不一定支持取消，可能继续计算并产生上游费用。终止后不再交付该任务的视频，且无法恢复。',
     confirmText: '终止并退款',
     cancelText: '继续等待',
@@ -36,9 +36,9 @@ export async function terminateAdminTask(monitor: TaskMonitor, row: AdminTaskRow
 }
 
 export async function deleteAdminTask(monitor: TaskMonitor, row: AdminTaskRow): Promise<void> {
-  if (!(await siteConfirm(`确定删除任务“${taskIdOf(row)}”的历史记录？此操作不可恢复，也不会停止上游任务。`))) return;
+  if (!(await siteConfirm(`确定删除任务“${taskSelectionId(row)}”的历史记录？此操作不可恢复，也不会停止上游任务。`))) return;
   await request(pathOf(row), { method: 'DELETE' });
-  monitor.selection.delete(taskIdOf(row));
-  if (monitor.rows.length === 1 && monitor.page > 1) monitor.page -= 1;
+  monitor.taskSelection.delete(taskSelectionId(row));
+  if (monitor.rows.length === 1 && monitor.tasksPage > 1) monitor.tasksPage -= 1;
   await monitor.loadTasks();
 }

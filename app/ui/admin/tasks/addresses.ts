@@ -1,5 +1,5 @@
 // Which addresses of a reply the console loads. They come from outside, and would be opened in an administrator's session.
-import { type AdminTaskRow, hasSucceeded, taskIdOf } from './rows.ts';
+import { type AdminTaskRow, hasSucceeded, taskSelectionId } from './rows.ts';
 
 const MAX_FILE_ID = 80;
 
@@ -29,7 +29,7 @@ export function taskVideoUrl(row: AdminTaskRow, mode: 'preview' | 'download' = '
     query.set('download', '1');
   }
   if (mode === 'download')
-    query.set('filename', `rozudovu-${(taskIdOf(row) || 'video').replace(/[^\w.-]+/g, '_').slice(0, MAX_FILE_ID)}`);
+    query.set('filename', `rozudovu-${(taskSelectionId(row) || 'video').replace(/[^\w.-]+/g, '_').slice(0, MAX_FILE_ID)}`);
   return url.href;
 }
 

@@ -18,7 +18,7 @@ import {
   normalizeTaskStatus,
   taskElapsed,
   taskErrorText,
-  taskIdOf,
+  taskSelectionId,
   upstreamIdLabel,
 } from './rows.ts';
 
@@ -50,7 +50,7 @@ const UPSCALE_NOTES: Record<string, string> = {
 };
 const UPSCALE_RUNNING_NOTE = '客户侧显示视频处理中；明确失败最多自动重试 2 次，供应商可能再次计费，客户余额不额外扣除。';
 
-function TaskId({ id, label }: { id: string; label: string }): VNode {
+function taskIdMarkup(id: string, label: string): VNode {
   if (!id) return <span>—</span>;
   return (
     <Copyable
@@ -69,14 +69,14 @@ function captionOf(row: AdminTaskRow): string {
   return row.generationKind === 'canvas' ? '画布生成' : '视频 · 本站编号';
 }
 
-function upstreamLine(row: AdminTaskRow): VNode {
+function taskUpstreamMarkup(row: AdminTaskRow): VNode {
   const label = row.queueTaskId ? '排队任务编号' : upstreamIdLabel(row);
   const place = row.queueTaskId && Number.isSafeInteger(row.queueTaskNumber) ? ` #${row.queueTaskNumber}` : '';
   const id = row.queueTaskId || row.upstreamTaskId;
   return (
     <small class="upstream">
       <span>{label + place}</span>
-      {id ? <TaskId id={id} label={label} /> : missingUpstreamText(row)}
+      {id ? taskIdMarkup(id, label) : missingUpstreamText(row)}
     </small>
   );
 }
@@ -84,8 +84,8 @@ function upstreamLine(row: AdminTaskRow): VNode {
 export const identityCell = (row: AdminTaskRow): VNode => (
   <>
     <small>{captionOf(row)}</small>
-    <TaskId id={taskIdOf(row)} label="本站任务编号" />
-    {row.kind !== 'image' && upstreamLine(row)}
+    {taskIdMarkup(taskSelectionId(row), '本站任务编号')}
+    {row.kind !== 'image' && taskUpstreamMarkup(row)}
     <small>{localTime(createdAtOf(row))}</small>
   </>
 );
@@ -103,7 +103,7 @@ export const promptCell = ({ prompt }: AdminTaskRow): VNode => (
   </p>
 );
 
-function upscaleState(job: AdminUpscaleJob): VNode {
+function adminTaskUpscaleMarkup(job: AdminUpscaleJob): VNode {
   const { status, enabled, attempt = 0 } = job;
   if (status === 'loading')
     return (
@@ -144,7 +144,7 @@ export function statusCell(row: AdminTaskRow): VNode {
   return (
     <>
       <Badge kind={own(BADGES, status) ?? 'waiting'}>{badgeText(row)}</Badge>
-      {row.upscale && upscaleState(row.upscale)}
+      {row.upscale && adminTaskUpscaleMarkup(row.upscale)}
       {stuck && <small class="warn">等待超过 1 小时，请核查渠道；可按需终止并退款。</small>}
       {row.kind === 'image' && (
         <small>{`成功 ${row.succeeded ?? row.images?.length ?? 0} / 失败 ${row.failed || 0} / 共 ${row.count || 1} 张`}</small>
@@ -153,7 +153,7 @@ export function statusCell(row: AdminTaskRow): VNode {
   );
 }
 
-export function timingCell(row: AdminTaskRow): VNode {
+export function taskTimingMarkup(row: AdminTaskRow): VNode {
   const ended = timeOf(completedAtOf(row));
   const when = isActive(row) || Number.isNaN(ended) ? '' : `${localDay(ended)} ${localClock(ended)}`;
   return (

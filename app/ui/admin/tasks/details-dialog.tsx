@@ -10,7 +10,7 @@ import { localTime } from '../../kit/times.ts';
 import type { AdminConsole } from '../frame/console.ts';
 import { type Message, number, openConsoleDialog, StatusLine } from '../frame/parts.tsx';
 import { request } from '../frame/request.ts';
-import { AccountCell } from '../users/account-name.tsx';
+import { taskAccountMarkup } from '../users/account-name.tsx';
 import type { AdminTaskReference } from './addresses.ts';
 import {
   type AdminTaskRow,
@@ -25,7 +25,7 @@ import {
   taskDisplayStatus,
   taskElapsed,
   taskErrorText,
-  taskIdOf,
+  taskSelectionId,
   taskSourceName,
   upstreamIdLabel,
 } from './rows.ts';
@@ -116,8 +116,8 @@ function factsOf(admin: AdminConsole, details: AdminTaskDetails, taskId: string)
   const { task, submission } = details;
   const { length, more } = factsOfKind(details);
   const facts: Fact[] = [
-    ['账号', <AccountCell admin={admin} row={task} />],
-    ['任务 ID', taskIdOf(task) || taskId],
+    ['账号', taskAccountMarkup(admin, task)],
+    ['任务 ID', taskSelectionId(task) || taskId],
     ['模型', modelNameOf(task)],
     ['来源', taskSourceName(task.source)],
     ['状态', taskDisplayStatus(task)],
@@ -185,7 +185,7 @@ function Results({ admin, details, taskId }: { admin: AdminConsole; details: Adm
 }
 
 export function openTaskDetails(admin: AdminConsole, row: AdminTaskRow): void {
-  const taskId = taskIdOf(row);
+  const taskId = taskSelectionId(row);
   let details: AdminTaskDetails | null = null;
   let status: Message | null = { text: '正在读取任务详情…' };
   let copied: Message | null = null;
@@ -209,7 +209,7 @@ export function openTaskDetails(admin: AdminConsole, row: AdminTaskRow): void {
     admin.redraw();
   }
 
-  function content(shown: AdminTaskDetails): VNode {
+  function renderTaskDetails(shown: AdminTaskDetails): VNode {
     const { prompt = '', kind } = shown.task;
     return (
       <div class="dialog-scroll">
@@ -253,7 +253,7 @@ export function openTaskDetails(admin: AdminConsole, row: AdminTaskRow): void {
       body: (
         <>
           <StatusLine message={status} />
-          {details && content(details)}
+          {details && renderTaskDetails(details)}
           <div class="actions">
             <Button onClick={dismiss}>关闭</Button>
           </div>
@@ -280,7 +280,7 @@ export function openTaskError(admin: AdminConsole, row: AdminTaskRow): void {
         <>
           <dl>
             <dt class="label">任务编号</dt>
-            <dd>{taskIdOf(row)}</dd>
+            <dd>{taskSelectionId(row)}</dd>
           </dl>
           <h3>错误信息</h3>
           <pre class="task-text fail">{taskErrorText(row.error) || '未记录错误详情'}</pre>

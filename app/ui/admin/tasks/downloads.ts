@@ -6,7 +6,7 @@ import { desktop } from '../../kit/desktop.ts';
 import type { Message } from '../frame/parts.tsx';
 import { taskVideoUrl } from './addresses.ts';
 import { adminTaskMediaErrorMessage, probeAdminTaskMedia } from './probe.ts';
-import { type AdminTaskRow, taskIdOf } from './rows.ts';
+import { type AdminTaskRow, taskSelectionId } from './rows.ts';
 
 const ADMIN_TASK_DOWNLOAD_INTERVAL = 3500;
 
@@ -25,10 +25,10 @@ function startedText(): string {
 export type TaskDownloads = ReturnType<typeof createTaskDownloads>;
 
 export function createTaskDownloads(redraw: () => void) {
-  const inTurn = serial();
-  const held = new Set<string>();
+  const adminTaskDownloadQueue = serial();
+  const adminTaskDownloads = new Set<string>();
   let waiting = 0;
-  let lastLaunch = 0;
+  let adminTaskDownloadLastLaunch = 0;
   let notice: (Message & { id: string }) | null = null;
 
   function tell(id: string, text: string, kind?: 'fail'): void {
@@ -37,7 +37,7 @@ export function createTaskDownloads(redraw: () => void) {
   }
 
   async function launch(id: string, url: string): Promise<void> {
-    await pause(Math.max(0, lastLaunch + ADMIN_TASK_DOWNLOAD_INTERVAL - Date.now()));
+    await pause(Math.max(0, adminTaskDownloadLastLaunch + ADMIN_TASK_DOWNLOAD_INTERVAL - Date.now()));
     waiting -= 1;
     tell(id, '正在确认成片文件…');
     try {
@@ -47,28 +47,28 @@ export function createTaskDownloads(redraw: () => void) {
     } catch (error) {
       tell(id, adminTaskMediaErrorMessage(error), 'fail');
     }
-    lastLaunch = Date.now();
+    adminTaskDownloadLastLaunch = Date.now();
     setTimeout(() => {
-      held.delete(id);
+      adminTaskDownloads.delete(id);
       redraw();
     }, ADMIN_TASK_DOWNLOAD_INTERVAL);
   }
 
   return {
     notice: () => notice,
-    isBusy: (row: AdminTaskRow) => held.has(taskIdOf(row)),
+    isBusy: (row: AdminTaskRow) => adminTaskDownloads.has(taskSelectionId(row)),
     downloadAdminTask(row: AdminTaskRow): void {
-      const id = taskIdOf(row);
-      if (!id || held.has(id)) return;
+      const id = taskSelectionId(row);
+      if (!id || adminTaskDownloads.has(id)) return;
       const url = taskVideoUrl(row, 'download');
       if (!url) {
         tell(id, '视频地址无效或已过期', 'fail');
         return;
       }
-      held.add(id);
+      adminTaskDownloads.add(id);
       tell(id, waiting ? `已加入下载队列，前面还有 ${waiting} 个任务…` : '准备下载…');
       waiting += 1;
-      void inTurn(() => launch(id, url));
+      void adminTaskDownloadQueue(() => launch(id, url));
     },
   };
 }

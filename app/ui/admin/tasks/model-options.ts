@@ -25,36 +25,50 @@ export function modelChoices(models: readonly ModelSummary[]): { value: string; 
 
 export function createVideoModels(data: ConsoleData, changed: () => void) {
   const reads = latest();
-  let own = { models: [] as ModelSummary[], askedAt: 0 };
+  let taskModels: readonly ModelSummary[] = [];
+  /** When the reading began that brought them; 0 before the first. */
+  let taskModelsLoadedAt = 0;
   let reading = false;
   /** The cloud's summary leaves out models without tasks. */
-  let needsFullCatalog = false;
+  let taskModelsLegacy = false;
   let hint = '';
 
-  const newest = () => (data.modelsLoadedAt > own.askedAt ? { models: data.models, askedAt: data.modelsLoadedAt } : own);
+  /** The API tab may have read the whole catalog since. */
+  function adoptCatalog(): void {
+    if (data.modelsLoadedAt <= taskModelsLoadedAt) return;
+    taskModels = data.models;
+    taskModelsLoadedAt = data.modelsLoadedAt;
+  }
 
   async function read(signal: AbortSignal): Promise<ModelsReply> {
-    if (!needsFullCatalog) {
+    if (!taskModelsLegacy) {
       const summary = await request<ModelsReply>('/api/admin/models?summary=tasks', { signal });
       if (summary.modelCatalogComplete === true) return summary;
-      needsFullCatalog = true;
+      taskModelsLegacy = true;
     }
     return request<ModelsReply>('/api/admin/models', { signal });
   }
 
   return {
     /** Null until they were read once. */
-    onSale: () => (newest().askedAt ? newest().models.filter(isOnSale) : null),
+    onSale(): ModelSummary[] | null {
+      adoptCatalog();
+      return taskModelsLoadedAt ? taskModels.filter(isOnSale) : null;
+    },
     hint: () => hint,
     async refreshAdminTaskModels(force: boolean): Promise<void> {
       const askedAt = Date.now();
-      if (reading || (!force && askedAt - newest().askedAt < FRESH_MS)) return;
+      adoptCatalog();
+      if (reading || (!force && askedAt - taskModelsLoadedAt < FRESH_MS)) return;
       const turn = reads.begin();
       reading = true;
       const reply = await read(turn.signal).catch(() => null);
       if (!turn.current()) return;
       reading = false;
-      if (Array.isArray(reply?.models)) own = { models: reply.models, askedAt };
+      if (Array.isArray(reply?.models)) {
+        taskModels = reply.models;
+        taskModelsLoadedAt = askedAt;
+      }
       hint = reply ? '全部已启用的视频模型，包含尚无任务的模型' : '模型列表刷新失败，请点击刷新重试；当前保留上次结果';
       changed();
     },

@@ -51,7 +51,7 @@ test('failed readings keep the rows and back off; an expired sign-in ends the cy
 
 test('a page beyond the last one gives the last, and a burst of events one reading', async () => {
   answer = url => list({ page: Number(url.searchParams.get('page')), total: 21 });
-  monitor.page = 5;
+  monitor.tasksPage = 5;
   admin.selectAdminTab('tasks');
   await vi.advanceTimersByTimeAsync(100);
   expect(monitor.pagerText).toBe('第 2 / 2 页 · 共 21 条');

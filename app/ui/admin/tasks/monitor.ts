@@ -9,7 +9,7 @@ import { pageText } from '../frame/parts.tsx';
 import type { ModelSummary } from '../frame/records.ts';
 import { refusesSignIn, request, withQuery } from '../frame/request.ts';
 import { createVideoModels, modelChoices } from './model-options.ts';
-import { type AdminTaskRow, type AdminUpscaleJob, isAccepted, taskApiBase, taskIdOf } from './rows.ts';
+import { type AdminTaskRow, type AdminUpscaleJob, isAccepted, taskApiBase, taskSelectionId } from './rows.ts';
 
 export type TaskKind = 'video' | 'image' | 'canvas' | 'upscale';
 
@@ -44,31 +44,31 @@ const whole = (value: unknown) => (Number.isInteger(value) && Number(value) > 0 
 export class TaskMonitor {
   filters: TaskFilters = { kind: 'video', model: '', q: '', status: '', source: '' };
   rows: AdminTaskRow[] = [];
-  page = 1;
-  pages = 1;
+  tasksPage = 1;
+  tasksPages = 1;
   pagerText = '';
   /** Stands in the table while it has no rows. */
   emptyText = NO_TASKS;
   /** A reading that the operator waits for. */
   busy = false;
-  readonly sources = new Set(['web', 'api', 'desktop']);
+  readonly taskSources = new Set(['web', 'api', 'desktop']);
   /** By task id, in the order of choosing; it outlives paging. */
-  readonly selection = new Map<string, AdminTaskRow>();
+  readonly taskSelection = new Map<string, AdminTaskRow>();
   readonly videoModels: ReturnType<typeof createVideoModels>;
 
-  private pageSize = 20;
+  private tasksPageSize = 20;
   private listedModels: ModelSummary[] | null = null;
   /** The query whose rows are on the screen. */
-  private shownQuery = '';
+  private tasksQueryKey = '';
   private readonly reads = latest();
   private readonly upscaleReads = latest();
-  private upscaleQuery = '';
+  private taskUpscaleQueryKey = '';
   private reading = false;
-  private refreshWanted = false;
-  private failures = 0;
+  private taskRefreshPending = false;
+  private taskRefreshFailures = 0;
   /** The error line holds a text of the monitor, which the next good reading takes away. */
   private complains = false;
-  private timer: ReturnType<typeof setTimeout> | undefined;
+  private taskPollTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly admin: AdminConsole) {
     this.videoModels = createVideoModels(admin.data, () => {
@@ -99,25 +99,25 @@ export class TaskMonitor {
       this.filters.model = '';
       if (this.filters.status === 'partial') this.filters.status = '';
     }
-    this.selection.clear();
-    this.page = 1;
+    this.taskSelection.clear();
+    this.tasksPage = 1;
   }
 
   /** Never fails: what goes wrong is told in the table and in the page's error line. */
   async loadTasks({ background = false } = {}): Promise<void> {
     if (background && this.reading) {
-      this.refreshWanted = true;
+      this.taskRefreshPending = true;
       return;
     }
     if (this.admin.tab !== 'tasks' || this.admin.signal.aborted) return;
-    clearTimeout(this.timer);
+    clearTimeout(this.taskPollTimer);
     const turn = this.reads.begin();
     const query = this.address();
-    const rowsStay = query === this.shownQuery;
+    const rowsStay = query === this.tasksQueryKey;
     this.reading = true;
-    this.refreshWanted = false;
+    this.taskRefreshPending = false;
     this.busy = !background;
-    if (query !== this.upscaleQuery) this.cancelUpscaleRead();
+    if (query !== this.taskUpscaleQueryKey) this.cancelUpscaleRead();
     if (!background && rowsStay) this.pagerText = '正在刷新，当前显示上次查询结果…';
     if (!background && !rowsStay) this.showNoRows('正在读取任务列表…', '正在查询…');
     if (this.listsVideos) void this.videoModels.refreshAdminTaskModels(!background);
@@ -133,19 +133,19 @@ export class TaskMonitor {
     if ('error' in outcome) this.showFailure(outcome.error, background || rowsStay);
     else if (!this.show(outcome.reply)) {
       if (!background) return this.loadTasks();
-      this.refreshWanted = true;
+      this.taskRefreshPending = true;
     }
-    if (turn.current()) this.scheduleTaskRefresh(this.refreshWanted ? SOON_MS : EVERY_MS);
+    if (turn.current()) this.scheduleTaskRefresh(this.taskRefreshPending ? SOON_MS : EVERY_MS);
     this.admin.redraw();
   }
 
   cancelAdminTaskLoading(): void {
-    clearTimeout(this.timer);
+    clearTimeout(this.taskPollTimer);
     this.reads.end();
     this.videoModels.cancel();
     this.cancelUpscaleRead();
-    this.reading = this.busy = this.refreshWanted = this.complains = false;
-    this.failures = 0;
+    this.reading = this.busy = this.taskRefreshPending = this.complains = false;
+    this.taskRefreshFailures = 0;
   }
 
   private offeredModels(): ModelSummary[] | null {
@@ -161,7 +161,16 @@ export class TaskMonitor {
 
   private address(): string {
     const { kind, q, status, source, model } = this.filters;
-    const query = { page: this.page, limit: this.pageSize, q: q.trim(), status, source, model, compact: 1, view: 'list' };
+    const query = {
+      page: this.tasksPage,
+      limit: this.tasksPageSize,
+      q: q.trim(),
+      status,
+      source,
+      model,
+      compact: 1,
+      view: 'list',
+    };
     return withQuery(taskApiBase({ kind }), {
       ...query,
       ...(this.listsVideos && { kind }),
@@ -170,7 +179,7 @@ export class TaskMonitor {
   }
 
   private showNoRows(emptyText: string, pagerText: string): void {
-    Object.assign(this, { rows: [], shownQuery: '', pages: 1, emptyText, pagerText });
+    Object.assign(this, { rows: [], tasksQueryKey: '', tasksPages: 1, emptyText, pagerText });
   }
 
   private complain(error: unknown): void {
@@ -179,13 +188,13 @@ export class TaskMonitor {
   }
 
   private showFailure(error: unknown, keepsRows: boolean): void {
-    this.failures += 1;
+    this.taskRefreshFailures += 1;
     const noImageList = this.filters.kind === 'image' && messageOf(error).includes('不支持的后台接口');
     if (refusesSignIn(error)) this.admin.showLogin();
     else if (noImageList)
       this.showNoRows('当前服务器尚未提供图片任务查询接口，需更新服务端后读取工作流生图记录。', '未读取到任务数据');
     else if (keepsRows) {
-      if (this.shownQuery) this.pagerText = '刷新未完成，当前显示上次查询结果';
+      if (this.tasksQueryKey) this.pagerText = '刷新未完成，当前显示上次查询结果';
       this.complain('任务状态刷新失败，正在重试；当前显示上次查询结果。');
     } else {
       this.showNoRows(messageOf(error, '任务加载失败，请重试'), '未读取到任务数据');
@@ -200,28 +209,28 @@ export class TaskMonitor {
       this.complain(new Failure('当前服务端尚未支持画布生成分类，请更新配套服务端后查看'));
       return true;
     }
-    this.failures = 0;
+    this.taskRefreshFailures = 0;
     this.listedModels = reply.models ?? this.listedModels;
     if (this.dropUnofferedModel()) return false;
 
     const rows = [reply.tasks, reply.rows, reply.data].find(Array.isArray) ?? [];
     const total = typeof reply.total === 'number' && reply.total >= 0 ? reply.total : null;
-    const page = whole(reply.page) ?? this.page;
+    const page = whole(reply.page) ?? this.tasksPage;
     const servedSize = whole(reply.pageSize) ?? whole(reply.limit);
     const pagesAt = (size: number) => (total === null ? Number.POSITIVE_INFINITY : Math.max(1, Math.ceil(total / size)));
-    this.page = Math.min(page, pagesAt(servedSize ?? this.pageSize));
-    if (this.page < page) return false;
+    this.tasksPage = Math.min(page, pagesAt(servedSize ?? this.tasksPageSize));
+    if (this.tasksPage < page) return false;
 
     if (this.complains) this.admin.pageError('');
     this.complains = false;
-    this.pageSize = servedSize ?? (page === 1 && rows.length ? rows.length : this.pageSize);
-    this.pages = total === null ? page + Number(rows.length >= this.pageSize) : pagesAt(this.pageSize);
-    this.pagerText = total === null ? `第 ${page} 页` : pageText(page, this.pages, total);
+    this.tasksPageSize = servedSize ?? (page === 1 && rows.length ? rows.length : this.tasksPageSize);
+    this.tasksPages = total === null ? page + Number(rows.length >= this.tasksPageSize) : pagesAt(this.tasksPageSize);
+    this.pagerText = total === null ? `第 ${page} 页` : pageText(page, this.tasksPages, total);
     this.emptyText = NO_TASKS;
-    this.shownQuery = this.address();
-    const known = new Map(this.rows.map(row => [taskIdOf(row), row.upscale]));
+    this.tasksQueryKey = this.address();
+    const known = new Map(this.rows.map(row => [taskSelectionId(row), row.upscale]));
     const upscaleOf = (row: AdminTaskRow) =>
-      this.listsVideos && isAccepted(row) ? (known.get(taskIdOf(row)) ?? { status: 'loading' }) : undefined;
+      this.listsVideos && isAccepted(row) ? (known.get(taskSelectionId(row)) ?? { status: 'loading' }) : undefined;
     this.setRows(rows.map(row => ({ ...row, upscale: upscaleOf(row) })));
     if (this.listsVideos) void this.refreshAdminTaskUpscales();
     return true;
@@ -231,24 +240,25 @@ export class TaskMonitor {
     this.rows = rows;
     for (const row of rows) {
       const source = row.source?.trim().toLowerCase();
-      if (source) this.sources.add(source);
+      if (source) this.taskSources.add(source);
       // A selected video is downloaded from the address that it last had.
-      if (this.selection.has(taskIdOf(row)) && row.upscale?.status !== 'loading') this.selection.set(taskIdOf(row), row);
+      if (this.taskSelection.has(taskSelectionId(row)) && row.upscale?.status !== 'loading')
+        this.taskSelection.set(taskSelectionId(row), row);
     }
   }
 
   private cancelUpscaleRead(): void {
     this.upscaleReads.end();
-    this.upscaleQuery = '';
+    this.taskUpscaleQueryKey = '';
   }
 
   private async refreshAdminTaskUpscales(): Promise<void> {
-    if (this.upscaleQuery === this.shownQuery) return;
+    if (this.taskUpscaleQueryKey === this.tasksQueryKey) return;
     const turn = this.upscaleReads.begin();
-    const ids = this.rows.filter(isAccepted).map(taskIdOf);
+    const ids = this.rows.filter(isAccepted).map(taskSelectionId);
     const jobs = new Map<string | undefined, AdminUpscaleJob>();
     let failed = false;
-    this.upscaleQuery = this.shownQuery;
+    this.taskUpscaleQueryKey = this.tasksQueryKey;
     try {
       for (let at = 0; at < ids.length; at += IDS_AT_ONCE) {
         const address = withQuery('/api/admin/video-upscales', { ids: ids.slice(at, at + IDS_AT_ONCE).join(',') });
@@ -259,20 +269,22 @@ export class TaskMonitor {
       failed = true;
     }
     if (!turn.current()) return;
-    this.upscaleQuery = '';
+    this.taskUpscaleQueryKey = '';
     const stateOf = ({ upscale }: AdminTaskRow, id: string) => {
       if (!failed) return jobs.get(id) ?? { status: 'unknown' };
       return upscale?.status === 'loading' ? { status: 'unknown', readError: true } : upscale;
     };
-    this.setRows(this.rows.map(row => (ids.includes(taskIdOf(row)) ? { ...row, upscale: stateOf(row, taskIdOf(row)) } : row)));
+    this.setRows(
+      this.rows.map(row => (ids.includes(taskSelectionId(row)) ? { ...row, upscale: stateOf(row, taskSelectionId(row)) } : row)),
+    );
     this.admin.redraw();
   }
 
   private scheduleTaskRefresh(delayMs: number): void {
-    clearTimeout(this.timer);
-    const waitMs = this.failures ? Math.min(MAX_BACK_OFF_MS, EVERY_MS * 2 ** (this.failures - 1)) : delayMs;
-    this.timer = setTimeout(() => {
-      this.refreshWanted = false;
+    clearTimeout(this.taskPollTimer);
+    const waitMs = this.taskRefreshFailures ? Math.min(MAX_BACK_OFF_MS, EVERY_MS * 2 ** (this.taskRefreshFailures - 1)) : delayMs;
+    this.taskPollTimer = setTimeout(() => {
+      this.taskRefreshPending = false;
       if (inView()) void this.loadTasks({ background: true });
       else this.scheduleTaskRefresh(EVERY_MS);
     }, waitMs);
@@ -280,8 +292,8 @@ export class TaskMonitor {
 
   /** A burst of these becomes one reading, shortly after the running one has ended. */
   private requestAdminTaskRefresh(): void {
-    if (this.admin.tab !== 'tasks' || !inView() || this.refreshWanted) return;
-    this.refreshWanted = true;
+    if (this.admin.tab !== 'tasks' || !inView() || this.taskRefreshPending) return;
+    this.taskRefreshPending = true;
     if (!this.reading) this.scheduleTaskRefresh(SOON_MS);
   }
 }

@@ -6,7 +6,7 @@ import { type Message, openConsoleDialog, StatusLine } from '../frame/parts.tsx'
 import { taskVideoUrl } from './addresses.ts';
 import type { TaskDownloads } from './downloads.ts';
 import { playTaskVideo } from './playback.ts';
-import { type AdminTaskRow, createdAtOf, expiresAtOf, modelNameOf, taskIdOf } from './rows.ts';
+import { type AdminTaskRow, createdAtOf, expiresAtOf, modelNameOf, taskSelectionId } from './rows.ts';
 
 export function openTaskPreview(admin: AdminConsole, row: AdminTaskRow, downloads: TaskDownloads): void {
   const url = taskVideoUrl(row);
@@ -21,7 +21,7 @@ export function openTaskPreview(admin: AdminConsole, row: AdminTaskRow, download
 
   function ownNotice(): Message | null {
     const notice = downloads.notice();
-    return notice !== earlierNotice && notice?.id === taskIdOf(row) ? notice : null;
+    return notice !== earlierNotice && notice?.id === taskSelectionId(row) ? notice : null;
   }
 
   openConsoleDialog(admin, {
@@ -29,7 +29,7 @@ export function openTaskPreview(admin: AdminConsole, row: AdminTaskRow, download
     class: 'wide',
     onClose: () => closing.abort(),
     content: dismiss => ({
-      title: `视频预览 · ${taskIdOf(row)}`,
+      title: `视频预览 · ${taskSelectionId(row)}`,
       line: `${modelNameOf(row)} · ${localTime(createdAtOf(row))}`,
       body: (
         <>

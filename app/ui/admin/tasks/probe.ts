@@ -2,6 +2,7 @@
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
+import { isFilled } from '../../../rules/text.ts';
 import { retryAfterMs } from '../../../rules/waits.ts';
 
 const LIMIT_MS = 20_000;
@@ -64,18 +65,23 @@ function payloadOf(body: string): Record<string, unknown> {
   }
 }
 
-async function adminTaskMediaResponseError(response: Response): Promise<MediaReadFailure> {
-  const { status } = response;
-  const body = (await beginningOf(response, ERROR_BYTES, ERROR_BYTES)) ?? '';
-  const payload = payloadOf(body);
+/** Services put the code and the words in different places of their error. */
+function adminTaskMediaErrorDetails(payload: Record<string, unknown>) {
   const [error, detail, data] = [objectOf(payload.error), objectOf(payload.detail), objectOf(payload.data)];
   const dataError = objectOf(data.error);
   const code = [payload, error, detail, data, dataError]
     .flatMap(part => [part.code, part.error_code, part.errorCode])
     .find(Boolean);
   const messages = [error.message, error.userMessage, payload.message, payload.userMessage, detail.message, dataError.message];
-  const said = [...messages, data.message, payload.error, payload.detail].find(text => typeof text === 'string' && text.trim());
-  const text = String(said ?? body)
+  const message = [...messages, data.message, payload.error, payload.detail].find(text => isFilled(text));
+  return { code: stringOf(code), message, upstreamStatus: Number(payload.upstreamStatus ?? error.upstreamStatus) || 0 };
+}
+
+async function adminTaskMediaResponseError(response: Response): Promise<MediaReadFailure> {
+  const { status } = response;
+  const body = (await beginningOf(response, ERROR_BYTES, ERROR_BYTES)) ?? '';
+  const { code, message, upstreamStatus } = adminTaskMediaErrorDetails(payloadOf(body));
+  const text = (message ?? body)
     .replace(/<[^>]*>/g, ' ')
     .replace(/https?:\/\/\S+/gi, '[地址已隐藏]')
     .replace(/\s+/g, ' ')
@@ -83,8 +89,8 @@ async function adminTaskMediaResponseError(response: Response): Promise<MediaRea
     .slice(0, ERROR_CHARACTERS);
   return new MediaReadFailure(
     text || (status === 401 ? '登录已过期，请重新登录' : `视频读取失败（HTTP ${status}）`),
-    { status, code: stringOf(code), retryAfterMs: retryAfterMs(response, { dates: true, minMs: 1000, maxMs: 120_000 }) },
-    Number(payload.upstreamStatus ?? error.upstreamStatus) || 0,
+    { status, code, retryAfterMs: retryAfterMs(response, { dates: true, minMs: 1000, maxMs: 120_000 }) },
+    upstreamStatus,
   );
 }
 

@@ -74,7 +74,7 @@ const STATUS_WORDS = {
 const STATUS_OF_WORD = new Map(
   Object.entries(STATUS_WORDS).flatMap(([status, words]) => words.split(' ').map(word => [word, status])),
 );
-const STATUS_NAMES: Record<string, string> = {
+const taskStatusNames: Record<string, string> = {
   pending: '排队中',
   processing: '生成中',
   succeeded: '成功',
@@ -99,7 +99,7 @@ const SOURCE_NAMES: Record<string, string> = {
   unknown: '来源未记录',
 };
 
-export const taskIdOf = (row: AdminTaskRow): string => row.taskId || row.id || '';
+export const taskSelectionId = (row: AdminTaskRow): string => row.taskId || row.id || '';
 export const createdAtOf = (row: AdminTaskRow) => row.createdAt || row.created_at;
 export const completedAtOf = (row: AdminTaskRow) => row.completedAt || row.completed_at;
 export const expiresAtOf = (row: AdminTaskRow) => row.expiresAt || row.expires_at;
@@ -115,7 +115,7 @@ export function normalizeTaskStatus(value: unknown): string {
   return STATUS_OF_WORD.get(word) ?? (word || 'unknown');
 }
 
-export const statusName = (status?: string): string => own(STATUS_NAMES, normalizeTaskStatus(status)) ?? String(status);
+export const statusName = (status?: string): string => own(taskStatusNames, normalizeTaskStatus(status)) ?? String(status);
 export const isActive = (row: AdminTaskRow): boolean => ['pending', 'processing'].includes(normalizeTaskStatus(row.status));
 export const hasSucceeded = (row: AdminTaskRow): boolean => normalizeTaskStatus(row.status) === 'succeeded';
 /** A task of its own, not the trace of a submission that failed or is not confirmed yet. */

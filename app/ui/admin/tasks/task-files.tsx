@@ -10,6 +10,7 @@ import { type AdminTaskReference, generatedImageUrls, type ImageAddresses, taskR
 
 const IMAGE_TYPES: Record<string, string> = { reference_image: '参考图片', first_frame: '首帧图片', last_frame: '尾帧图片' };
 const PLAYER_TYPES: Record<string, string> = { reference_video: '参考视频', reference_voice: '参考音频' };
+const taskReferenceType = (type: string): string => own(IMAGE_TYPES, type) ?? own(PLAYER_TYPES, type) ?? '参考素材';
 const LOAD_TEXTS = { loading: '图片加载中…', failed: '图片加载失败或已过期', ready: '' };
 
 type LoadState = keyof typeof LOAD_TEXTS;
@@ -150,7 +151,7 @@ interface ReferenceProps {
 
 export function ReferenceCard({ admin, taskId, reference, position }: ReferenceProps): VNode {
   const { type = '', processing } = reference;
-  const typeName = own(IMAGE_TYPES, type) ?? own(PLAYER_TYPES, type) ?? '参考素材';
+  const typeName = taskReferenceType(type);
   const label = reference.label || `${typeName} ${position + 1}`;
   const original = taskReferenceUrls(taskId, reference, 'original');
   const processed = processing?.status === 'processed' ? taskReferenceUrls(taskId, reference, 'processed') : null;

@@ -10,10 +10,10 @@ import { poll } from '../../kit/page/visible.ts';
 import { localTime } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { ActionButton, bind, SearchField, StatusLine, submitting } from '../frame/parts.tsx';
-import { AccountCell } from '../users/account-name.tsx';
+import { taskAccountMarkup } from '../users/account-name.tsx';
 import { deleteAdminTask, terminateAdminTask } from './actions.ts';
 import { taskCanDownload, taskCoverUrl } from './addresses.ts';
-import { amountCell, identityCell, modelCell, promptCell, statusCell, timingCell } from './cells.tsx';
+import { amountCell, identityCell, modelCell, promptCell, statusCell, taskTimingMarkup } from './cells.tsx';
 import { openTaskDetails, openTaskError } from './details-dialog.tsx';
 import { createTaskDownloads } from './downloads.ts';
 import { type TaskFilters, TaskMonitor } from './monitor.ts';
@@ -25,7 +25,7 @@ import {
   isActive,
   isVideo,
   taskErrorText,
-  taskIdOf,
+  taskSelectionId,
   taskSourceName,
   taskSubmissionPending,
 } from './rows.ts';
@@ -54,7 +54,7 @@ const UPSCALE_NOTE =
 export function createTasksTab(admin: AdminConsole): ConsoleTab {
   const monitor = new TaskMonitor(admin);
   const downloads = createTaskDownloads(admin.redraw);
-  const { selection } = monitor;
+  const { taskSelection } = monitor;
   /** What is typed counts from the next search or change of a filter on. */
   const typed = { search: '' };
 
@@ -76,23 +76,29 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
   }
 
   function turnTo(page: number): void {
-    monitor.page = page;
+    monitor.tasksPage = page;
     void admin.attempt(() => monitor.loadTasks());
   }
 
-  function select(rows: AdminTaskRow[], selected: boolean): void {
-    for (const row of rows) {
-      if (selected) selection.set(taskIdOf(row), row);
-      else selection.delete(taskIdOf(row));
-    }
+  function toggleTaskSelection(row: AdminTaskRow, selected: boolean): void {
+    if (selected) taskSelection.set(taskSelectionId(row), row);
+    else taskSelection.delete(taskSelectionId(row));
     admin.redraw();
   }
 
-  const isSelected = (row: AdminTaskRow) => selection.has(taskIdOf(row));
-  const clearTaskSelection = () => select([...selection.values()], false);
+  function selectAllVisibleTasks(selected: boolean): void {
+    for (const row of monitor.rows.filter(taskCanDownload)) toggleTaskSelection(row, selected);
+  }
+
+  function clearTaskSelection(): void {
+    taskSelection.clear();
+    admin.redraw();
+  }
+
+  const isSelected = (row: AdminTaskRow) => taskSelection.has(taskSelectionId(row));
 
   function downloadSelectedAdminTasks(): void {
-    for (const row of selection.values()) downloads.downloadAdminTask(row);
+    for (const row of taskSelection.values()) downloads.downloadAdminTask(row);
     clearTaskSelection();
   }
 
@@ -104,7 +110,7 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
         label="全选当前页可下载视频"
         disabled={!selectable.length}
         checked={chosen > 0 && (chosen === selectable.length || 'mixed')}
-        onChange={selected => select(selectable, selected)}
+        onChange={selectAllVisibleTasks}
       />
     );
   }
@@ -169,13 +175,14 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
   const columns = (): Column<AdminTaskRow>[] => [
     {
       head: selectAllBox(),
+      label: '选择',
       width: 32,
       cell: row => (
         <Checkbox
-          label={`选择任务 ${taskIdOf(row)}`}
+          label={`选择任务 ${taskSelectionId(row)}`}
           disabled={!taskCanDownload(row)}
           checked={isSelected(row)}
-          onChange={selected => select([row], selected)}
+          onChange={selected => toggleTaskSelection(row, selected)}
         />
       ),
     },
@@ -185,23 +192,23 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
       width: 124,
       cell: row => (
         <>
-          <AccountCell admin={admin} row={row} />
+          {taskAccountMarkup(admin, row)}
           <small>{taskSourceName(row.source)}</small>
         </>
       ),
     },
     { head: '模型规格', width: 138, cell: modelCell },
-    { head: monitor.filters.kind === 'upscale' ? '来源视频' : '提示词', cell: promptCell },
+    { head: monitor.filters.kind === 'upscale' ? '来源视频' : '提示词', class: 'task-prompt-cell second-line', cell: promptCell },
     { head: '状态', width: 132, class: 'task-status', cell: statusCell },
-    { head: '任务耗时', width: 96, cell: timingCell },
+    { head: '任务耗时', width: 96, cell: taskTimingMarkup },
     { head: '余额', width: 72, right: true, cell: amountCell },
     { head: '到期时间', width: 88, cell: row => <small>{localTime(expiresAtOf(row))}</small> },
-    { head: '操作', width: 160, class: 'task-actions-column', cell: actionCell },
+    { head: '操作', width: 160, class: 'task-actions-cell second-line', cell: actionCell },
   ];
 
   function Filters(): VNode {
     const { kind, model, status, source } = monitor.filters;
-    const sources = [...monitor.sources]
+    const sources = [...monitor.taskSources]
       .sort((a, b) => a.localeCompare(b))
       .map(value => ({ value, label: taskSourceName(value) }));
     return (
@@ -243,6 +250,21 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
     );
   }
 
+  const renderTaskRows = () => (
+    <Table
+      label="图片与视频任务"
+      class="task-table two-lined"
+      bodyId="taskRows"
+      columns={columns()}
+      rows={monitor.rows}
+      keyOf={(row, index) => taskSelectionId(row) || index}
+      rowAttributes={row => ({ 'data-task': taskSelectionId(row) })}
+      selected={isSelected}
+      busy={monitor.busy}
+      empty={monitor.emptyText}
+    />
+  );
+
   function View(): VNode {
     const { kind } = monitor.filters;
     const note = kind === 'upscale' ? UPSCALE_NOTE : RETENTION_NOTE;
@@ -253,29 +275,20 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
           {note}
         </p>
         <StatusLine id="taskDownloadNotice" message={downloads.notice()} />
-        <Table
-          label="图片与视频任务"
-          class="task-table"
-          bodyId="taskRows"
-          columns={columns()}
-          rows={monitor.rows}
-          keyOf={(row, index) => taskIdOf(row) || index}
-          rowAttributes={row => ({ 'data-task': taskIdOf(row) })}
-          selected={isSelected}
-          busy={monitor.busy}
-          empty={monitor.emptyText}
-        />
+        {renderTaskRows()}
         <footer class="admin-foot">
           <div class="row" hidden={kind === 'image'}>
-            <Button size="s" icon="download" disabled={!selection.size} onClick={downloadSelectedAdminTasks}>
-              {selection.size ? `下载选中视频（${selection.size}）` : '下载选中视频'}
+            <Button size="s" icon="download" disabled={!taskSelection.size} onClick={downloadSelectedAdminTasks}>
+              {taskSelection.size ? `下载选中视频（${taskSelection.size}）` : '下载选中视频'}
             </Button>
-            <Button {...QUIET} disabled={!selection.size} onClick={clearTaskSelection}>
+            <Button {...QUIET} disabled={!taskSelection.size} onClick={clearTaskSelection}>
               取消选择
             </Button>
-            <span class="hint one-line">{selection.size ? `已选 ${selection.size} 个视频，可跨页下载` : '未选择视频'}</span>
+            <span class="hint one-line">
+              {taskSelection.size ? `已选 ${taskSelection.size} 个视频，可跨页下载` : '未选择视频'}
+            </span>
           </div>
-          <Pager page={monitor.page} pages={monitor.pages} onChange={turnTo}>
+          <Pager page={monitor.tasksPage} pages={monitor.tasksPages} onChange={turnTo}>
             {monitor.pagerText}
           </Pager>
         </footer>

@@ -10,10 +10,15 @@ export interface NamesAccount {
   loginName?: string;
 }
 
+/** What the list knows of a record's account; the record's own login name wins. */
+function taskAccountUser({ data }: AdminConsole, { username, loginName }: NamesAccount): Partial<UserAccount> {
+  const listed = data.user(username ?? '');
+  return { ...listed, username, loginName: loginName || listed?.loginName };
+}
+
 /** The account of any record, by the name its owner knows. A click copies that name. `plain` leaves out a customer's site. */
-export function AccountCell({ admin, row, plain }: { admin: AdminConsole; row: NamesAccount; plain?: boolean }): VNode {
-  const listed = admin.data.user(row.username ?? '');
-  const user = { ...listed, username: row.username, loginName: row.loginName || listed?.loginName };
+export function taskAccountMarkup(admin: AdminConsole, row: NamesAccount, { plain = false } = {}): VNode {
+  const user = taskAccountUser(admin, row);
   const { name } = adminAccountIdentity(user);
   return (
     <Copyable
@@ -32,7 +37,7 @@ const reading = new WeakSet<AdminConsole>();
 /** Reads the account list in the background; a failure changes nothing. */
 export async function refreshAdminUsers(admin: AdminConsole): Promise<void> {
   const { data } = admin;
-  if (reading.has(admin) || data.loadingScope === 'all' || data.loadingScope === 'users') return;
+  if (reading.has(admin) || data.adminDataScope === 'all' || data.adminDataScope === 'users') return;
   const { revision } = data;
   reading.add(admin);
   const reply = await request<{ users?: UserAccount[] }>(`/api/admin/users?_=${Date.now()}`, { signal: admin.signal }).catch(

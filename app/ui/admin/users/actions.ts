@@ -109,7 +109,7 @@ export function createAccountActions(admin: AdminConsole, tell: (message: Messag
         if (statusOf(error) === 404) return explainUnknown(user, error);
         throw error;
       }
-      data.setUsers(data.users.filter(one => one.username !== username));
+      data.setUsers(data.allUsers.filter(one => one.username !== username));
       await data.loadData({ scope: 'users' });
       if (data.user(username)) throw new Failure('账号仍在列表中，删除结果未确认');
       done(`已删除账号“${username}”。`);

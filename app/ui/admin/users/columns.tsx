@@ -8,7 +8,7 @@ import { openAgentFund } from '../balances/team-funding.tsx';
 import type { AdminConsole } from '../frame/console.ts';
 import { ActionButton, type Message, number } from '../frame/parts.tsx';
 import type { UserAccount } from '../frame/records.ts';
-import { AccountCell } from './account-name.tsx';
+import { taskAccountMarkup } from './account-name.tsx';
 import { adminAccountIdentity, adminUserStatus, balanceOf, hasApiAccess, STATUS_LABELS } from './accounts.ts';
 import { createAccountActions } from './actions.ts';
 import { openPasswordModal } from './forms.tsx';
@@ -146,7 +146,7 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
       head: '用户名',
       cell: user => (
         <>
-          <AccountCell admin={admin} row={user} plain />
+          {taskAccountMarkup(admin, user, { plain: true })}
           <small>{kindText(admin, user)}</small>
         </>
       ),
@@ -177,6 +177,6 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
         <Badge kind={adminUserStatus(user) === 'active' ? 'ok' : 'waiting'}>{STATUS_LABELS[adminUserStatus(user)]}</Badge>
       ),
     },
-    { head: '操作', class: 'actions', cell: actionCell },
+    { head: '操作', class: 'actions second-line', cell: actionCell },
   ];
 }

@@ -18,20 +18,14 @@ const EMPTY = { username: '', email: '', password: '', role: 'user' };
 
 export function createNewAccountForm(admin: AdminConsole): () => VNode {
   const form = { ...EMPTY };
+  const button = { busy: false };
   let open = false;
-  let busy = false;
 
   async function create(): Promise<void> {
-    if (busy) return;
-    busy = true;
-    await admin.attempt(async () => {
-      await request('/api/admin/users', { method: 'POST', json: { ...form, approved: true } });
-      Object.assign(form, EMPTY);
-      open = false;
-      await admin.data.loadData();
-    });
-    busy = false;
-    admin.redraw();
+    await request('/api/admin/users', { method: 'POST', json: { ...form, approved: true } });
+    Object.assign(form, EMPTY);
+    open = false;
+    await admin.data.loadData();
   }
 
   const toggle = (now: boolean) => {
@@ -51,7 +45,7 @@ export function createNewAccountForm(admin: AdminConsole): () => VNode {
       open={open}
       onToggle={toggle}
     >
-      <form class="new-account" onSubmit={submitting(create)}>
+      <form class="new-account" onSubmit={submitting(() => admin.runButton(button, create))}>
         <Field label="用户名">
           <input class="input" required minLength={3} maxLength={64} autocomplete="off" {...bind(admin, form, 'username')} />
         </Field>
@@ -74,7 +68,7 @@ export function createNewAccountForm(admin: AdminConsole): () => VNode {
             <Select options={ROLES} {...bind(admin, form, 'role')} onChange={admin.redraw} />
           </Field>
         )}
-        <Button kind="primary" type="submit" busy={busy}>
+        <Button kind="primary" type="submit" busy={button.busy}>
           创建账号
         </Button>
       </form>

@@ -57,12 +57,12 @@ export function createUsersTab(admin: AdminConsole): ConsoleTab {
 
   /** Ten thousand accounts are sorted when the list or a filter changes, not at every drawing. */
   function matches() {
-    if (found?.of !== data.users || found.by !== filters)
+    if (found?.of !== data.allUsers || found.by !== filters)
       found = {
-        of: data.users,
+        of: data.allUsers,
         by: filters,
-        users: findUsers(data.users, filters),
-        owners: ownerOptions(data.users, filters.team),
+        users: findUsers(data.allUsers, filters),
+        owners: ownerOptions(data.allUsers, filters.team),
       };
     return found;
   }
@@ -75,13 +75,26 @@ export function createUsersTab(admin: AdminConsole): ConsoleTab {
   function countText(shown: number): string {
     if (!data.accountNamesLoaded) return data.usersFailed ? '用户数据加载失败' : '';
     const filtered = Object.values(filters).some(value => value.trim());
-    return filtered ? `筛选 ${shown} / ${data.users.length} 个账号` : `共 ${data.users.length} 个账号`;
+    return filtered ? `筛选 ${shown} / ${data.allUsers.length} 个账号` : `共 ${data.allUsers.length} 个账号`;
   }
 
   const NewAccount = createNewAccountForm(admin);
   const columns = userColumns(admin, { tell, showEmployees: team => filter({ ...NO_FILTERS, type: 'employee', team }) });
   const polling = poll(() => refreshAdminUsers(admin), { everyMs: EVERY_MS, when: () => admin.tab === 'users' });
   admin.signal.addEventListener('abort', polling.stop);
+
+  const renderUserRows = (users: readonly UserAccount[]) => (
+    <Table
+      label="用户管理"
+      class="user-table two-lined"
+      bodyId="userRows"
+      columns={columns}
+      rows={users.slice((usersPage - 1) * PAGE_SIZE, usersPage * PAGE_SIZE)}
+      keyOf={user => user.username}
+      rowAttributes={user => ({ 'data-user': user.username })}
+      empty={emptyText()}
+    />
+  );
 
   function View() {
     const { users, owners } = matches();
@@ -127,16 +140,7 @@ export function createUsersTab(admin: AdminConsole): ConsoleTab {
         </form>
         <NewAccount />
         <StatusLine id="adminMsg" message={message} />
-        <Table
-          label="用户管理"
-          class="user-table"
-          bodyId="userRows"
-          columns={columns}
-          rows={users.slice((usersPage - 1) * PAGE_SIZE, usersPage * PAGE_SIZE)}
-          keyOf={user => user.username}
-          rowAttributes={user => ({ 'data-user': user.username })}
-          empty={emptyText()}
-        />
+        {renderUserRows(users)}
         <footer class="admin-foot">
           <p class="hint one-line">注册用户可直接登录前台。搜索账号后可快速定位、充值或修改密码。</p>
           <Pager page={usersPage} pages={pages} onChange={turnTo}>

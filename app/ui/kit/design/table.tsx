@@ -4,6 +4,8 @@ import { Button } from './button.tsx';
 
 export interface Column<Row> {
   head: ComponentChildren;
+  /** The column's name, where its head is no text. */
+  label?: string;
   cell(row: Row, index: number): ComponentChildren;
   /** Numbers and actions stand at the right. */
   right?: boolean;
@@ -53,7 +55,11 @@ export function Table<Row>(props: TableProps<Row>): VNode {
           {rows.map((row, rowIndex) => (
             <tr key={keyOf(row, rowIndex)} data-selected={selected?.(row) ? '' : undefined} {...rowAttributes?.(row)}>
               {columns.map((column, index) => (
-                <td key={index} class={classOf(column)}>
+                <td
+                  key={index}
+                  class={classOf(column)}
+                  data-label={column.label ?? (typeof column.head === 'string' ? column.head : undefined)}
+                >
                   {column.cell(row, rowIndex)}
                 </td>
               ))}
