@@ -36,6 +36,7 @@ export const pageFiles = {
   pdfReaderFolder: 'chat-vendor/',
   novelDraftWorker: 'novel-draft-worker.js',
   promptImportWorker: 'prompt-import-worker.js',
+  videoPackageWorker: 'video-package-worker.js',
   rarDecoder: 'prompt-import-rar.wasm',
   data: ['openapi.json', 'api-client-example.mjs', 'mobile-admin-launcher.js'],
   pictures: ['playful-davedu.svg', 'davedu-cutout.png', 'davedu-reference.png'],

@@ -77,6 +77,6 @@ it.each([
   ['whole', ['PK', 'file end-of', '-file'], 'PKfile '],
   ['of a page that is gone', ['PK', 'file end-of-fil'], null],
 ])('a file %s', async (_, parts, kept) => {
-  const body = new Response(parts.join('')).body!.pipeThrough(untilMark('end-of-file'));
+  const body = new Response(parts.join('')).body!.pipeThrough(untilMark('end-of-file', () => {}));
   expect(await new Response(body).text().catch(() => null)).toBe(kept);
 });

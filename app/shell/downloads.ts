@@ -28,8 +28,8 @@ const fileOf = (address: string): string => {
   }
 };
 
-/** The file before the mark that a page puts at its end. Without the mark it is not whole. */
-export function untilMark(mark: string): TransformStream<Uint8Array, Uint8Array> {
+/** The file before the mark that a page puts at its end. Without the mark it is not whole: the page is `gone`. */
+export function untilMark(mark: string, gone: () => void): TransformStream<Uint8Array, Uint8Array> {
   const end = Buffer.from(mark);
   let held = Buffer.alloc(0);
   return new TransformStream({
@@ -39,7 +39,9 @@ export function untilMark(mark: string): TransformStream<Uint8Array, Uint8Array>
       sink.enqueue(bytes.subarray(0, -end.length));
     },
     flush() {
-      if (!held.equals(end)) throw new Error('The page is gone');
+      if (held.equals(end)) return;
+      gone();
+      throw new Error('The page is gone');
     },
   });
 }

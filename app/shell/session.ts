@@ -77,10 +77,13 @@ export function createSession(options: { origin: string; title: string; icon: st
     [PAGE_FILE_PATH]: async (request, url) => {
       const mark = url.searchParams.get('mark');
       if (!mark || !request.body) return refused();
-      const reply = new Response(request.body.pipeThrough(untilMark(mark)));
+      const page = new AbortController();
+      const leave = () => page.abort();
+      request.signal.addEventListener('abort', leave);
+      const reply = new Response(request.body.pipeThrough(untilMark(mark, leave)));
       // Under an address the user is told how it went, and shown the file; no other download has this one.
       const urlChain = [`blob:${origin}/${encodeURIComponent(mark)}`];
-      return Response.json(await start({ urlChain, name: nameIn(url), reply, maker: request.signal }));
+      return Response.json(await start({ urlChain, name: nameIn(url), reply, maker: page.signal }));
     },
     [PRIVATE_PATHS.bytes]: async request => {
       const id = randomUUID();

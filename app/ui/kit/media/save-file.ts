@@ -48,10 +48,10 @@ async function sendToDesktop(name: string, mark: string, body: ReadableStream): 
  * For whatever may be large: the browser takes only some hundred MiB of a page's bytes and loses the rest without a word. A browser
  * without the desktop gets the file as a whole.
  */
-export function saveWhileMade(name: string): GrowingFile {
+export function saveWhileMade(name: string, toDesktop = desktop.downloads() !== null): GrowingFile {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
   const writer = writable.getWriter();
-  const mark = desktop.downloads() ? crypto.randomUUID() : '';
+  const mark = toDesktop ? crypto.randomUUID() : '';
   let end: DownloadEnd | null = null;
   const sent = mark
     ? sendToDesktop(name, mark, readable)

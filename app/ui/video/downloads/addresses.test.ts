@@ -3,7 +3,7 @@ import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskList } from '../tasks/state.ts';
 import { manualDownloadKey, normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
 import { safeDownloadErrorText } from './errors.ts';
-import { formatDownloadBytes } from './package.ts';
+import { formatDownloadBytes } from './packing.ts';
 
 const HERE = 'https://cloud.test';
 const task = {

@@ -1,16 +1,12 @@
-// The videos that a folder download or a package takes, and how one of them is fetched into the page.
-import { crc32 } from '../../../rules/bytes.ts';
-import { Failure } from '../../../rules/failure.ts';
+// The videos that a folder download or a package takes.
 import { taskPlaybackUrl } from '../../../rules/playback.ts';
-import { withUserMessage } from '../../kit/request.ts';
-import { nextTurn } from '../../kit/turn.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { displayTaskNo } from '../tasks/numbers.ts';
 import { currentProjectTasks } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { taskSelection } from '../tasks/selection.ts';
 import { normalizeVideoDownloadName, videoDownloadUrl } from './addresses.ts';
-import { requireVideoReply } from './errors.ts';
+import { fetchVideo } from './video-bytes.ts';
 
 export interface DownloadItem {
   taskNo: string;
@@ -35,71 +31,6 @@ export const selectedVideosForDownload = (): DownloadItem[] =>
       filename: `${normalizeVideoDownloadName(taskNo, task)}.mp4`,
     };
   });
-
-export interface FetchProgress {
-  loaded: number;
-  /** Absent while the size isn't known. */
-  total?: number;
-}
-
-const REPORT_MS = 100;
-/** While bytes are waiting, reading them never gives the page a turn by itself. */
-const TURN_MS = 8;
-
-type OnProgress = (progress: FetchProgress) => void;
-
-export interface FetchedVideo {
-  parts: Uint8Array<ArrayBuffer>[];
-  size: number;
-  /** CRC-32, summed up while the line is the slower one. */
-  checksum: number;
-  type: string;
-}
-
-async function readBody(reply: Response, onProgress?: OnProgress): Promise<FetchedVideo> {
-  const length = reply.headers.has('content-encoding') ? 0 : Number(reply.headers.get('content-length'));
-  const total = length > 0 ? length : undefined;
-  const reader = reply.body?.getReader();
-  const parts: Uint8Array<ArrayBuffer>[] = [];
-  let loaded = 0;
-  let checksum = 0;
-  let reportedAt = performance.now();
-  let turnAt = reportedAt;
-  try {
-    onProgress?.({ loaded, total });
-    for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
-      parts.push(part.value);
-      checksum = crc32(part.value, checksum);
-      loaded += part.value.length;
-      if (performance.now() - turnAt >= TURN_MS) {
-        await nextTurn();
-        turnAt = performance.now();
-      }
-      if (performance.now() - reportedAt < REPORT_MS) continue;
-      reportedAt = performance.now();
-      onProgress?.({ loaded, total });
-    }
-  } catch (error) {
-    reader?.cancel().catch(() => undefined);
-    throw error;
-  }
-  if (total && loaded < total) throw new Failure('视频未完整接收，请重试');
-  onProgress?.({ loaded, total: loaded });
-  return { parts, size: loaded, checksum, type: reply.headers.get('content-type') || 'video/mp4' };
-}
-
-/** A failure thrown by `onProgress` ends the reading. */
-export async function fetchVideo(address: string, onProgress?: OnProgress): Promise<FetchedVideo> {
-  try {
-    const reply = await fetch(address, { credentials: 'include', cache: 'no-store' });
-    await requireVideoReply(reply);
-    const video = await readBody(reply, onProgress);
-    if (!video.size) throw new Failure('服务器返回了空文件');
-    return video;
-  } catch (error) {
-    throw withUserMessage(error);
-  }
-}
 
 export async function fetchDownloadBlob(address: string): Promise<Blob> {
   const { parts, type } = await fetchVideo(address);

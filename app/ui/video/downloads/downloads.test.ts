@@ -9,7 +9,8 @@ import { taskManualDownloadUrl } from './addresses.ts';
 import type { GrantedDirectory } from './directory.ts';
 import { downloadSelectedTasksToDirectory } from './folder.ts';
 import { grantedFolder } from './granted-folder.ts';
-import { downloadSelectedTasksAsPackage, uniquePackageDownloadName, uniqueZipNames } from './package.ts';
+import { downloadSelectedTasksAsPackage, uniquePackageDownloadName } from './package.ts';
+import { uniqueZipNames } from './packing.ts';
 import { followDownloads, manualDownloadState, syncManualDownloadStates, taskManualDownloadRecord } from './records.ts';
 import { downloadVideo } from './single.ts';
 

@@ -2,7 +2,7 @@
 import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
 import { type ZipProgress, zipHeaders } from '../../../rules/zip.ts';
 import type { GrowingFile } from '../../kit/media/save-file.ts';
-import type { FetchedVideo } from './chosen.ts';
+import type { FetchedVideo } from './video-bytes.ts';
 
 const REPORT_MS = 100;
 
