@@ -83,11 +83,8 @@ export default {
   title: 'A restart for an update costs no work, on any page',
   async run(traveller) {
     const place = mkdtempSync(join(tmpdir(), 'davedu-restart-'));
-    try {
-      await update(traveller, join(place, '应用 程序'), join(place, 'releases'));
-    } finally {
-      rmSync(place, { recursive: true, force: true, maxRetries: 5 });
-    }
+    await update(traveller, join(place, '应用 程序'), join(place, 'releases'));
+    rmSync(place, { recursive: true });
   },
 } satisfies Journey;
 
@@ -172,8 +169,8 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await video.click('.model-trigger');
   await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
   await video.waitForSelector('#generateBtn:enabled');
-  const slow = app.request('POST', '/api/slow');
-  slow.catch(() => {});
+  // The program may end before the page hears of it.
+  app.request('POST', '/api/slow').catch(() => {});
   await press(host, '#desktopTitlebar button', '重启更新');
   await press(host, '#clientNativeUpdateDialog button', '重启更新');
   await shows(host, '#clientNativeUpdateDialog [role="status"]', '还有编辑过的表单');
@@ -185,9 +182,10 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await shows(video, '#taskList', '正在准备重启更新，请稍后再操作。');
   await video.waitForSelector('#generateBtn[aria-busy="false"]');
   assert.deepEqual(app.cloud.log.find(ORDER), []);
+  assert.equal(app.process.exitCode, null);
   finishSaving();
-  assert.equal((await slow).status, 404);
   await openNew('1.5.0');
+  assert.equal(app.cloud.log.find({ path: '/api/slow' }).length, 1);
   await assertKept(['image', 'chat', 'canvas', 'script']);
   const again = await openVideo(app);
   await press(again, '#taskList .task-regenerate');
