@@ -126,8 +126,8 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
   function wrapFinanceTable<Row>(list: FinanceTable<Row>): VNode {
     const { id, title, description, columns, rows = [], keyOf } = list;
     return (
-      <Fold class="finance-disclosure" title={<b>{title}</b>} hint={`${rows.length}条 · ${description}`}>
-        <Table id={id} label={title} columns={columns} rows={rows} keyOf={keyOf} empty="暂无记录" />
+      <Fold class="finance-disclosure" title={<b>{title}</b>} hint={figures ? `${rows.length}条 · ${description}` : description}>
+        <Table id={id} label={title} columns={columns} rows={rows} keyOf={keyOf} empty={figures ? '暂无记录' : '尚未读取'} />
       </Fold>
     );
   }

@@ -30,7 +30,8 @@ export class ConsoleData {
   stats: PlatformStats | null = null;
   report: OperationsReport | null = null;
   reportFailed = false;
-  usage = new Map<string, AccountUsage>();
+  /** Null until it was read: what isn't known is no 0. */
+  usage: Map<string, AccountUsage> | null = null;
   /** Replaced, never changed in place: what is sorted from it is kept until it is another list. */
   allUsers: readonly UserAccount[] = [];
   accountNamesLoaded = false;

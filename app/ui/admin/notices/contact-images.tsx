@@ -105,7 +105,11 @@ function createCodeForm(admin: AdminConsole, { field, heading, name, side }: (ty
         <h2>{heading}</h2>
         <p class="hint">{`用户点击首页右上角「联系客服」，即可在${side}查看${name}。二维码过期后，在这里更换并保存。`}</p>
         <div class="contact-preview">
-          {state.image ? <img src={state.image} alt={heading} /> : <Viewfinder ratio="1:1">{`尚未设置${name}`}</Viewfinder>}
+          {state.image ? (
+            <img src={state.image} alt={heading} />
+          ) : (
+            <Viewfinder ratio="1:1">{state.loaded ? `尚未设置${name}` : ''}</Viewfinder>
+          )}
         </div>
         <div class="row" role="group" aria-label="上传二维码">
           <input type="file" hidden accept={TYPES.join(',')} ref={chooser} disabled={locked} onChange={chosen} />

@@ -190,8 +190,7 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
     page.redraw();
   }
 
-  async function load(): Promise<void> {
-    if (busy) return;
+  async function readSettings(): Promise<void> {
     await whileBusy(async () => {
       const reply = await request<{ channels?: PaymentChannelSettings[]; paymentProtocols?: string[] }>(`${BASE}/settings`);
       channels = new Map(reply.channels?.map(channel => [channel.provider, channel]));
@@ -199,6 +198,12 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
       fill();
       if (!supported) message = { text: '码支付配置界面已更新；当前服务器尚未支持此接口，更新后台服务后才能保存和启用。' };
     });
+  }
+
+  async function load(cause: 'chosen' | 'refresh'): Promise<void> {
+    if (busy) return;
+    // Whoever looks something up in another tab finds the form as it was left.
+    if (!edited || cause === 'refresh') await readSettings();
     await orders.load();
   }
 
@@ -271,7 +276,7 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
             <Button kind="primary" type="submit" disabled={locked}>
               保存渠道配置
             </Button>
-            <Button disabled={busy} onClick={load}>
+            <Button disabled={busy} onClick={() => load('refresh')}>
               重新加载
             </Button>
             <StatusLine id="paymentMsg" message={message} />

@@ -139,7 +139,7 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
   }
 
   const usage = (name: 'processing' | 'used') => (user: UserAccount) =>
-    user.role === 'admin' || user.role === 'studio' ? '—' : number(data.usage.get(user.username)?.[name]);
+    user.role === 'admin' || user.role === 'studio' || !data.usage ? '—' : number(data.usage.get(user.username)?.[name]);
 
   return [
     {
@@ -164,7 +164,7 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
       head: '累计充值',
       right: true,
       width: 76,
-      cell: user => <span title={RECHARGE_HINT}>{user.rechargeTotal === null ? '待更新' : number(user.rechargeTotal)}</span>,
+      cell: user => <span title={RECHARGE_HINT}>{user.rechargeTotal == null ? '待更新' : number(user.rechargeTotal)}</span>,
     },
     { head: '可用余额', right: true, width: 88, cell: user => <b>{user.role === 'admin' ? '无限' : number(balanceOf(user))}</b> },
     { head: '生成中余额', right: true, width: 76, cell: usage('processing') },
