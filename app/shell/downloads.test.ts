@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { attachmentName, createDownload, untilMark } from './downloads.ts';
+import { attachmentName, createDownload } from './downloads.ts';
 
 it.each([
   ['attachment; filename="a.mp4"', 'a.mp4'],
@@ -71,12 +71,4 @@ it('keeps nothing of a file that its page gave up', async () => {
   page.abort();
   expect(await saving).toBe('cancelled');
   expect(readFileSync(path).length).toBe(0);
-});
-
-it.each([
-  ['whole', ['PK', 'file end-of', '-file'], 'PKfile '],
-  ['of a page that is gone', ['PK', 'file end-of-fil'], null],
-])('a file %s', async (_, parts, kept) => {
-  const body = new Response(parts.join('')).body!.pipeThrough(untilMark('end-of-file', () => {}));
-  expect(await new Response(body).text().catch(() => null)).toBe(kept);
 });

@@ -1,4 +1,9 @@
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { PAGE_FILE_PATH } from '../rules/manual-downloads.ts';
+import { PRIVATE_PATHS } from './messages.ts';
 import { createSession } from './session.ts';
 
 const ORIGIN = 'https://cloud.test';
@@ -13,4 +18,25 @@ it.each([
   session.handle(async () => new Response());
   const request = new Request(`${ORIGIN}/api/derodo/v1/videos`, { method, headers: { 'Sec-Fetch-Site': site } });
   expect((await session.answer(request)).status).toBe(status);
+});
+
+it('passes on a file of the page, whole or not at all', async () => {
+  const session = createSession({ origin: ORIGIN, title: '', icon: '' });
+  const folder = mkdtempSync(join(tmpdir(), 'session-'));
+  session.onDownload(async download => ({
+    state: 'completed',
+    message: await download.save(join(folder, download.suggestedName)),
+  }));
+  const send = async (path: string, body: string, query: Record<string, string>) => {
+    const headers = { 'Sec-Fetch-Site': 'same-origin' };
+    const address = `${ORIGIN}${path}?${new URLSearchParams({ name: 'a.zip', ...query })}`;
+    return (await (await session.answer(new Request(address, { method: 'POST', headers, body }))).json()).message;
+  };
+  expect(await send(PRIVATE_PATHS.download, 'file', { size: '4' })).toBe('completed');
+  expect(await send(PRIVATE_PATHS.download, 'fil', { size: '4' })).toBe('interrupted');
+  expect(await send(PRIVATE_PATHS.download, '', { lost: '1' })).toBe('interrupted');
+  expect(await send(PAGE_FILE_PATH, 'file-end', { mark: '-end' })).toBe('completed');
+  expect(readFileSync(join(folder, 'a.zip'), 'utf8')).toBe('file');
+  expect(await send(PAGE_FILE_PATH, 'file-en', { mark: '-end' })).toBe('cancelled');
+  expect(readFileSync(join(folder, 'a.zip'), 'utf8')).toBe('');
 });

@@ -70,8 +70,9 @@ export function createSession(options: { origin: string; title: string; icon: st
     [PRIVATE_PATHS.manifest]: () => Response.json(manifest()),
     [PRIVATE_PATHS.icon]: async () => new Response(await readFile(options.icon), { headers: { 'Content-Type': 'image/png' } }),
     [PRIVATE_PATHS.download]: async (request, url) => {
-      const { url: address, size } = Object.fromEntries(url.searchParams);
-      const reply = new Response(request.body, { headers: size ? { 'Content-Length': size } : {} });
+      const { url: address, size, lost } = Object.fromEntries(url.searchParams);
+      const headers: Record<string, string> = size ? { 'Content-Length': size } : {};
+      const reply = new Response(request.body, { headers, status: lost ? 404 : 200 });
       return Response.json(await start({ urlChain: address ? [address] : [], name: nameIn(url), reply }));
     },
     [PAGE_FILE_PATH]: async (request, url) => {

@@ -44,15 +44,16 @@ navigation.addEventListener('navigate', event => {
 });
 
 /**
- * A file that the page made. It is read at once, for the page may take the address back in the next moment. The browser loses
- * files of several hundred MiB without a word: what can't be read is sent empty, and the downloads then say that it failed.
+ * A file that the page made. It is read at once, for the page may take the address back in the next moment. Of several hundred MiB
+ * the browser may have lost a part without a word: then the downloads say that it failed.
  */
 async function saveOwnFile(url: string, name: string): Promise<void> {
-  const { body, headers } = await fetch(url).catch(() => new Response());
+  const file = await fetch(url).catch(() => null);
+  const query = new URLSearchParams({ name, url: url.startsWith('blob:') ? url : '' });
   // When the page goes, the body ends as if it were whole.
-  const size = headers.get('content-length') ?? '';
-  const query = new URLSearchParams({ name, size, url: url.startsWith('blob:') ? url : '' });
-  await fetch(`${PRIVATE_PATHS.download}?${query}`, { method: 'POST', body, duplex: 'half' } as RequestInit);
+  query.set('size', file?.headers.get('content-length') ?? '');
+  if (!file) query.set('lost', '1');
+  await fetch(`${PRIVATE_PATHS.download}?${query}`, { method: 'POST', body: file?.body, duplex: 'half' } as RequestInit);
 }
 
 /* ---------- New windows ---------- */
