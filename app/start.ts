@@ -86,7 +86,7 @@ async function openNetwork(): Promise<Network> {
 /** Pages list the projects on this computer. Sample projects lie in the simulated cloud, and are to stand in the first list too. */
 function withSampleProjects(request: Request, origin: string): Request {
   const list = `${origin}/api/library/projects`;
-  const asksForList = 'accounts' in news && request.method === 'GET' && request.url === `${list}?storage=local`;
+  const asksForList = samples && request.method === 'GET' && request.url === `${list}?storage=local`;
   return asksForList ? new Request(list, { headers: request.headers, signal: request.signal }) : request;
 }
 

@@ -64,10 +64,6 @@ const VIDEOS: (Omit<Work, 'references'> & { name: string; shows: string[] })[] =
     ...{ name: 'next-dune', age: 30, duration: 10, shows: ['斗笠客'] },
     prompt: '下一季先导：大漠落日，三名旅人沿沙脊前行，长影拖在身后。',
   },
-  {
-    ...{ name: 'api', age: 46, model: 'yunjing-2-lite', api: true, shows: [] },
-    prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。',
-  },
 ];
 
 export interface Picture {

@@ -6,7 +6,8 @@ import { Button } from '../kit/design/button.tsx';
 import { bridgeMessage } from '../kit/desktop.ts';
 import { exportJianying, videoInfo } from '../kit/media/jianying-export.ts';
 import { request } from '../kit/request.ts';
-import { readScript, sampleClip, shownFrame, type Tour, tours } from './tours.ts';
+import { sampleClip } from './clips.ts';
+import { readScript, shownFrame, type Tour, tours } from './tours.ts';
 
 /** `real`: the desktop writes true drafts; else their transfer is simulated. */
 export function startGuide(real: boolean): void {

@@ -1,20 +1,9 @@
 // The eight tours of the demonstration. Each opens a page of the workbench and lays something ready there; what the user has typed
 // is never overwritten.
-import { Failure } from '../../rules/failure.ts';
 import { request } from '../kit/request.ts';
+import { layClips, until } from './clips.ts';
 
 const PROJECT = 'demo-starlight';
-
-/** Waits until `find` finds something. */
-async function until<T>(find: () => T | null | undefined | false): Promise<T> {
-  const end = performance.now() + 30_000;
-  for (;;) {
-    const found = find();
-    if (found) return found;
-    if (performance.now() >= end) throw new Failure('页面还在准备，请稍后再试。');
-    await new Promise(resolve => setTimeout(resolve, 100));
-  }
-}
 
 export const shownFrame = (): HTMLIFrameElement | null =>
   document.querySelector<HTMLIFrameElement>('.workspace-view[data-active="true"]');
@@ -45,30 +34,6 @@ async function fill(page: Window, selector: string, text: string): Promise<void>
   if (field.isContentEditable) field.textContent = text;
   else field.value = text;
   for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
-}
-
-export async function sampleClip(number: number): Promise<Blob> {
-  const reply = await fetch(`/demo-media/scene-${number}.webm`, { cache: 'no-store', signal: AbortSignal.timeout(30_000) }).catch(
-    () => null,
-  );
-  if (!reply?.ok) throw new Failure(`第 ${number} 段本地样片读取失败，请重新打开模拟体验。`);
-  const clip = await reply.blob();
-  if (!clip.size || !clip.type.startsWith('video/')) throw new Failure(`第 ${number} 段本地样片内容无效。`);
-  return clip;
-}
-
-/** Gives the editing page the sample clips, once for each time it is loaded. */
-async function layClips(page: Window): Promise<void> {
-  const input = await find<HTMLInputElement>(page, '#autoEditFiles', ({ disabled }) => !disabled);
-  const root = page.document.documentElement;
-  if (!input || root.dataset.demoClips) return;
-  const clips = await Promise.all([1, 2, 3].map(sampleClip));
-  const files = new DataTransfer();
-  for (const [index, clip] of clips.entries())
-    files.items.add(new File([clip], `星光旅行-${index + 1}.webm`, { type: 'video/webm' }));
-  input.files = files.files;
-  input.dispatchEvent(new Event('change', { bubbles: true }));
-  root.dataset.demoClips = 'true';
 }
 
 /** Puts the sample into a script workbench that has no episode yet. It takes a text only once it has an art style. */

@@ -68,7 +68,7 @@ export function dropOldGreeting({ page, studio }: Parts, styleJustChosen: boolea
 
 function greeting({ page, studio }: Parts): string {
   if (page.draft && hasPending(page.draft)) return '已保留未完成请求，可继续查询原结果。';
-  return studio.step() === 'style' ? ASK_FOR_STYLE : '已恢复当前项目的制作内容。';
+  return studio.step() === 'style' && !page.draft?.episodes.length ? ASK_FOR_STYLE : '已恢复当前项目的制作内容。';
 }
 
 export async function startPage(parts: Parts): Promise<void> {

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import type { Journey } from '../journey.ts';
+import { openCanvas, storedBoards } from '../canvas-page.ts';
+
+const PROJECT = 'demo-starlight';
+
+export default {
+  title: 'The sample project fills every page of its account once, and what is deleted of it stays away',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo', cloud: { sampleWorks: true } });
+    await app.until(() => app.page.evaluate(() => Boolean(localStorage.getItem('davedu-sample-records:demo'))));
+    const shows = async (address: string, selector: string, count: number) => {
+      const page = await app.open(`${address}?project=${PROJECT}`);
+      await page.waitForFunction((selector, count) => document.querySelectorAll(selector).length === count, {}, selector, count);
+    };
+    await shows('/novel-script.html', '.episode', 3);
+    await shows('/chat.html', '.mine', 3);
+    await shows('/image.html', '[data-image-id] img', 9);
+    // The pictures are finished works like any other: they land in the project's folder.
+    await app.until(async () => {
+      const { body } = await app.request('GET', '/api/desktop-storage/status');
+      return body.count >= 9;
+    });
+    const editing = await app.open('/auto-edit/materials');
+    await editing.waitForFunction(() => document.querySelectorAll('#autoEditList .clip').length === 3);
+    tell('script, conversation, gallery and clips are there; nine pictures landed in the project folder');
+
+    const canvas = await openCanvas(app, PROJECT);
+    assert.equal((await storedBoards(canvas)).length, 1);
+    await canvas.click('[aria-label^="删除画布"]');
+    await canvas.click('#siteConfirmDialog .btn.danger');
+    await app.until(async () => (await storedBoards(canvas)).length === 0);
+    await app.quit();
+    await app.start();
+    assert.equal((await storedBoards(await openCanvas(app, PROJECT))).length, 0);
+    tell('a deleted board did not come back with the next start');
+
+    await app.signIn('studio');
+    const { body } = await app.request('GET', '/api/demo/records');
+    assert.equal(body.records, null);
+  },
+} satisfies Journey;
