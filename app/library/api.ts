@@ -6,7 +6,7 @@ import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
-import { dto, inLibrary, isSkillText, type LibraryAsset, pair } from './asset.ts';
+import { dto, inLibrary, isSkillText, type LibraryAsset, pageText, pair } from './asset.ts';
 import { content, versionOf } from './content.ts';
 import type { AssetInput, LibraryInfo, MediaLibrary } from './media-library.ts';
 import { versionsOf } from './commit.ts';
@@ -110,14 +110,6 @@ const inBlocks = (texts: Iterator<string | Buffer, void>): ReadableStream<Uint8A
       sink.enqueue(Buffer.concat(parts));
     },
   });
-
-/** Assets in a catalog never change, so each is put into words once, not with every look at the library. */
-const pageTexts = new WeakMap<object, Buffer>();
-function pageText(asset: Readonly<LibraryAsset>): Buffer {
-  const text = pageTexts.get(asset) ?? Buffer.from(JSON.stringify(dto(asset)));
-  pageTexts.set(asset, text);
-  return text;
-}
 
 /** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
 async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {

@@ -72,6 +72,15 @@ export function dto(asset: AssetVersion & { versions?: unknown }): PageAsset {
   return page;
 }
 
+const pageTexts = new WeakMap<object, Buffer>();
+
+/** As JSON. Assets in a catalog never change, so each is put into words once, not with every look at the library. */
+export function pageText(asset: Readonly<LibraryAsset>): Buffer {
+  const text = pageTexts.get(asset) ?? Buffer.from(JSON.stringify(dto(asset)));
+  pageTexts.set(asset, text);
+  return text;
+}
+
 /** The type that a file's first 64 bytes prove. What the sender calls it counts for nothing. */
 export function format(head: Uint8Array): { mimeType: string; ext: string } {
   const found = sniff(head);

@@ -5,7 +5,7 @@
 import { messageOf } from '../../rules/failure.ts';
 import { own } from '../../rules/records.ts';
 import { assignWorkNumbers, cleanTaskNo } from '../../rules/work-numbers.ts';
-import { type AssetVersion, type Catalog, dto, type LibraryAsset, type PageAsset, pair } from '../asset.ts';
+import { type AssetVersion, type Catalog, dto, type LibraryAsset, pageText, pair } from '../asset.ts';
 import { versionsOf } from '../commit.ts';
 import { lookAt } from '../file-looks.ts';
 import type { MediaLibrary, TransferProgress } from '../media-library.ts';
@@ -120,10 +120,11 @@ function textOf({ asset, state }: ListedAsset): Buffer {
   const stateText = JSON.stringify(state);
   const known = assetTexts.get(asset);
   if (known?.state === stateText) return known.text;
-  // The state says whether it is saved.
-  const page: Partial<PageAsset> = dto(asset);
-  page.localSaved = undefined;
-  const text = Buffer.from(`${JSON.stringify(page).slice(0, -1)},${stateText.slice(1)}`);
+  // The state says whether it is saved, and the page form that it is.
+  const { localSaved, ...more } = state;
+  const text = localSaved
+    ? Buffer.concat([pageText(asset).subarray(0, -1), Buffer.from(`,${JSON.stringify(more).slice(1)}`)])
+    : Buffer.from(JSON.stringify({ ...dto(asset), ...state }));
   assetTexts.set(asset, { state: stateText, text });
   return text;
 }
