@@ -114,14 +114,12 @@ export async function checkUpdate(wine: Wine): Promise<void> {
       console.log(`✓ ${next.version}, ${way}, is installed after the restart and opens its workspace`);
     }
 
-    await page.browser().close();
+    await once(wine.start('taskkill', ['/f', '/im', `${NAME}.exe`]), 'exit');
     const works = join(wine.home, 'Desktop/Davedu素材区');
     await mkdir(works, { recursive: true });
-    for (let attempt = 0; attempt < 60 && existsSync(installed); attempt++) {
-      // It refuses as long as the program runs, and otherwise goes on by itself.
-      await wine.node(['-e', RUN_VERBATIM, `${FOLDER}\\Uninstall.exe`, '/S']);
-      await pause(1000);
-    }
+    await wine.node(['-e', RUN_VERBATIM, `${FOLDER}\\Uninstall.exe`, '/S']);
+    // It goes on as a copy of itself.
+    for (let attempt = 0; attempt < 60 && existsSync(installed); attempt++) await pause(500);
     assert.deepEqual(
       [installed, ...links, works].map(path => existsSync(path)),
       [false, false, false, true],
