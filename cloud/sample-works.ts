@@ -2,27 +2,41 @@ import { API_KEY_PREFIX } from '../app/rules/brand.ts';
 import type { ApiKey } from './account/api-keys.ts';
 import type { Cloud } from './index.ts';
 import type { CloudProject } from './library/library.ts';
-import { addStarlight } from './starlight/works.ts';
+import { addStarlight, referencesTo } from './starlight/works.ts';
 import { addWork, HOUR, type Work } from './video/past-works.ts';
 import { DAY } from './video/tasks.ts';
 
-const WORKS: Work[] = [
-  { prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。', age: 0.4 },
-  { prompt: '群峰之间一叶扁舟，船头灯火映在水面，雾气贴着江面流动。', age: 1.2, ratio: '9:16' },
-  { prompt: '千盏河灯顺流而下，远处楼阁亮着暖光，孔明灯缓缓升起。', age: 2.5, resolution: '1080p' },
+/** Scenes from everywhere, for accounts that have just a list of videos. `shows` names whose pictures went along. */
+const WORKS: (Omit<Work, 'age'> & { shows?: string[] })[] = [
+  { prompt: '雨夜长街，霓虹招牌映在积水里，撑伞的人停在街心回头。' },
+  { prompt: '群峰之间一叶扁舟，船头灯火映在水面，雾气贴着江面流动。', shows: ['雾中江面'], ratio: '9:16' },
+  { prompt: '千盏河灯顺流而下，远处楼阁亮着暖光，孔明灯缓缓升起。', shows: ['河灯节湖面', '星星灯'], resolution: '1080p' },
   {
-    ...{ prompt: '沈青梧在雪山脚下回望，风雪渐大，发簪上的红珠轻轻摇晃，远处传来驼铃声。', age: 3, duration: 10 },
+    ...{
+      prompt: '沈青梧在雪山脚下回望，风雪渐大，发簪上的红珠轻轻摇晃，远处传来驼铃声。',
+      shows: ['沈青梧', '红珠发簪'],
+      duration: 10,
+    },
     failure: '参考图片与提示词的人物数量不一致，请调整后重试。',
   },
-  { prompt: '清晨竹林，斗笠客缓步而行，阳光穿过叶隙落在石阶上。', age: 5.1, ratio: '3:4' },
-  { prompt: '大漠落日，三名旅人沿沙脊前行，长影拖在身后。', age: 9, duration: 10 },
-  { prompt: '月夜雪山，半山腰一点灯火忽明忽暗。', age: 12, model: 'yunjing-2-lite', api: true },
-  { prompt: '晚霞里的三桅帆船驶过平静海面，镜头缓缓推近。', age: 19 },
-  { prompt: '雾中古镇客栈，檐下灯笼一盏盏亮起。', age: 26 },
-  { prompt: '雨巷深处，纸伞转过墙角，只留下一串水花。', age: 40, ratio: '9:16' },
-  { prompt: '冰封湖面裂开一道细纹，远处传来低沉的回响。', age: 52, failure: '生成服务繁忙，任务未完成，费用已退回。' },
-  { prompt: '烟火在河面上空绽开，人群的剪影仰头张望。', age: 75, model: 'yunjing-2-lite' },
+  { prompt: '清晨竹林，斗笠客缓步而行，阳光穿过叶隙落在石阶上。', shows: ['竹林小径', '斗笠客'], ratio: '3:4' },
+  { prompt: '大漠落日，三名旅人沿沙脊前行，长影拖在身后。', shows: ['斗笠客'], duration: 10 },
+  { prompt: '月夜雪山，半山腰一点灯火忽明忽暗。', shows: ['雪山小屋'], model: 'yunjing-2-lite' },
+  { prompt: '晚霞里的三桅帆船驶过平静海面，镜头缓缓推近。' },
+  { prompt: '雾中古镇客栈，檐下灯笼一盏盏亮起。', shows: ['临江客栈'] },
+  { prompt: '雨巷深处，纸伞转过墙角，只留下一串水花。', shows: ['斗笠客'], ratio: '9:16' },
+  {
+    prompt: '冰封湖面裂开一道细纹，远处传来低沉的回响。',
+    shows: ['雪山小屋'],
+    failure: '生成服务繁忙，任务未完成，费用已退回。',
+  },
+  { prompt: '烟火在河面上空绽开，人群的剪影仰头张望。', shows: ['河灯节湖面'], model: 'yunjing-2-lite' },
 ];
+
+function workOf(cloud: Cloud, number: number): Omit<Work, 'age'> {
+  const { shows = [], ...work } = WORKS[number % WORKS.length]!;
+  return { ...work, references: referencesTo(cloud, shows) };
+}
 
 /** A video shows in the list of its project, so each account's samples need a project of that account. */
 function addProject({ clock, state }: Cloud, username: string, name: string): string {
@@ -53,7 +67,7 @@ export function addSampleWorks(cloud: Cloud) {
 
     for (const [n, name] of ['studio01', 'studio02', 'studio'].entries()) {
       const project = addProject(cloud, name, '江南短片');
-      addWork(cloud, accounts.accounts.get(name)!, { ...WORKS[n]!, age: 2 + n, project }, 1, `web:sample:${name}`);
+      addWork(cloud, accounts.accounts.get(name)!, { ...workOf(cloud, n), age: 2 + n, project }, 1, `web:sample:${name}`);
     }
   });
 }
@@ -66,7 +80,7 @@ export function addHeavyWorks(cloud: Cloud) {
     const project = addProject(cloud, 'heavy', '两千个镜头');
     for (let n = 0; n < 2000; n++) {
       const failure = n % 9 ? undefined : '生成服务繁忙，任务未完成。';
-      const work = { ...WORKS[n % WORKS.length]!, age: (2010 - n) / 100, failure, project, api: undefined };
+      const work = { ...workOf(cloud, n), age: (2010 - n) / 100, failure, project };
       addWork(cloud, heavy, work, n + 1, `web:heavy:${n + 1}`);
     }
   });

@@ -5,13 +5,11 @@ import type { ImageJob } from '../image/images.ts';
 import { pixelsOf } from '../image/settings.ts';
 import type { Cloud } from '../index.ts';
 import type { CloudAsset, CloudProject } from '../library/library.ts';
-import { addWork, HOUR, type Work } from '../video/past-works.ts';
+import { addWork, HOUR, KEPT, type Work } from '../video/past-works.ts';
 import { DAY, type Reference } from '../video/tasks.ts';
 import { ASSETS, PROJECT, story, TITLE } from './story.ts';
 
 export const OWNER = 'demo';
-/** A newcomer may take his time: the samples outlive the day for which the cloud keeps other results. */
-const KEPT = 3650 * DAY;
 
 /** Ids of tasks and uploads have this form, and the browser's records name them before anybody has asked for them. */
 function idOf(name: string): string {
@@ -150,22 +148,30 @@ const SKILLS = [
   },
 ];
 
-function addLibrary(cloud: Cloud, createdAt: number): Map<string, Reference> {
+const uploadOf = (asset: { id: string }) => `${idOf(asset.id)}.png`;
+const addressOf = ({ hosts }: Cloud, upload: string) => `${hosts.cloud}/api/uploaded-image/uploads/${upload}`;
+
+/** The pictures of these people, places and things as references of a video. */
+export const referencesTo = (cloud: Cloud, names: readonly string[]): Reference[] =>
+  names.flatMap(name => {
+    const asset = ASSETS.find(one => one.name === name);
+    const upload = asset ? uploadOf(asset) : '';
+    return cloud.uploads.uploads.has(upload) ? [{ type: 'reference_image', url: addressOf(cloud, upload), name }] : [];
+  });
+
+function addLibrary(cloud: Cloud, createdAt: number): void {
   const assets = cloud.state.table<CloudAsset>('assets');
   const own = { username: OWNER, version: 1, createdAt };
-  const references = ASSETS.map(({ id, kind, name, prompt }): [string, Reference] => {
+  for (const { id, kind, name, prompt } of ASSETS) {
     const [width, height] = kind === 'scene' ? [1360, 768] : [768, 1024];
-    const upload = `${idOf(id)}.png`;
+    const upload = uploadOf({ id });
     cloud.uploads.uploads.set(upload, {
       ...{ username: OWNER, type: 'image/png', name: `${name}.png`, at: createdAt },
       picture: { seed: id, prompt, width, height, type: 'png' },
     });
-    const url = `${cloud.hosts.cloud}/api/uploaded-image/uploads/${upload}`;
-    assets.set(id, { ...own, id, kind, name, prompt, projectId: PROJECT, upload: url });
-    return [name, { type: 'reference_image', url, name }];
-  });
+    assets.set(id, { ...own, id, kind, name, prompt, projectId: PROJECT, upload: addressOf(cloud, upload) });
+  }
   for (const skill of SKILLS) assets.set(skill.id, { ...own, ...skill, kind: 'prompt', projectId: '' });
-  return new Map(references);
 }
 
 /** Gives what it has cost. */
@@ -204,18 +210,11 @@ export function addStarlight(cloud: Cloud): void {
     ...{ id: PROJECT, username: OWNER, name: TITLE, projectKind: 'studio', ...times },
     documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text: story(), assets: [] } } },
   });
-  const references = addLibrary(cloud, times.createdAt);
+  addLibrary(cloud, times.createdAt);
   let spent = addPictures(cloud);
   for (const [index, { name, shows, ...work }] of [...VIDEOS].reverse().entries()) {
-    const kept = { id: `task-${idOf(name)}`, keptUntil: now + KEPT };
-    const shown = shows.map(one => references.get(one)!);
-    spent += addWork(
-      cloud,
-      account,
-      { ...work, project: PROJECT, references: shown, kept },
-      index + 1,
-      `web:sample:${index + 1}`,
-    );
+    const known = { id: `task-${idOf(name)}`, references: referencesTo(cloud, shows) };
+    spent += addWork(cloud, account, { ...work, project: PROJECT, ...known }, index + 1, `web:sample:${index + 1}`);
   }
   // The opening balance is still whole.
   accounts.move({

@@ -2,9 +2,12 @@
 import { money } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
 import type { Cloud } from '../index.ts';
-import type { Reference, VideoTask } from './tasks.ts';
+import { DAY, type Reference } from './tasks.ts';
 
 export const HOUR = 3_600_000;
+
+/** Whoever looks around may take his time: samples outlive the day for which the cloud keeps other results. */
+export const KEPT = 3650 * DAY;
 
 export interface Work {
   prompt: string;
@@ -15,11 +18,10 @@ export interface Work {
   ratio?: string;
   duration?: number;
   failure?: string;
-  api?: true;
   project?: string;
   references?: Reference[];
-  /** Fields that the task gets as they are. */
-  kept?: Pick<VideoTask, 'id' | 'keptUntil'>;
+  /** The task's id, where something else names it. */
+  id?: string;
 }
 
 export function addWork(cloud: Cloud, account: Account, work: Work, number: number, key: string): number {
@@ -29,20 +31,13 @@ export function addWork(cloud: Cloud, account: Account, work: Work, number: numb
   const duration = work.duration ?? 5;
   const createdAt = Math.floor(clock.now() - work.age * HOUR);
   const amount = money(tier.price * duration);
+  const { failure, id } = work;
   tasks.accept(account, {
-    ...{ key, fingerprint: '', source: work.api ? 'api' : 'web', modelId: model.id, modelName: model.name },
-    ...{
-      prompt: work.prompt,
-      resolution: tier.resolution,
-      ratio: work.ratio ?? '16:9',
-      duration,
-      references: work.references ?? [],
-      amount,
-    },
-    ...{ projectId: work.api ? '' : (work.project ?? ''), versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
+    ...{ key, fingerprint: '', source: 'web', modelId: model.id, modelName: model.name, resolution: tier.resolution, duration },
+    ...{ prompt: work.prompt, ratio: work.ratio ?? '16:9', references: work.references ?? [], amount },
+    ...{ projectId: work.project ?? '', versionGroupId: '', sourceTaskId: '', taskNo: String(number) },
     ...{ createdAt, generatingAt: createdAt + 4000, preparedAt: createdAt + 90_000, endsAt: createdAt + 95_000 },
-    ...(work.failure ? { failure: work.failure } : {}),
-    ...work.kept,
+    ...{ keptUntil: clock.now() + KEPT, ...(failure && { failure }), ...(id && { id }) },
   });
-  return work.failure ? 0 : amount;
+  return failure ? 0 : amount;
 }
