@@ -30,7 +30,7 @@ function AppearanceControls(): VNode {
 
 function SessionView({ failed, line, retry }: { failed: boolean; line: string; retry(): void }): VNode {
   return (
-    <section class={`blank admin-gate ${failed ? 'fail' : ''}`} id="adminSessionView" aria-busy={!failed}>
+    <main class={`blank admin-gate ${failed ? 'fail' : ''}`} id="adminSessionView" aria-busy={!failed}>
       {failed ? <Icon name="triangle-alert" /> : <img src="/playful-davedu.svg" alt="" />}
       <h3 id="adminSessionTitle">{failed ? '暂时无法打开后台' : '正在打开后台…'}</h3>
       <p id="adminSessionMessage" role="status">
@@ -39,7 +39,7 @@ function SessionView({ failed, line, retry }: { failed: boolean; line: string; r
       <Button id="adminSessionRetry" hidden={!failed} onClick={retry}>
         重试
       </Button>
-    </section>
+    </main>
   );
 }
 
@@ -48,7 +48,7 @@ function LoginView({ signIn, busy, refusal }: { signIn: SignIn; busy: boolean; r
   const password = useRef<HTMLInputElement>(null);
   const login = () => signIn.loginAdmin(username.current?.value ?? '', password.current?.value ?? '');
   return (
-    <section class="admin-gate" id="loginView">
+    <main class="admin-gate" id="loginView">
       <form class="admin-login" onSubmit={submitting(login)}>
         <img src="/playful-davedu.svg" alt="" />
         <h1>管理后台</h1>
@@ -65,7 +65,7 @@ function LoginView({ signIn, busy, refusal }: { signIn: SignIn; busy: boolean; r
         <StatusLine id="loginMsg" message={{ text: refusal, kind: 'fail' }} />
         <AppearanceControls />
       </form>
-    </section>
+    </main>
   );
 }
 

@@ -12,7 +12,7 @@ const TASKS = [
   { ...MODEL, taskId: 'demo-1002', username: 'chenmo', status: 'succeeded', prompt: '群峰之间一叶扁舟，雾气贴着江面流动。' },
   {
     ...{ ...MODEL, taskId: 'demo-1001', username: 'shahai', status: 'failed', prompt: '大漠落日，三名旅人沿沙脊前行。' },
-    ...{ error: '生成服务繁忙，任务未完成，费用已退回。', chargeStatus: 'refunded' },
+    ...{ error: '服务繁忙，任务未完成，费用已退回。', chargeStatus: 'refunded' },
   },
 ];
 
