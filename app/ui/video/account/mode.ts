@@ -1,4 +1,5 @@
 // What the sign-in dialog is open for: signing in, registering, a forgotten password or a new one.
+import { element } from '../elements.ts';
 import { openModal } from '../modals.tsx';
 import { type AuthMode, empty, focusField, form, setMode, showConfigMsg, typed, write } from './form.ts';
 import { authState } from './state.ts';
@@ -36,8 +37,8 @@ export async function setAuthMode(wanted: string): Promise<void> {
   showConfigMsg('');
   if (mode !== 'register' || authState.authenticated) return window.DaveduDisclaimer?.resetRegistration();
   if (!window.DaveduDisclaimer) return showConfigMsg(MISSING_DISCLAIMER, true);
+  // The usage notes give the focus back to where they found it.
+  element('authUsernameInput')?.focus();
   const read = await window.DaveduDisclaimer.ensureRegistration();
-  if (authState.authMode !== 'register') return;
-  if (read) focusField('authUsernameInput');
-  else await setAuthMode('login');
+  if (!read && authState.authMode === 'register') await setAuthMode('login');
 }
