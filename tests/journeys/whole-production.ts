@@ -1,0 +1,254 @@
+// One person's way from nothing to a finished episode: everything is pressed, typed or chosen, and only read from outside.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Frame } from 'puppeteer-core';
+import { money } from '../../app/rules/prices.ts';
+import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
+import { orders } from '../batch-page.ts';
+import { copyPickedFolder, inspectEpisode, pickOwnFolder, readSubtitles } from '../clips.ts';
+import { customerSteps } from '../customer-steps.ts';
+import { frontalPortrait, lacksFaceData } from '../face-data.ts';
+import { filesIn } from '../finished-videos.ts';
+import { type App, HELPER } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { homeFile, shows } from '../script-steps.ts';
+
+const NAME = '江上客';
+const PROJECT = '临江客栈';
+const NOVEL = [
+  '第一章 半枚鱼符',
+  '暮色压江，客栈里只剩一盏灯。沈青梧踮脚摘下檐角的红灯笼，火光映着她的侧脸。',
+  '陆无声立在阶下，摊开手，掌心是半枚青铜鱼符。',
+  '沈青梧问：“你从哪里得来的？”',
+].join('\n');
+
+type Steps = ReturnType<typeof customerSteps>;
+
+async function register(app: App, { press, type }: Steps): Promise<void> {
+  const page = await app.frame('video');
+  await press(page, '注册');
+  await press(page, '已阅读，继续注册');
+  await page.waitForSelector('#authUsernameInput:focus');
+  await type(NAME, 'Tab', 'guest@davedu.example');
+  await press(page, '获取验证码');
+  await shows(page, '#configMsg', '验证码');
+  const [code = ''] = /\d{6}/.exec(await page.$eval('#configMsg', line => line.textContent ?? '')) ?? [];
+  await type(code);
+  await page.click('#authPasswordInput');
+  await type(SAMPLE_PASSWORD, 'Tab', SAMPLE_PASSWORD, 'Enter');
+  await page.waitForSelector('#configModal:not([open])');
+}
+
+async function topUp(app: App, { press, type }: Steps): Promise<void> {
+  await press(app.page.mainFrame(), '账户与服务');
+  const page = await app.frame('video');
+  await press(page, '自助充值');
+  await press(page, '¥100');
+  await press(page, '确认充值');
+  const target = await app.browser.waitForTarget(one => one.url().startsWith(app.cloud.hosts.gateway));
+  const cashier = (await target.asPage()).mainFrame();
+  await cashier.evaluate(HELPER);
+  // The window closes with the payment, at times before it has answered.
+  await cashier.click('#simulatePayment').catch(() => {});
+  await shows(page, '#paymentScanTitle', '充值已到账');
+  await press(page, '关闭付款二维码');
+  await press(page, '关闭充值窗口');
+  await type('Escape');
+}
+
+async function writeScreenplay(app: App, { press, choose }: Steps): Promise<Frame> {
+  const page = await app.frame('novelScript');
+  await press(page, '古风动画', '#studioStylePanel');
+  await press(page, '导入网文/剧本');
+  await choose(page, '导入网文/剧本', homeFile(app, '半枚鱼符.txt', NOVEL));
+  await press(page, '分集', '.intake-source');
+  await press(page, '确认分集范围');
+  await press(page, '生成本集剧本');
+  await press(page, '确认本集剧本');
+  return page;
+}
+
+/** Both characters are drawn; then one of them gets the face of a photograph. */
+async function castCharacters(page: Frame, { press, choose }: Steps): Promise<void> {
+  await press(page, '人物', '.contents');
+  await press(page, '提取本集人物');
+  await press(page, '保存 2 项，去生图');
+  await press(page, '生成人物');
+  await shows(page, '#siteConfirmDescription', '预计费用 ¥0.20');
+  await press(page, '开始生图');
+  await shows(page, '#studioImageProgress', '本地已保存 2 / 2');
+  if (!lacksFaceData) {
+    await press(page, '编辑资产 沈青梧');
+    await choose(page, '上传本地图', frontalPortrait);
+    await shows(page, '#studioImageSettings', '已上传 · 待存入资产库');
+    await press(page, '完成', '#studioImageSettings');
+  }
+  await press(page, '入库人物');
+  await shows(page, '#studioSaveProgress', '已入库 2 / 2 项');
+}
+
+async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promise<Frame> {
+  await press(page, '01', '.episodes');
+  await press(page, '制作本集分镜');
+  await press(page, '生成本集分镜');
+  await press(page, '完成，查看本集分镜');
+  await press(page, '批量制作');
+  await press(page, '导入分镜与资产');
+  await shows(page, '#studioBatchStatus', '已在当前项目工作台接收分镜与资产');
+  const runner = await app.page.waitForFrame(frame => frame.parentFrame() === page && frame.url().includes('/index.html'));
+  await press(runner, '一键自动运行');
+  await runner.waitForSelector('#batchModel:focus');
+  // Without the face network a model that demands the mask takes no pictures.
+  const wanted = lacksFaceData ? '云境视频' : 'Rozudovu 2.0 Pro';
+  const chosen = () => runner.$eval('#batchModel', list => (list as HTMLSelectElement).selectedOptions[0]?.text ?? '');
+  while (!(await chosen()).startsWith(wanted)) await type('ArrowDown');
+  assert.equal(await runner.$eval('#batchRatio', list => (list as HTMLSelectElement).value), '9:16');
+  await press(runner, '确认并运行');
+  await shows(runner, '#batchNotice', '镜已完成，视频自动保存到本项目，可在“作品中心”查看');
+  return runner;
+}
+
+/** What the file manager was asked to show. */
+function shownFolder(app: App): string {
+  const calls = readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8');
+  const [address = ''] = /file:\/\/[^'"\\\]]+/.exec(calls) ?? [];
+  return dirname(fileURLToPath(address));
+}
+
+async function findVideos(app: App, runner: Frame, { press }: Steps): Promise<string[]> {
+  const host = app.page.mainFrame();
+  await press(runner, '作品中心');
+  await press(host, '打开所在文件夹', '#worksCenter');
+  const titles = await host.$$eval('#worksCenter .work-row h3', all => all.map(({ textContent }) => `${textContent}.mp4`));
+  await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes('file://'));
+  const folder = shownFolder(app);
+  assert.deepEqual(filesIn(folder).sort(), titles.toSorted());
+  await press(host, '关闭', '#worksCenter');
+  return titles.map(title => join(folder, title));
+}
+
+async function cutEpisode(app: App, files: string[], { press, choose, type }: Steps): Promise<string> {
+  const host = app.page.mainFrame();
+  await press(await app.frame('novelScript'), '回到首页');
+  await press(await app.frame('video'), '进入项目');
+  await press(host, '自动剪辑');
+  const page = await app.frame('editing');
+  await pickOwnFolder(page);
+  await press(page, '进入素材工作区');
+  await choose(page, '导入视频素材', ...files);
+  await shows(page, '#autoEditMessage', `已追加 ${files.length} 个视频`);
+  await press(page, 'AI 分析');
+  await press(page, '一次分析整个项目');
+  await shows(page, '#autoEditConfigMessage', '请先保存所需AI接口');
+  for (const group of ['AI', 'ASR']) {
+    await page.click(`#autoEdit${group}Endpoint`);
+    await type('https://ai.example/v1', 'Tab', 'model', 'Tab', 'secret');
+  }
+  await press(page, '保存到当前账号');
+  await press(page, '返回素材与分析');
+  await shows(page, '#autoEditMessage', '已加密保存到当前账号');
+  await press(page, '一次分析整个项目');
+  await shows(page, '#autoEditMessage', '方案已生成');
+  await press(page, '第2步');
+  await press(page, '效果复核');
+  await press(page, '预览完整项目效果');
+  await press(page, '已检查整体效果，进入分集');
+  await press(page, '分集列表');
+  await press(page, '确认第1集钩子');
+  await press(page, '第4步');
+  await press(page, '选择文件夹并导出');
+  await shows(page, '#autoEditStatus', '全部导出完成');
+  const saved = join(app.home, '成片');
+  const episode = (await copyPickedFolder(page, saved)).find(path => path.endsWith('第1集.mp4'));
+  assert(episode, 'no episode was saved');
+  return join(saved, episode);
+}
+
+/** Every charge as the customer's own page lists it. */
+async function readBill(app: App, { press }: Steps) {
+  await press(await app.frame('editing'), '返回首页');
+  await press(app.page.mainFrame(), '账户与服务');
+  await press(await app.frame('video'), '消费记录');
+  const page = await app.frame('billing');
+  await shows(page, '#billingStatus', '明细已按最新记录核对');
+  const balance = Number((await page.$eval('#billingBalance', line => line.textContent ?? '')).split('¥')[1]);
+  const records = await page.$$eval('.billing-record', all => all.map(({ textContent }) => textContent ?? ''));
+  const charges = records.map(text => ({ kind: text.split(' · ')[0], id: /编号 ([\w-]+?)预计/.exec(text)?.[1] }));
+  return { balance, charges };
+}
+
+async function signInAnew(app: App, { press, type }: Steps): Promise<void> {
+  const host = app.page.mainFrame();
+  await press(host, '账户与服务');
+  await press(await app.frame('video'), '个人账户');
+  await press(await app.frame('video'), '退出登录');
+  // The workspace loads itself anew meanwhile.
+  const isAsked = async () => Boolean(await (await app.frame('video')).$('#authUsernameInput:focus'));
+  await app.until(() => isAsked().catch(() => false));
+  await type('operator', 'Tab', SAMPLE_PASSWORD, 'Enter');
+}
+
+async function readLedger(app: App, steps: Steps) {
+  await signInAnew(app, steps);
+  await steps.press(app.page.mainFrame(), '后台管理');
+  const page = await app.frame('admin');
+  await steps.press(page, '用户管理');
+  await steps.press(page, '查流水', `[data-user="${NAME}"]`);
+  await shows(page, '#ledgerTable', NAME);
+  const rows = await page.$$eval('#ledgerTable tbody tr', all =>
+    all.map(row => [...row.cells].map(cell => cell.textContent?.trim() ?? '')),
+  );
+  return rows.filter(([, , kind]) => kind === '任务扣款').map(([, , , amount, , id]) => ({ id, amount: Number(amount) }));
+}
+
+export default {
+  title: 'A newcomer takes a novel to a subtitled episode, and an operator finds in the ledger whatever it cost',
+  async run({ start, tell }) {
+    const app = await start();
+    const steps = customerSteps(app);
+    await register(app, steps);
+    await topUp(app, steps);
+    tell('somebody registered with a code by mail and paid ¥100 in the cashier window');
+
+    await steps.press(app.page.mainFrame(), '回到首页');
+    await steps.press(await app.frame('video'), '开一个创作项目');
+    await steps.type(PROJECT, 'Enter');
+    await steps.press(await app.frame('video'), '把小说整理成分集');
+    const studio = await writeScreenplay(app, steps);
+    await castCharacters(studio, steps);
+    tell('a novel became a confirmed screenplay with a drawn cast in the library');
+
+    const runner = await makeVideos(app, studio, steps);
+    const files = await findVideos(app, runner, steps);
+    assert.equal(orders(app).length, files.length);
+    const faces = app.cloud.log
+      .find({ method: 'POST', path: '/api/derodo/v1/videos' })
+      .flatMap(
+        ({ body }) =>
+          (body as { localReferenceProcessing?: { references: { status: string }[] } }).localReferenceProcessing?.references ??
+          [],
+      )
+      .filter(({ status }) => status === 'processed');
+    assert.equal(faces.length > 0, !lacksFaceData);
+    tell(
+      `${files.length} shots were paid ${lacksFaceData ? '(no face network here: on a model without the mask)' : 'with covered faces'} and found in the works center`,
+    );
+
+    const file = await cutEpisode(app, files, steps);
+    const { video, audio, pictureSeconds } = inspectEpisode(file);
+    assert(video && audio && Math.abs(pictureSeconds - files.length) < 1.5, `the episode lasts ${pictureSeconds} s`);
+    const cues = readSubtitles(file.replace('.mp4', '.srt'));
+    assert(cues.length > 0);
+    tell(`they became an episode of ${pictureSeconds.toFixed(1)} s with ${cues.length} subtitles`);
+
+    const { balance, charges } = await readBill(app, steps);
+    const ledger = await readLedger(app, steps);
+    assert.deepEqual(ledger.map(({ id }) => id).sort(), charges.map(({ id }) => id).sort());
+    assert.equal(money(100 + ledger.reduce((sum, { amount }) => sum + amount, 0)), balance);
+    const countOf = (kind: string) => charges.filter(charge => charge.kind === kind).length;
+    assert.deepEqual([countOf('推理创作'), countOf('图片生成'), countOf('生成任务')], [3, 2, files.length]);
+    tell(`an operator found all ${ledger.length} charges, which are what the balance of ¥100 lost`);
+  },
+} satisfies Journey;
