@@ -60,7 +60,7 @@ function take(answers: Answer[]): void {
 
 function send(): void {
   clearTimeout(idle);
-  worker ??= new Worker(LOOK, { eval: true }).on('message', take).on('error', end);
+  worker ??= new Worker(LOOK, { eval: true, execArgv: [] }).on('message', take).on('error', end);
   worker.ref();
   sent.push(waiting);
   worker.postMessage(waiting.map(({ path }) => path));
