@@ -7,6 +7,10 @@ import {
   type ClientReleaseFeed,
   compareVersions,
   isHash,
+  isSignature,
+  MAX_DELTAS,
+  MAX_INSTALLER,
+  MAX_MANIFEST,
   normalizeUpdateMode,
   type PromptsRelease,
   type ReleaseSignature,
@@ -31,9 +35,6 @@ export type PromptCatalog = Pick<PromptsRelease, 'styles' | 'templates'>;
 export type AvailableUpdate = { [Kind in ReleaseKind]: { kind: Kind } & Releases[Kind] & { compatible: boolean } }[ReleaseKind];
 
 const LONGEST_PROMPT = 4000;
-const LARGEST_INSTALLER = 2 ** 31;
-const LARGEST_PLAN = 2 ** 22;
-const MOST_DELTAS = 3;
 
 /** The text without blanks around it; they count towards its length. */
 const textPart = (value: unknown, max: number, label: string): string => textOf(value, max, `${label}格式无效或内容过长`).trim();
@@ -62,7 +63,7 @@ function appPart(value: JsonObject): Omit<AppRelease, 'version' | 'notes'> {
   // A signature covers hash and size, so without them it says nothing.
   if (value['signature'] !== undefined && (sha256 === undefined || bytes === undefined)) throw new Failure(fault);
   const signature = value['signature'] === undefined ? undefined : signaturePart(value['signature'], fault);
-  if (deltas !== undefined && !(Array.isArray(deltas) && deltas.length <= MOST_DELTAS)) throw new Failure('差分更新说明数量无效');
+  if (deltas !== undefined && !(Array.isArray(deltas) && deltas.length <= MAX_DELTAS)) throw new Failure('差分更新说明数量无效');
   return {
     ...{ downloadUrl, size, ...mode },
     ...(sha256 !== undefined && { sha256 }),
@@ -82,17 +83,16 @@ function downloadAddress(value: unknown): string {
   return url.href;
 }
 
-function signaturePart(value: unknown, fault: string): ReleaseSignature {
-  const { algorithm, issuedAt, value: signed } = objectOf(value);
-  const wellFormed = typeof signed === 'string' && /^[A-Za-z0-9+/]{86}==$/.test(signed);
-  if (algorithm !== 'Ed25519' || !isWhole(issuedAt, 1) || !wellFormed) throw new Failure(fault);
-  return { algorithm, issuedAt, value: signed };
+function signaturePart(signature: unknown, fault: string): ReleaseSignature {
+  if (!isSignature(signature)) throw new Failure(fault);
+  const { algorithm, issuedAt, value } = signature;
+  return { algorithm, issuedAt, value };
 }
 
 function deltaPart(value: unknown): AppUpdateDelta {
   const { schema, baseVersion, baseSha256, baseBytes, sha256, bytes, downloadBytes, signature } = objectOf(value);
   const sizesFit =
-    isWhole(baseBytes, 1, LARGEST_INSTALLER) && isWhole(bytes, 1, LARGEST_PLAN) && isWhole(downloadBytes, 0, LARGEST_INSTALLER);
+    isWhole(baseBytes, 1, MAX_INSTALLER) && isWhole(bytes, 1, MAX_MANIFEST) && isWhole(downloadBytes, 0, MAX_INSTALLER);
   if (schema !== 1 || !sizesFit || !isHash(baseSha256) || !isHash(sha256)) throw new Failure('差分更新说明格式无效');
   versionParts(baseVersion);
   return {

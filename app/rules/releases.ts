@@ -1,5 +1,6 @@
 /** What the cloud publishes about new versions, as the main process, the pages, the simulated cloud and the release tool share it. */
 import { Failure } from './failure.ts';
+import { objectOf } from './records.ts';
 
 export type UpdateMode = 'optional' | 'required' | 'urgent';
 export const UPDATE_MODES: readonly UpdateMode[] = ['optional', 'required', 'urgent'];
@@ -11,6 +12,20 @@ export interface ReleaseSignature {
   /** 64 bytes in Base64. */
   value: string;
 }
+
+/** Signing times are compared, never read as a date. */
+export const isSigningTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
+
+/** Whether it has the form of a signature; the key tells whether it is genuine. */
+export function isSignature(signature: unknown): signature is ReleaseSignature {
+  const { algorithm, issuedAt, value } = objectOf(signature);
+  return algorithm === 'Ed25519' && isSigningTime(issuedAt) && typeof value === 'string' && /^[A-Za-z0-9+/]{86}==$/.test(value);
+}
+
+/** Nobody takes a larger installer, a larger plan of a delta, or more deltas of one release. */
+export const MAX_INSTALLER = 2 ** 31;
+export const MAX_MANIFEST = 2 ** 22;
+export const MAX_DELTAS = 3;
 
 /** How a new installer is rebuilt from that of an older version. */
 export interface AppUpdateDelta {

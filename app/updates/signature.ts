@@ -1,9 +1,6 @@
 /** One Ed25519 key answers for pages, installers and delta plans alike. */
 import { createPublicKey, verify } from 'node:crypto';
-import type { ReleaseSignature } from '../rules/releases.ts';
-
-/** Signing times are compared, never read as a date. */
-export const isSigningTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
+import { isSignature, type ReleaseSignature } from '../rules/releases.ts';
 
 /**
  * The signature, reduced to its three fields, when the owner of the key signed exactly these bytes; else null. `bytesAt` gives the
@@ -14,9 +11,8 @@ export function verifySigned(
   publicKey: string,
   bytesAt: (issuedAt: number) => Uint8Array,
 ): ReleaseSignature | null {
-  const { algorithm, issuedAt, value } = (signature ?? {}) as Record<string, unknown>;
-  if (algorithm !== 'Ed25519' || !isSigningTime(issuedAt)) return null;
-  if (typeof value !== 'string' || !/^[A-Za-z0-9+/]{86}==$/.test(value)) return null;
+  if (!isSignature(signature)) return null;
+  const { algorithm, issuedAt, value } = signature;
   try {
     const key = createPublicKey(publicKey);
     // A key of another kind would bring its own algorithm along.

@@ -5,13 +5,14 @@ import {
   DOWNLOAD_CDN,
   DOWNLOAD_SITE,
   isHash,
+  isSigningTime,
   isVersion,
   normalizeUpdateMode,
   packagePath,
   SIGNING_CONTEXTS,
   STORAGE_DOMAIN,
 } from '../../rules/releases.ts';
-import { isSigningTime, verifySigned } from '../signature.ts';
+import { verifySigned } from '../signature.ts';
 import { updateError } from './update-error.ts';
 
 /** A release whose installer is named by hash and size. */

@@ -7,7 +7,6 @@ import type { Fetch } from '../../road/fetch.ts';
 import { stamp } from '../../road/fetch.ts';
 import { readBounded } from '../../rules/bytes.ts';
 import { HEADER_NAMES, inClass, urlOf } from '../../rules/cloud-paths.ts';
-import { deadline } from '../../rules/deadline.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
 import {
   type AppRelease,
@@ -16,10 +15,11 @@ import {
   DOWNLOAD_CDN,
   DOWNLOAD_SITE,
   isVersion,
+  MAX_INSTALLER,
 } from '../../rules/releases.ts';
 import { PUBLIC_KEY } from '../build-settings.ts';
+import { converse } from '../converse.ts';
 import { packageUrl, type VerifiedRelease, verifyAppSignature } from './app-release.ts';
-import { MAX_INSTALLER } from './delta-plan.ts';
 import { download } from './download.ts';
 import type { TransferProgress, UpdateStatus } from './transfer.ts';
 import { UpdateCache } from './update-cache.ts';
@@ -193,26 +193,17 @@ export class AppUpdates implements TransferProgress {
   }
 
   /** Reads what the cloud publishes. */
-  private async metadata(signal: AbortSignal): Promise<ClientReleaseFeed> {
+  private metadata(signal: AbortSignal): Promise<ClientReleaseFeed> {
     const { origin, fetcher, idleMs } = this.options;
-    const limit = deadline(signal, { totalMs: idleMs });
-    try {
-      return await limit.wait(async () => {
-        const reply = await fetcher(new Request(`${origin}/api/client-release`, { signal: limit.signal }));
-        if (reply.status !== 200 || !reply.body) {
-          await reply.body?.cancel();
-          throw updateError('暂时无法检查更新，稍后会自动重试');
-        }
-        const invalid = () => updateError('更新信息格式无效');
-        const feed = JSON.parse(
-          Buffer.from(await readBounded(reply.body, MAX_FEED_BYTES, invalid)).toString(),
-        ) as ClientReleaseFeed;
-        if (feed?.ok !== true || !Number.isSafeInteger(feed.revision) || feed.revision < 0) throw invalid();
-        return feed;
-      });
-    } finally {
-      limit.close();
-    }
+    const ask = (signal: AbortSignal) => fetcher(new Request(`${origin}/api/client-release`, { signal }));
+    return converse({ signal, totalMs: idleMs }, ask, async ({ status, body }, limit) => {
+      if (status !== 200 || !body) throw updateError('暂时无法检查更新，稍后会自动重试');
+      const invalid = () => updateError('更新信息格式无效');
+      const text = new TextDecoder().decode(await limit.wait(() => readBounded(body, MAX_FEED_BYTES, invalid)));
+      const feed = JSON.parse(text) as ClientReleaseFeed | null;
+      if (feed?.ok !== true || !Number.isSafeInteger(feed.revision) || feed.revision < 0) throw invalid();
+      return feed;
+    });
   }
 
   /** Looks for a new release and brings its installer here. Whoever asks meanwhile joins. */

@@ -1,12 +1,12 @@
 /** Builds a new installer from the last one and the stretches of it that have changed. */
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { type FileHandle, open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
 import { Failure } from '../../rules/failure.ts';
-import { UPDATE_PATHS } from '../../rules/releases.ts';
+import { MAX_DELTAS, UPDATE_PATHS } from '../../rules/releases.ts';
+import { converse } from '../converse.ts';
 import { type DeltaDescriptor, type DeltaOperation, type DeltaPlan, validatePlan, verifyDelta } from './delta-plan.ts';
 import {
-  converse,
   type Delivery,
   hasOtherLength,
   hasRoomFor,
@@ -18,9 +18,8 @@ import {
   waitWhileBusy,
 } from './transfer.ts';
 
-const MOST_DELTAS = 3;
 const COPY_BYTES = 1024 * 1024;
-const SILENCE = '差分下载超时';
+const silence = ({ signal, idleMs }: Transfer) => ({ signal, idleMs, idle: () => new Failure('差分下载超时') });
 
 /** False when no delta fits. What it leaves behind is either the verified installer or nothing. */
 export async function downloadDelta(transfer: Transfer): Promise<boolean> {
@@ -51,7 +50,7 @@ export async function downloadDelta(transfer: Transfer): Promise<boolean> {
 
 function chooseDelta({ release, base, verificationKey }: Transfer): DeltaDescriptor | undefined {
   const { deltas } = release;
-  if (!base || !Array.isArray(deltas) || deltas.length > MOST_DELTAS) return undefined;
+  if (!base || !Array.isArray(deltas) || deltas.length > MAX_DELTAS) return undefined;
   for (const one of deltas) {
     try {
       const delta = verifyDelta(release, one, verificationKey);
@@ -68,7 +67,7 @@ function readPlan(transfer: Transfer, delta: DeltaDescriptor): Promise<DeltaPlan
   const address = origin + UPDATE_PATHS.deltaPlan(delta.sha256);
   const headers = { 'Accept-Encoding': 'identity' };
   const ask = (signal: AbortSignal) => fetcher(new Request(address, { headers, signal }));
-  return converse(transfer, SILENCE, ask, async (reply, limit) => {
+  return converse(silence(transfer), ask, async (reply, limit) => {
     if (reply.status !== 200 || !reply.body) throw new Failure('差分清单不可用');
     if (isPacked(reply) || hasOtherLength(reply, delta.bytes)) throw new Failure('差分清单传输格式无效');
     const pieces: Uint8Array[] = [];
@@ -80,8 +79,7 @@ function readPlan(transfer: Transfer, delta: DeltaDescriptor): Promise<DeltaPlan
       pieces.push(piece);
     }
     const file = Buffer.concat(pieces);
-    const genuine = size === delta.bytes && createHash('sha256').update(file).digest('hex') === delta.sha256;
-    if (!genuine) throw new Failure('差分清单校验失败');
+    if (size !== delta.bytes || hash('sha256', file) !== delta.sha256) throw new Failure('差分清单校验失败');
     return validatePlan(JSON.parse(file.toString()), delta, release);
   });
 }
@@ -129,7 +127,7 @@ function fetcherOf(transfer: Transfer, to: FileHandle) {
   return ({ offset, bytes }: DeltaOperation) => {
     const last = offset + bytes - 1;
     const ask = (signal: AbortSignal) => packageResponse(transfer, { offset, last, signal, delivery });
-    return converse(transfer, SILENCE, ask, async (reply, limit) => {
+    return converse(silence(transfer), ask, async (reply, limit) => {
       const range = `bytes ${offset}-${last}/${release.bytes}`;
       const fits = reply.status === 206 && reply.headers.get('content-range') === range && !hasOtherLength(reply, bytes);
       if (!fits || isPacked(reply) || !reply.body) throw new Failure('差分区段响应无效');

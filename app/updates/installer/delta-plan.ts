@@ -3,15 +3,21 @@
  * stretches of the new one: it holds no address and no command, and what comes out must have the signed hash.
  */
 import { Failure } from '../../rules/failure.ts';
-import { type AppUpdateDelta, isHash, isVersion, SIGNING_CONTEXTS } from '../../rules/releases.ts';
-import { isSigningTime, verifySigned } from '../signature.ts';
+import {
+  type AppUpdateDelta,
+  isHash,
+  isSigningTime,
+  isVersion,
+  MAX_INSTALLER,
+  MAX_MANIFEST,
+  SIGNING_CONTEXTS,
+} from '../../rules/releases.ts';
+import { verifySigned } from '../signature.ts';
 import type { InstallerRelease } from './app-release.ts';
 
-export const MAX_MANIFEST = 4 * 1024 * 1024;
 export const MAX_OPERATIONS = 50_000;
 /** Each range is a request of its own. */
 export const MAX_RANGES = 128;
-export const MAX_INSTALLER = 2 * 1024 ** 3;
 
 export type DeltaDescriptor = Omit<AppUpdateDelta, 'signature'>;
 type Target = Pick<InstallerRelease, 'version' | 'sha256' | 'bytes'>;

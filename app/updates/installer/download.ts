@@ -1,10 +1,11 @@
 /** Brings an accepted installer into the cache: from a delta where there is one, else whole, going on where the last try broke off. */
 import { open, rm } from 'node:fs/promises';
 import { hashFile } from '../../library/proved-file.ts';
+import { Failure } from '../../rules/failure.ts';
 import { tries } from '../../rules/waits.ts';
+import { converse } from '../converse.ts';
 import { downloadDelta } from './delta-download.ts';
 import {
-  converse,
   hasOtherLength,
   hasRoomFor,
   isPacked,
@@ -43,7 +44,7 @@ export async function download(transfer: Transfer): Promise<void> {
 }
 
 async function downloadFull(transfer: Transfer): Promise<void> {
-  const { cache, release, signal, progress } = transfer;
+  const { cache, release, signal, progress, idleMs } = transfer;
   const { sha256, bytes } = release;
   const part = cache.file(sha256, true);
   const drop = () => rm(part, { force: true });
@@ -66,8 +67,7 @@ async function downloadFull(transfer: Transfer): Promise<void> {
 
   try {
     await converse(
-      transfer,
-      '更新下载连接超时',
+      { signal, idleMs, idle: () => new Failure('更新下载连接超时') },
       signal => packageResponse(transfer, { offset, signal }),
       async (reply, limit) => {
         const { status, headers, body } = reply;

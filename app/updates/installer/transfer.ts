@@ -1,8 +1,7 @@
 /** What a full download and a delta have in common: where the bytes come from, how fast, and when they give way. */
 import { statfs } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
-import { type Deadline, deadline } from '../../rules/deadline.ts';
-import { Failure } from '../../rules/failure.ts';
+import type { Deadline } from '../../rules/deadline.ts';
 import { pause } from '../../rules/waits.ts';
 import { packageUrl, redirectUrl, type VerifiedRelease } from './app-release.ts';
 import type { UpdateCache } from './update-cache.ts';
@@ -109,24 +108,6 @@ export class Pace {
     if (ahead <= 0) return;
     limit.rest();
     await pause(Math.min(ahead, LONGEST_REST_MS), signal);
-  }
-}
-
-/** One request, and what is made of its reply. Both are given up as soon as nothing comes for too long. */
-export async function converse<T>(
-  { idleMs, signal }: Pick<Transfer, 'idleMs' | 'signal'>,
-  silence: string,
-  ask: (signal: AbortSignal) => Promise<Response>,
-  use: (reply: Response, limit: Deadline) => Promise<T>,
-): Promise<T> {
-  const limit = deadline(signal, { idleMs, idle: () => new Failure(silence) });
-  let reply: Response | undefined;
-  try {
-    reply = await limit.wait(() => ask(limit.signal));
-    return await use(reply, limit);
-  } finally {
-    limit.close();
-    reply?.body?.cancel().catch(() => {});
   }
 }
 

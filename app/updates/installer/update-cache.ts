@@ -99,7 +99,8 @@ export class UpdateCache {
       .filter(name => INSTALLER_FILE.test(name))
       .map(name => join(this.directory, name))
       .filter(path => !kept.includes(path));
-    for (const path of old) await rm(path, { force: true });
+    // One that a virus scanner holds goes with the next download.
+    for (const path of old) await rm(path, { force: true }).catch(() => {});
   }
 
   /** Fails for whatever is not a whole, sound state. */

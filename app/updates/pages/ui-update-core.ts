@@ -4,6 +4,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../rules/failure.ts';
 import { pageFiles, REQUIRED_PAGE_FILES } from '../../rules/page-files.ts';
+import { isObject } from '../../rules/records.ts';
 import { isHash, type PageBundleManifest } from '../../rules/releases.ts';
 
 export const MAX_FILE = 24 * 2 ** 20;
@@ -41,7 +42,7 @@ export const contentId = ({ schema, runtime, files }: Content): string => hash(J
 export function validateManifest(value: unknown, runtime?: string): PageBundleManifest {
   const given = (value ?? {}) as Partial<PageBundleManifest>;
   const listed = given.files;
-  if (given.schema !== 1 || !digest(given.runtime) || !digest(given.id) || !isRecord(listed))
+  if (given.schema !== 1 || !digest(given.runtime) || !digest(given.id) || !isObject(listed))
     throw new Failure('页面更新清单无效');
   if (runtime !== undefined && given.runtime !== runtime) throw new Failure('页面更新需要不同的客户端版本');
 
@@ -68,9 +69,6 @@ export function validateManifest(value: unknown, runtime?: string): PageBundleMa
   if (contentId(content) !== given.id) throw new Failure('页面更新清单校验失败');
   return { ...content, id: given.id, ...(given.signature !== undefined && { signature: given.signature }) };
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Programs, in whatever folder the build puts them, and the settings they read at their start. Templates of drafts are code, too. */
 const PROGRAM_FILE = /\.([cm]?js|ps1)$|^(config|package)\.json$/;

@@ -8,9 +8,9 @@ import { dirname, join } from 'node:path';
 import { isMissing, readState, replaceFile, writeRecord } from '../../disk/record-file.ts';
 import type { Fetch } from '../../road/fetch.ts';
 import { readBounded } from '../../rules/bytes.ts';
-import { deadline } from '../../rules/deadline.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
 import { type PageBundleManifest, UPDATE_PATHS } from '../../rules/releases.ts';
+import { converse } from '../converse.ts';
 import { BUNDLED_MANIFEST, digest, hash, MAX_FILE, validateManifest } from './ui-update-core.ts';
 import { PUBLIC_KEY, type SignedManifest, verifyUiSignature } from './ui-update-signature.ts';
 import { verifyFiles } from './verify-files.ts';
@@ -242,27 +242,16 @@ export class UiUpdates {
     return this.root;
   }
 
-  async bytes(route: string, limit: number): Promise<Uint8Array> {
+  bytes(route: string, mostBytes: number): Promise<Uint8Array> {
     const tooLarge = () => new Failure('页面更新下载超出大小限制');
-    const bounds = deadline(undefined, { totalMs: FETCH_MS });
-    let body: ReadableStream<Uint8Array> | null = null;
-    try {
-      const { signal } = bounds;
-      const headers = { 'Cache-Control': 'no-cache, no-store' };
-      const request = new Request(this.origin + route, { headers, redirect: 'error', credentials: 'omit', signal });
-      const reply = await bounds.wait(() => this.fetcher(request));
-      body = reply.body;
-      if (!reply.ok) throw new Failure(`页面更新下载失败（${reply.status}）`);
-      if (reply.url && new URL(reply.url).origin !== this.origin) throw new Failure('页面更新不能跳转到其他服务');
-      if (Number(reply.headers.get('content-length')) > limit) throw tooLarge();
-      if (!reply.body) return new Uint8Array();
-      const read = readBounded(reply.body, limit, tooLarge);
-      body = null;
-      return await bounds.wait(() => read);
-    } finally {
-      bounds.close();
-      body?.cancel().catch(() => {});
-    }
+    const init = { headers: { 'Cache-Control': 'no-cache, no-store' }, redirect: 'error', credentials: 'omit' } as const;
+    const ask = (signal: AbortSignal) => this.fetcher(new Request(this.origin + route, { ...init, signal }));
+    return converse({ totalMs: FETCH_MS }, ask, async ({ ok, status, url, headers, body }, limit) => {
+      if (!ok) throw new Failure(`页面更新下载失败（${status}）`);
+      if (url && new URL(url).origin !== this.origin) throw new Failure('页面更新不能跳转到其他服务');
+      if (Number(headers.get('content-length')) > mostBytes) throw tooLarge();
+      return body ? limit.wait(() => readBounded(body, mostBytes, tooLarge)) : new Uint8Array();
+    });
   }
 
   /** Asks the cloud for newer pages and fetches them. A failure is told by `info`. */
@@ -312,7 +301,8 @@ export class UiUpdates {
       for (const [name, entry] of Object.entries(manifest.files)) {
         const file = join(staging, name);
         await mkdir(dirname(file), { recursive: true });
-        await writeFile(file, await this.#contentOf(name, entry));
+        // On the disk before its name is: pages that a power cut emptied would be given up for good.
+        await writeFile(file, await this.#contentOf(name, entry), { flush: true });
       }
       await writeFile(join(staging, SNAPSHOT_MANIFEST), JSON.stringify(manifest));
       const snapshot = this.snapshot(manifest.id);

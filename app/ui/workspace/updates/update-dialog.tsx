@@ -202,7 +202,5 @@ export function createUpdateDialogs({ bridge, info, onInstalled }: UpdateDialogO
   };
 }
 
-export type UpdateDialogs = ReturnType<typeof createUpdateDialogs>;
-
 /** The reason of a failed check, to be followed by a full stop. */
 export const reasonOf = (error: unknown): string => messageOf(error, '请稍后重试').replace(/。$/, '');
