@@ -9,10 +9,14 @@ const app = { version: '1.3.0', notes: '新功能', downloadUrl: 'https://downlo
 
 let feed: object;
 /** Starts the check anew, as a page that has just been loaded. */
-async function start(info: object = {}): Promise<void> {
+async function start(info: object = {}, updater: object = {}): Promise<void> {
   document.body.innerHTML = '<header id="desktopTitlebar"><button id="desktopMenu"></button></header>';
   const answer = { version: '1.2.166', development: false, demo: false, platform: 'win32', arch: 'x64', ...info };
-  const bridge: DaveduClientRelease = { info: async () => answer as never, pageUpdates: async () => ({ status: 'current' }) };
+  const bridge: DaveduClientRelease = {
+    info: async () => answer as never,
+    pageUpdates: async () => ({ status: 'current' }),
+    ...updater,
+  };
   Object.assign(window, { DaveduClientRelease: bridge });
   await startClientUpdates();
 }
@@ -55,6 +59,16 @@ test('a release is offered once in a session, and not while another dialog is op
   feed = { prompts: { ...prompts, version: '1.0.4' } };
   await after(HALF_HOUR);
   expect(shown()).toContain('提示词 v1.0.4');
+});
+
+test('the way to a restart is open while the feed is still being read', async () => {
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  await start({}, { appUpdates: async () => ({ enabled: true, status: 'ready', release: app }) });
+  await after(2600);
+  button('稍后')?.click();
+  await after(1000);
+  await ask();
+  expect(button('重启更新')).toBeDefined();
 });
 
 test('installed prompts are not offered again', async () => {

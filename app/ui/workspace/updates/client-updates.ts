@@ -86,7 +86,6 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   }
 
   async function look(manual: boolean): Promise<void> {
-    if (manual) await native?.manualCheck();
     const latest = await readFeed();
     // A malformed release ends the check here, and what was read before stays.
     availableUpdates(latest, version, promptVersion(), platform);
@@ -105,6 +104,8 @@ function createUpdateCheck(bridge: DaveduClientRelease, info: ClientReleaseInfo)
   }
 
   async function check(manual: boolean): Promise<void> {
+    // Its own view never waits for the feed: with an update ready, this is the way to the restart.
+    if (manual) await native?.manualCheck();
     if (checking) return;
     checking = true;
     if (manual) button.setAttribute('aria-busy', 'true');
