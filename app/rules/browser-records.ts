@@ -1,10 +1,12 @@
-/** Records for the stores of the browser that somebody else has made: the simulated cloud's sample production. */
+/** What the simulated cloud's sample production brings for this computer, most of it for the stores of the browser. */
 import type { databases } from './databases.ts';
 
 export interface BrowserRecords {
   /** For the key-value store. Those of one group belong together: where any of them exists, none is written. */
   texts: Record<string, string>[];
   rows: RecordGroup[];
+  /** Assets of the cloud's library that are to lie in the library on this computer. */
+  files: string[];
 }
 
 export interface RecordGroup {

@@ -33,6 +33,8 @@ export interface CloudAsset {
   /** The address of a picture that a page has sent. */
   upload?: string;
   sourceImageId?: string;
+  /** What a text is for. */
+  textPurpose?: string;
 }
 
 export interface Skills {

@@ -4,9 +4,10 @@ import type { BrowserRecords, RecordGroup } from '../../app/rules/browser-record
 import { recordKeys } from '../../app/rules/databases.ts';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import type { Cloud } from '../index.ts';
+import type { CloudAsset } from '../library/library.ts';
 import { HOUR } from '../video/past-works.ts';
 import { TALKS } from './talks.ts';
-import { ASSETS, type Asset, chapters, EPISODES, PROJECT, screenplayOf, TITLE } from './story.ts';
+import { ASSETS, type Asset, chapters, EPISODES, episodeId, PROJECT, screenplayOf, TITLE } from './story.ts';
 import { jobOf, OWNER, PICTURES, picturesOf, videoOf } from './works.ts';
 
 const imageOf = (name: string, index = 0) => `/api/image-generation/jobs/${jobOf(name)}/images/${index}`;
@@ -24,7 +25,7 @@ function scriptDraft(): object {
     const { title, summary, shots, storyboard } = episode;
     const script = screenplayOf(episode);
     return {
-      ...{ id: `starlight-episode-${index + 1}`, title, script, summary, notes: '', source: '', start: 0, end: 0, versions: [] },
+      ...{ id: episodeId(index), title, script, summary, notes: '', source: '', start: 0, end: 0, versions: [] },
       ...{ inputKind: 'novel', processingMode: 'adapt', imported: true, episodeConfirmed: true, episodeRangeConfirmed: true },
       adaptation: {
         source: sources[index],
@@ -185,5 +186,8 @@ export function browserRecords(cloud: Cloud, username: string): BrowserRecords |
     ...{ database: 'novelDrafts', store: 'drafts' },
     rows: [{ key: recordKeys.novelDraft(OWNER, PROJECT), value: { revision: 1, legacyRaw: null, value: scriptDraft() } }],
   };
-  return { texts: [conversations(cloud)], rows: [draft, gallery(cloud), board(cloud)] };
+  const files = [...cloud.state.table<CloudAsset>('assets').values()]
+    .filter(asset => asset.username === OWNER)
+    .map(({ id }) => id);
+  return { texts: [conversations(cloud)], rows: [draft, gallery(cloud), board(cloud)], files };
 }

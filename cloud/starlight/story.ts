@@ -179,6 +179,7 @@ export const EPISODES: readonly Episode[] = [
   },
 ];
 
+export const episodeId = (index: number) => `starlight-episode-${index + 1}`;
 export const screenplayOf = ({ shots }: Episode): string => shots.map(({ text }) => text).join('\n');
 
 /** The novel's text of each episode. */

@@ -7,7 +7,7 @@ import type { Cloud } from '../index.ts';
 import type { CloudAsset, CloudProject } from '../library/library.ts';
 import { addWork, HOUR, KEPT, type Work } from '../video/past-works.ts';
 import { DAY, type Reference } from '../video/tasks.ts';
-import { ASSETS, PROJECT, story, TITLE } from './story.ts';
+import { ASSETS, EPISODES, episodeId, PROJECT, screenplayOf, story, TITLE } from './story.ts';
 
 export const OWNER = 'demo';
 
@@ -172,6 +172,13 @@ function addLibrary(cloud: Cloud, createdAt: number): void {
     assets.set(id, { ...own, id, kind, name, prompt, projectId: PROJECT, upload: addressOf(cloud, upload) });
   }
   for (const skill of SKILLS) assets.set(skill.id, { ...own, ...skill, kind: 'prompt', projectId: '' });
+  for (const [index, episode] of EPISODES.entries()) {
+    const prompt = `# ${episode.title}\n\n${screenplayOf(episode)}`;
+    // The script page would keep the same text under the same id.
+    const id = `novel-${episodeId(index)}-${createHash('sha256').update(prompt).digest('hex').slice(0, 20)}`;
+    const name = `${TITLE} · ${episode.title}`;
+    assets.set(id, { ...own, id, kind: 'prompt', name, prompt, textPurpose: 'script', projectId: PROJECT });
+  }
 }
 
 /** Gives what it has cost. */

@@ -16,14 +16,14 @@ export default {
     await shows('/novel-script.html', '.episode', 3);
     await shows('/chat.html', '.mine', 3);
     await shows('/image.html', '[data-image-id] img', 9);
-    // The pictures are finished works like any other: they land in the project's folder.
+    // Its library (9 pictures, 3 texts, 3 Skills) lies on this computer, and the gallery's pictures land there by themselves.
     await app.until(async () => {
       const { body } = await app.request('GET', '/api/desktop-storage/status');
-      return body.count >= 9;
+      return body.count === 24;
     });
     const editing = await app.open('/auto-edit/materials');
     await editing.waitForFunction(() => document.querySelectorAll('#autoEditList .clip').length === 3);
-    tell('script, conversation, gallery and clips are there; nine pictures landed in the project folder');
+    tell('script, conversation, gallery and clips are there; the library and the new pictures lie in the project folder');
 
     const canvas = await openCanvas(app, PROJECT);
     assert.equal((await storedBoards(canvas)).length, 1);

@@ -4,7 +4,9 @@ import type { BrowserRecords, RecordGroup } from '../../rules/browser-records.ts
 import { databases } from '../../rules/databases.ts';
 import { parseRoute } from '../../rules/routes.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
+import { announceLibraryChange } from '../kit/assets/library-signal.ts';
 import { database } from '../kit/database.ts';
+import { localMode } from '../kit/desktop.ts';
 import { heard, type PageMessage } from '../kit/page/frame-client.ts';
 import { readAccount } from '../kit/projects/project-page.ts';
 import { request } from '../kit/request.ts';
@@ -30,6 +32,13 @@ function addTexts(texts: Record<string, string>): void {
   for (const { place, text } of entries) place.set(text);
 }
 
+/** As somebody would who brings older works of the cloud onto his computer. The projects come with their list. */
+async function addFiles(ids: string[], owner: string): Promise<void> {
+  await request('/api/library/projects', { owner });
+  await request('/api/desktop-local/migrate', { method: 'POST', json: { ids }, owner, timeoutMs: 120_000 });
+  announceLibraryChange();
+}
+
 async function addSamples(owner: string): Promise<void> {
   const done = stored(storedKeys.sampleRecords(owner));
   if (!owner || done.get()) return;
@@ -37,6 +46,7 @@ async function addSamples(owner: string): Promise<void> {
   for (const group of records?.rows ?? []) await addRows(group);
   records?.texts.forEach(addTexts);
   done.set('1');
+  if (records && localMode()) await addFiles(records.files, owner);
 }
 
 /** One at a time: the host and a page may name the same account together. */
