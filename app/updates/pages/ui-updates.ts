@@ -301,8 +301,7 @@ export class UiUpdates {
       for (const [name, entry] of Object.entries(manifest.files)) {
         const file = join(staging, name);
         await mkdir(dirname(file), { recursive: true });
-        // On the disk before its name is: pages that a power cut emptied would be given up for good.
-        await writeFile(file, await this.#contentOf(name, entry), { flush: true });
+        await writeFile(file, await this.#contentOf(name, entry));
       }
       await writeFile(join(staging, SNAPSHOT_MANIFEST), JSON.stringify(manifest));
       const snapshot = this.snapshot(manifest.id);
