@@ -4,8 +4,8 @@ import { number } from '../frame/parts.tsx';
 
 export type Change = 'recharge' | 'add' | 'deduct' | 'set';
 
-export const MAX_AMOUNT = 1_000_000;
-export const INVALID_AMOUNT = '请填写有效数量，最多六位小数；仅设置余额允许为 0。';
+const MAX_AMOUNT = 1_000_000;
+const INVALID_AMOUNT = '请填写有效数量，最多六位小数；仅设置余额允许为 0。';
 
 /** Checked as text: a product of floating-point numbers can't tell whether somebody wrote a seventh decimal. */
 export function typedAmount(text: string, change: Change): number | null {

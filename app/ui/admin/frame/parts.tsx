@@ -123,7 +123,7 @@ export function Fold({ class: more = '', title, hint, onToggle, children, ...nat
   );
 }
 
-export interface DialogContent {
+interface DialogContent {
   title: string;
   /** Under the title. */
   line?: ComponentChildren;

@@ -13,7 +13,7 @@ declare global {
   }
 }
 
-export type Screen =
+type Screen =
   | { name: 'checking' | 'failed'; line: string }
   | { name: 'login'; busy: boolean; refusal: string }
   | { name: 'console'; admin: AdminConsole };

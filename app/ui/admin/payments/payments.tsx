@@ -43,7 +43,7 @@ interface PaymentOrder {
   tradeId?: string;
 }
 
-export type PaymentRequest = <Reply>(path: string, options?: ConsoleRequestOptions) => Promise<Reply>;
+type PaymentRequest = <Reply>(path: string, options?: ConsoleRequestOptions) => Promise<Reply>;
 
 const BASE = '/api/admin/payments';
 const PROTOCOL = 'epay';

@@ -11,7 +11,7 @@ import { refusesSignIn, request, withQuery } from '../frame/request.ts';
 import { createVideoModels, modelChoices } from './model-options.ts';
 import { type AdminTaskRow, type AdminUpscaleJob, isAccepted, taskApiBase, taskSelectionId } from './rows.ts';
 
-export type TaskKind = 'video' | 'image' | 'canvas' | 'upscale';
+type TaskKind = 'video' | 'image' | 'canvas' | 'upscale';
 
 export interface TaskFilters {
   kind: TaskKind;
@@ -217,23 +217,29 @@ export class TaskMonitor {
     const total = typeof reply.total === 'number' && reply.total >= 0 ? reply.total : null;
     const page = whole(reply.page) ?? this.tasksPage;
     const servedSize = whole(reply.pageSize) ?? whole(reply.limit);
-    const pagesAt = (size: number) => (total === null ? Number.POSITIVE_INFINITY : Math.max(1, Math.ceil(total / size)));
-    this.tasksPage = Math.min(page, pagesAt(servedSize ?? this.tasksPageSize));
+    const lastPage = Math.max(1, Math.ceil((total ?? Number.POSITIVE_INFINITY) / (servedSize ?? this.tasksPageSize)));
+    this.tasksPage = Math.min(page, lastPage);
     if (this.tasksPage < page) return false;
 
     if (this.complains) this.admin.pageError('');
     this.complains = false;
     this.tasksPageSize = servedSize ?? (page === 1 && rows.length ? rows.length : this.tasksPageSize);
-    this.tasksPages = total === null ? page + Number(rows.length >= this.tasksPageSize) : pagesAt(this.tasksPageSize);
-    this.pagerText = total === null ? `第 ${page} 页` : pageText(page, this.tasksPages, total);
     this.emptyText = NO_TASKS;
     this.tasksQueryKey = this.address();
     const known = new Map(this.rows.map(row => [taskSelectionId(row), row.upscale]));
     const upscaleOf = (row: AdminTaskRow) =>
       this.listsVideos && isAccepted(row) ? (known.get(taskSelectionId(row)) ?? { status: 'loading' }) : undefined;
     this.setRows(rows.map(row => ({ ...row, upscale: upscaleOf(row) })));
+    this.renderTaskPagination(total);
     if (this.listsVideos) void this.refreshAdminTaskUpscales();
     return true;
+  }
+
+  /** Where the total is unknown, another page follows a full one. */
+  private renderTaskPagination(total: number | null): void {
+    const { tasksPage: page, tasksPageSize: size } = this;
+    this.tasksPages = total === null ? page + Number(this.rows.length >= size) : Math.max(1, Math.ceil(total / size));
+    this.pagerText = total === null ? `第 ${page} 页` : pageText(page, this.tasksPages, total);
   }
 
   private setRows(rows: AdminTaskRow[]): void {

@@ -13,7 +13,7 @@ const FIRST_BYTES = 256;
 const VIDEO_TYPE = /^(?:video\/|application\/(?:octet-stream|binary|mp4)$)/i;
 const ERROR_DOCUMENT = /^\s*(?:[<{[]|(?:error|not found|unauthorized|forbidden)\b)/i;
 
-export class MediaReadFailure extends Failure {
+class MediaReadFailure extends Failure {
   constructor(
     message: string,
     fields: FailureFields,

@@ -162,7 +162,7 @@ export function ReferenceCard({ admin, taskId, reference, position }: ReferenceP
       addresses={addresses}
       caption={caption}
       alt={`${label} ${caption}`}
-      names={{ enlarge: `放大查看${label} ${caption}`, download: `下载${label} ${caption}`, link: '下载图片' }}
+      names={{ enlarge: `放大查看${label} ${caption}`, download: `下载图片：${label} ${caption}`, link: '下载图片' }}
       large={{ title: `${reference.label || typeName} · ${caption}`, line, alt: `${label} ${caption}` }}
     />
   );

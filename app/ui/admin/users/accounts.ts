@@ -27,7 +27,7 @@ export function adminUserStatus(user: UserAccount): keyof typeof STATUS_LABELS {
   return user.approved === false || user.approved === 0 ? 'pending' : 'unknown';
 }
 
-export function accountType(user: UserAccount): string {
+function accountType(user: UserAccount): string {
   if (adminAccountIdentity(user).customer) return 'subsite';
   return user.role === 'user' && user.agentUsername ? 'employee' : (user.role ?? '');
 }

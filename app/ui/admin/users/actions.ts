@@ -7,8 +7,6 @@ import type { UserAccount } from '../frame/records.ts';
 import { request, statusOf } from '../frame/request.ts';
 import { hasApiAccess, userPath } from './accounts.ts';
 
-export type AccountActions = ReturnType<typeof createAccountActions>;
-
 export function createAccountActions(admin: AdminConsole, tell: (message: Message) => void) {
   const { data } = admin;
   const done = (text = '') => tell({ text, kind: 'ok' });
