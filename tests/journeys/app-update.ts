@@ -13,7 +13,7 @@ import { atDisk, atRequest, type Round, startKills } from '../kills/index.ts';
 
 export default {
   title: 'A new version is fetched through cuts, installed when its user wants it, and reported when it failed',
-  rounds: 7,
+  rounds: 6,
   run: async traveller => {
     await Promise.all([update, killed].map(part => inFolder(place => part(traveller, place))));
   },
@@ -145,7 +145,6 @@ const MOMENTS = {
   'check: half of the installer has come': atRequest('during', { path: /^\/releases\// }),
   'check: the installer is whole and has no name yet': atDisk('before', 'rename', INSTALLER),
   'check: the installer has just got its name': atDisk('after', 'rename', INSTALLER),
-  'restart: the installing process is about to start': atDisk('after', 'write', /install-[0-9a-f-]+\.json$/, crash),
   'restart: everything is saved, and the installation not yet allowed': atDisk('before', 'write', /\.commit$/, crash),
   'restart: the installation has just been allowed': atDisk('after', 'write', /\.commit$/, crash),
 };

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type PageBundleManifest, UPDATE_PATHS } from '../../app/rules/releases.ts';
+import { UPDATE_PATHS } from '../../app/rules/releases.ts';
 import { contentId, hash } from '../../app/updates/pages/ui-update-core.ts';
 import { signingBytes } from '../../app/updates/pages/ui-update-signature.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
@@ -19,7 +19,7 @@ const INSTALLED_AT = 1000;
 const OBJECTS = /^\/desktop-updates\/objects\//;
 const show = (edition: string) => `document.documentElement.dataset.edition = "${edition}"`;
 
-/** A packaged program, and the tool with which its maker publishes pages for it. */
+/** A packaged program, and the cloud from which its maker publishes pages for it. */
 async function setUp(folder: string) {
   const { privateKey } = generateKeyPairSync('ed25519');
   const stranger = generateKeyPairSync('ed25519').privateKey;
@@ -27,35 +27,29 @@ async function setUp(folder: string) {
   await buildPackaged(program, signer(privateKey).publicKey);
   const cloud = await openSecureCloud(folder, webRoot);
   writeFileSync(join(program, 'config.json'), JSON.stringify({ cloudOrigin: cloud.origin }));
-  await signPages(program, signer(privateKey, INSTALLED_AT));
+  const installed = await signPages(program, signer(privateKey, INSTALLED_AT));
+  await publishPages(program, installed, webRoot);
 
-  /** Publishes the installed pages with something added to the host's script. */
-  async function publish(addition: string, signedAt: number, key = privateKey) {
-    const next = join(folder, `pages-of-${signedAt}`);
-    cpSync(program, next, { recursive: true, filter: file => !file.endsWith('node_modules') });
-    const script = join(next, 'ui', FIRST_SCRIPT);
-    writeFileSync(script, `${readFileSync(script, 'utf8')}\n${addition}`);
-    const manifest = await signPages(next, signer(key, signedAt));
-    await publishPages(next, manifest, webRoot);
-    rmSync(next, { recursive: true });
-    return { manifest, object: join(webRoot, UPDATE_PATHS.object(manifest.files[FIRST_SCRIPT]!.sha256)) };
-  }
-
-  /** What the tool would never sign. */
-  function publishPath(path: string, signedAt: number) {
-    const file = join(webRoot, UPDATE_PATHS.manifest);
-    const { schema, runtime, files }: PageBundleManifest = JSON.parse(readFileSync(file, 'utf8'));
-    const content = { schema, runtime, files: { [path]: { sha256: hash(''), size: 0 }, ...files } };
+  /** Publishes the installed pages with something added to the host's script, and with `more` files. */
+  function publish(addition: string, signedAt: number, { key = privateKey, more = {} } = {}) {
+    const script = `${readFileSync(join(program, 'ui', FIRST_SCRIPT), 'utf8')}\n${addition}`;
+    const sha256 = hash(script);
+    const object = join(webRoot, UPDATE_PATHS.object(sha256));
+    writeFileSync(object, script);
+    const { schema, runtime, files } = installed;
+    const changed = { ...more, ...files, [FIRST_SCRIPT]: { sha256, size: Buffer.byteLength(script) } };
+    const content = { schema, runtime, files: changed };
     const manifest = { ...content, id: contentId(content) };
-    const signature = signer(privateKey, signedAt).sign(issuedAt => signingBytes(manifest, issuedAt));
-    writeFileSync(file, JSON.stringify({ ...manifest, signature }));
+    const signature = signer(key, signedAt).sign(issuedAt => signingBytes(manifest, issuedAt));
+    writeFileSync(join(webRoot, UPDATE_PATHS.manifest), JSON.stringify({ ...manifest, signature }));
+    return { id: manifest.id, object };
   }
 
-  return { app: packagedApp(program, folder, cloud), cloud, stranger, publish, publishPath };
+  return { app: packagedApp(program, folder, cloud), cloud, stranger, publish };
 }
 
 async function travel(folder: string, tell: (text: string) => void): Promise<void> {
-  const { app, cloud, stranger, publish, publishPath } = await setUp(folder);
+  const { app, cloud, stranger, publish } = await setUp(folder);
   const objects = () => cloud.log.find({ path: OBJECTS }).length;
   const ask = (action: 'info' | 'check') =>
     app.page.evaluate(async wanted => (await window.DaveduClientRelease!.pageUpdates!(wanted)) as UiUpdateInfo, action);
@@ -75,13 +69,13 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
       assert.deepEqual(await ask('check'), { ...untouched, status: 'failed', error });
       assert.deepEqual(readdirSync(join(folder, 'data/page-updates')), ['state.json']);
     };
-    await publish(show('forged'), 2000, stranger);
+    publish(show('forged'), 2000, { key: stranger });
     await refuses('页面更新发布签名无效，请使用官方完整安装包');
-    await publish(show('old'), INSTALLED_AT - 1);
+    publish(show('old'), INSTALLED_AT - 1);
     await refuses('页面更新版本早于已验证版本，拒绝回退发布');
-    publishPath('../main.js', 2000);
+    publish(show('outside'), 2000, { more: { '../main.js': { sha256: hash(''), size: 0 } } });
     await refuses('页面更新文件无效：../main.js');
-    const { object } = await publish(show('changed'), 2000);
+    const { object } = publish(show('changed'), 2000);
     const bytes = readFileSync(object);
     bytes[0]! ^= 1;
     writeFileSync(object, bytes);
@@ -89,7 +83,7 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
     tell('a foreign signature, an older signing time, a path that climbs and a changed byte were refused');
 
     // What a page merely writes to its console is no fault.
-    const good = await publish(`${show('new')};console.error("Uncaught SyntaxError: caught and told")`, 3000);
+    const good = publish(`${show('new')};console.error("Uncaught SyntaxError: caught and told")`, 3000);
     const before = objects();
     await app.page.click('#desktopCheckUpdates');
     await (await app.page.waitForSelector('::-p-text(检查并下载页面更新)'))?.click();
@@ -106,12 +100,12 @@ async function travel(folder: string, tell: (text: string) => void): Promise<voi
       await fetch('/auth/login', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
     }, SAMPLE_PASSWORD);
     await Promise.all([app.page.waitForNavigation(), app.page.evaluate(() => location.reload())]);
-    const kept = { status: 'current', active: good.manifest.id, pending: null, error: '', enabled: true };
+    const kept = { status: 'current', active: good.id, pending: null, error: '', enabled: true };
     assert.deepEqual(await decided(), kept);
     tell('the next start showed the new pages; they were kept although somebody signed in meanwhile');
 
-    const bad = await publish(`${show('bad')};throw new Error("broken")`, 4000);
-    assert.equal((await ask('check')).pending, bad.manifest.id);
+    const bad = publish(`${show('bad')};throw new Error("broken")`, 4000);
+    assert.equal((await ask('check')).pending, bad.id);
     await app.quit();
     await app.start();
     const error = '新版页面脚本异常，已恢复旧版';
