@@ -22,6 +22,13 @@ export async function startWorld(account = 'demo') {
   vi.stubGlobal('indexedDB', new IDBFactory());
   localStorage.clear();
   sessionStorage.clear();
+  const held = new Set<string>();
+  const request = async (name: string, _options: object, work: (lock: object | null) => unknown) => {
+    if (held.has(name)) return work(null);
+    held.add(name);
+    return Promise.resolve(work({ name })).finally(() => held.delete(name));
+  };
+  Object.assign(navigator, { locks: { request } });
   const cloud = createCloud();
   const person = await client(cloud, account);
   // The document's signals are not those that a request takes.

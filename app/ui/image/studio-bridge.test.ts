@@ -31,6 +31,24 @@ test('a key gets one job, however often it is asked for, and a failure one retry
   expect(gallery.selectableImages()).toEqual([]);
 });
 
+test('two frames that show one script pay for a picture once, and for its retry once', async () => {
+  const world = await startWorld();
+  const frames = [await world.open({ embedded: true }), await world.open({ embedded: true })];
+  world.cloud.arm('image.partial');
+  const run = { ...SCOPE, ratio: '9:16', entries: [entry('a')] };
+  const atOnce = await Promise.allSettled(frames.map(({ bridge }) => bridge.generateStudioAssets(run)));
+  expect(atOnce).toMatchObject([{ status: 'fulfilled' }, { reason: { message: '生图正在提交或上传，请稍后' } }]);
+  await pass();
+  const seen = [];
+  for (const { bridge } of frames) seen.push(await bridge.generateStudioAssets(run));
+  expect([seen[0]?.map(({ id }) => id), world.orders().length]).toEqual([seen[1]?.map(({ id }) => id), 1]);
+  await pass(5000);
+  const ids = seen.flat().map(({ id }) => id);
+  const retried = [];
+  for (const { bridge } of frames) retried.push((await bridge.retryStudioImages({ ...SCOPE, ids })).retried);
+  expect([retried, world.orders().length]).toEqual([[1, 0], 2]);
+});
+
 test.each([
   [{ projectId: 'snow' }, '账号或项目已变化'],
   [{ ratio: '2:1' }, '剧本画幅无效'],

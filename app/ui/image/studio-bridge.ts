@@ -2,10 +2,12 @@
 // and a key; there is never a second job for a key, unless a failed one is retried on purpose.
 import { isAssetKind } from '../../rules/asset-kinds.ts';
 import { Failure, messageOf } from '../../rules/failure.ts';
+import { lockNames } from '../../rules/stored-keys.ts';
 import { isFilled } from '../../rules/text.ts';
-import type { DaveduImageComposer, StudioImageEntry, StudioImageResult } from '../kit/contracts/image.ts';
+import type { DaveduImageComposer, StudioImageEntry, StudioImageResult, StudioImageScope } from '../kit/contracts/image.ts';
 import type { LibraryAsset } from '../kit/contracts/projects.ts';
 import { MAX_IMAGE_PROMPT } from '../kit/image-job.ts';
+import { ifFree } from '../kit/locks.ts';
 import { isReferenceFile, referenceOf, uploadReferenceImage } from '../kit/media/reference-image.ts';
 import { siteConfirm } from '../kit/site-dialogs.tsx';
 import type { ImagePage } from './page.ts';
@@ -13,6 +15,8 @@ import { type ImageResultRecord, isReady } from './records/record.ts';
 
 const MAX_ENTRIES = 300;
 const STUDIO_RATIOS = ['9:16', '16:9', '1:1', '4:3', '3:4'];
+const SUBMITTING = '生图正在提交或上传，请稍后';
+const RECOVERING = '生图记录正在恢复，请稍后';
 const NO_REFERENCES = '当前生图模型不支持参考图，请更换支持参考图的模型';
 
 const isValidEntry = (entry: StudioImageEntry | null) =>
@@ -64,6 +68,20 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
     ...new Map(recordsOf(documentId).map(record => [record.sourceAsset?.studioKey, record])).values(),
   ];
 
+  /** Another frame may show the same script: only one at a time sees what is missing and stores the jobs for it. */
+  const alone = <T>({ owner, documentId }: StudioImageScope, work: () => Promise<T>): Promise<T> =>
+    ifFree(
+      lockNames.studioImages(owner, documentId),
+      async () => {
+        if (!(await results.readStored())) throw new Failure(RECOVERING);
+        jobs.resumePendingJobs();
+        return work();
+      },
+      () => {
+        throw new Failure(SUBMITTING);
+      },
+    );
+
   const bridge: DaveduImageComposer = {
     refreshStudioState: () => page.account.loadAccount(),
 
@@ -106,8 +124,8 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
 
     async generateStudioAssets({ documentId, entries, ratio, options, ...scope }) {
       checkScope(scope);
-      if (!bridge.context().ready) throw new Failure('生图记录正在恢复，请稍后');
-      if (isSubmitting()) throw new Failure('生图正在提交或上传，请稍后');
+      if (!bridge.context().ready) throw new Failure(RECOVERING);
+      if (isSubmitting()) throw new Failure(SUBMITTING);
       if (!settings.config?.configured) throw new Failure('请先配置图片生成服务');
       if (
         !documentId ||
@@ -122,16 +140,21 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
       if (!current.size) throw new Failure(`当前生图模型或清晰度不支持剧本画幅 ${ratio}，请调整画幅或清晰度后重试`);
       if (!settings.referencesAllowed && entries.some(({ reference }) => reference)) throw new Failure(NO_REFERENCES);
 
-      const made = new Set(recordsOf(documentId).map(record => record.sourceAsset?.studioKey));
-      const orders = entries.flatMap(({ key, name, kind, prompt, styleRef, ...entry }) => {
-        const reference = entry.reference && referenceOf(entry.reference, '参考图');
-        if (made.has(key)) return [];
-        made.add(key);
-        const sourceAsset = { kind, name, studioDocument: documentId, studioKey: key, ...(styleRef && { styleRef }) };
-        return { prompt, ratio, count: 1, steps: current.steps, resolution: current.resolution, reference, sourceAsset };
-      });
-      if (!orders.length) return bridge.studioResults(documentId);
-      const sent = await lock.hold(isMine => jobs.submit(jobs.prepare(orders), () => isMine() && isScope(scope)));
+      const orders = new Map(
+        entries.map(({ key, name, kind, prompt, styleRef, ...entry }) => {
+          const reference = entry.reference && referenceOf(entry.reference, '参考图');
+          const sourceAsset = { kind, name, studioDocument: documentId, studioKey: key, ...(styleRef && { styleRef }) };
+          const { steps, resolution } = current;
+          return [key, { prompt, ratio, count: 1, steps, resolution, reference, sourceAsset }];
+        }),
+      );
+      const sent = await lock.hold(isMine =>
+        alone({ ...scope, documentId }, async () => {
+          checkScope(scope);
+          for (const { sourceAsset } of recordsOf(documentId)) orders.delete(sourceAsset?.studioKey ?? '');
+          return !orders.size || jobs.submit(jobs.prepare([...orders.values()]), () => isMine() && isScope(scope));
+        }),
+      );
       if (!sent) throw new Failure('账号或项目已变化，已保存的任务保留');
       return bridge.studioResults(documentId);
     },
@@ -165,7 +188,7 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
       if (!Array.isArray(ids) || ids.length > MAX_ENTRIES) throw new Failure('一次最多重试 300 项');
       const failedNow = () => latestOfEachKey(documentId).filter(record => ids.includes(record.id) && hasFailed(record));
       const outcome = { retried: 0, failed: [] as string[], cancelled: false as const };
-      await lock.hold(async isMine => {
+      const retry = async (isMine: () => boolean) => {
         for (const { id } of failedNow()) {
           checkScope(scope);
           if (!isMine()) throw new Failure('本次重试已中止');
@@ -179,7 +202,8 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
           }
           checkScope(scope);
         }
-      });
+      };
+      await lock.hold(isMine => alone({ ...scope, documentId }, () => retry(isMine)));
       return outcome;
     },
 

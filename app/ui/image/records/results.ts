@@ -209,13 +209,17 @@ export class ImageResults {
 
   /** Does nothing once the account's records have been read from the database. */
   async loadPersistedResults(): Promise<void> {
+    if (this.session.owner && !this.state.databaseRead) await this.readStored();
+  }
+
+  /** Lists what any page has stored and this one lacks. False when the database can't be read, which alone has them all. */
+  async readStored(): Promise<boolean> {
     const { state } = this;
     const { owner } = this.session;
-    if (!owner || state.databaseRead) return;
     const values = await inAssetDb('generated_results', 'readonly', { failed: '生成结果读取失败' }, tx =>
       tx.all('generated_results'),
     ).catch(() => null);
-    if (state !== this.state || state.databaseRead || (!values && this.resultsOwner === owner)) return;
+    if (state !== this.state || (!values && this.resultsOwner === owner)) return false;
     state.databaseRead = values !== null;
 
     const found = new Map<string, ImageResultRecord>();
@@ -229,17 +233,18 @@ export class ImageResults {
       found.set(entry.id, entry);
       state.onlyInJournal.add(entry.id);
     }
-    const loaded = [...found.values()].map(asLoaded).sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
-    for (const record of loaded) {
-      if (this.records.has(record.id)) continue;
+    const missing = [...found.values()].filter(({ id }) => !this.records.has(id)).map(asLoaded);
+    missing.sort((a, b) => (a.createdAt || 0) - (b.createdAt || 0));
+    for (const record of missing) {
       state.baselines.set(record.id, record);
       const entry = isSettled(record) ? null : journalEntry(storageCopy(record));
       if (entry) state.journalBaselines.set(record.id, entry);
     }
-    // A job that was submitted while the records were being read keeps its records.
-    this.list([...loaded, ...this.all]);
+    // A job that was submitted during the first reading is the newest.
+    this.list(this.resultsOwner === owner ? [...this.all, ...missing] : [...missing, ...this.all]);
     this.dropDeleted();
     this.resultsOwner = owner;
+    return state.databaseRead;
   }
 }
 
