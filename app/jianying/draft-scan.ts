@@ -53,7 +53,13 @@ export async function scanDraftPaths(root: string): Promise<DraftScan> {
       warnings.push('部分目录层级过深，未扫描');
       return;
     }
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
+      // A folder that belongs to the system must not keep the others from being searched.
+      if (!level) throw error;
+      warnings.push(`无法读取（可能已加密）：${folder}`);
+      return [];
+    });
+    for (const entry of entries) {
       if (++seen.entries > MOST_ENTRIES) throw new Failure('所选目录过大，请选择具体的剪映草稿目录');
       // A link is neither a folder nor a file here.
       if (entry.isDirectory()) await walk(join(folder, entry.name), level + 1);

@@ -15,10 +15,16 @@ const IMPORT_NOTE = [
   '请勿移动 media 文件夹，以免草稿丢失素材。',
 ].join('\r\n');
 
-interface Transfer {
-  token: string;
+/** A finished draft. */
+interface JianyingDraft {
   folder: string;
   name: string;
+  /** How many videos it holds. */
+  count: number;
+}
+
+interface Transfer extends Pick<JianyingDraft, 'folder' | 'name'> {
+  token: string;
   clips: DraftClip[];
   /** The clip that is being received, and how many of its bytes have come. */
   index: number;
@@ -66,7 +72,7 @@ export class DraftWriter {
   }
 
   /** When a write fails the transfer stays open, for the page to abort. */
-  async finish(token: unknown): Promise<{ folder: string; name: string; count: number }> {
+  async finish(token: unknown): Promise<JianyingDraft> {
     const { folder, name, clips, index } = this.named(token);
     if (index < clips.length) throw new Failure('视频尚未传送完整');
     const { content, meta } = buildDraft(name, folder, clips, process.platform);

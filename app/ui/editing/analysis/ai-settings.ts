@@ -133,7 +133,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     });
   }
 
-  function statusText(): string {
+  function configState(): string {
     if (state.loading) return '正在读取服务状态…';
     if (!user) return 'AI 分析需要先在首页登录；本地编剪可直接使用。';
     const word = (configured?: boolean) => (configured ? '已配置' : '未配置');
@@ -146,7 +146,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     loadConfig,
     saveConfig,
     testConfig,
-    statusText,
+    configState,
     config: () => config,
     username: () => user?.username ?? '',
     accountText: () => (state.loading ? '正在读取账号…' : user?.loginName || user?.username || '未登录'),

@@ -37,9 +37,9 @@ export function createAnalysis(
     await shell.withJob('analysis', async job => {
       try {
         badge('项目分析中');
-        progress.start(clips, settings);
+        progress.startAnalysisProgress(clips, settings);
         message(`正在分析整个项目：${clips.length} 个片段按合并顺序处理。分析进度显示在顶部状态栏。`);
-        const failures = await analyzeClips({ clips, settings, job, measure: progress.measure }, kinds);
+        const failures = await analyzeClips({ clips, settings, job, markAnalysisTask: progress.markAnalysisTask }, kinds);
         plans.invalidatePlan();
         badge(failures.length ? '部分分析完成' : '分析完成');
         if (failures.length) {
@@ -48,10 +48,10 @@ export function createAnalysis(
         } else {
           plans.buildPlan();
         }
-        progress.finish(failures.length ? 'failed' : 'complete');
+        progress.finishAnalysisProgress(failures.length ? 'failed' : 'complete');
       } catch (error) {
         const cancelled = isCancelled(job);
-        progress.finish(cancelled ? 'cancelled' : 'failed');
+        progress.finishAnalysisProgress(cancelled ? 'cancelled' : 'failed');
         badge('分析已停止');
         message(cancelled ? '项目分析已取消，已完成结果保留，可继续分析。' : messageOf(error), !cancelled);
       }

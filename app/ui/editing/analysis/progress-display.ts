@@ -111,14 +111,14 @@ function textsOf(display: Display): typeof BEFORE_ANALYSIS {
 export type AnalysisProgress = ReturnType<typeof createAnalysisProgress>;
 
 export function createAnalysisProgress(draw: () => void) {
-  let display: Display | null = null;
+  let analysisProgress: Display | null = null;
 
-  function start(clips: readonly EditClip[], settings: EditingSettings): void {
+  function startAnalysisProgress(clips: readonly EditClip[], settings: EditingSettings): void {
     const tasks = tasksOf(clips, settings);
     const cached = tasks.filter(task => task.cached);
     const meter = RozudovuEditProgress.create(tasks, { serialKinds: splitsByStory(settings) });
     for (const { id } of cached) meter.complete(id, { cached: true });
-    display = {
+    analysisProgress = {
       meter,
       tasks: new Map(tasks.map(task => [task.id, task])),
       completed: new Set(cached),
@@ -130,18 +130,18 @@ export function createAnalysisProgress(draw: () => void) {
   }
 
   /** Counts the work of one window. The work says whether it was reused, and whether its time tells anything of the speed. */
-  async function measure(
+  async function markAnalysisTask(
     clip: EditClip,
     kind: ProgressKind,
     windowStart: number,
     work: () => Promise<{ cached: boolean; sample?: boolean }>,
   ): Promise<void> {
-    const task = display?.tasks.get(taskId(clip, kind, windowStart));
-    if (!display || !task) {
+    const task = analysisProgress?.tasks.get(taskId(clip, kind, windowStart));
+    if (!analysisProgress || !task) {
       await work();
       return;
     }
-    const { meter, active, completed } = display;
+    const { meter, active, completed } = analysisProgress;
     if (meter.start(task.id)) active.add(task);
     draw();
     try {
@@ -156,16 +156,22 @@ export function createAnalysisProgress(draw: () => void) {
     }
   }
 
-  function finish(outcome: 'complete' | 'failed' | 'cancelled'): void {
-    clearInterval(display?.timer);
-    display?.meter.finish(outcome);
-    display?.active.clear();
+  function finishAnalysisProgress(outcome: 'complete' | 'failed' | 'cancelled'): void {
+    clearInterval(analysisProgress?.timer);
+    analysisProgress?.meter.finish(outcome);
+    analysisProgress?.active.clear();
   }
 
   /** Forgets the last analysis; never the running one. */
-  function reset(): void {
-    if (display?.meter.snapshot().status !== 'running') display = null;
+  function resetAnalysisProgress(): void {
+    if (analysisProgress?.meter.snapshot().status !== 'running') analysisProgress = null;
   }
 
-  return { start, measure, finish, reset, texts: () => (display ? textsOf(display) : BEFORE_ANALYSIS) };
+  return {
+    startAnalysisProgress,
+    markAnalysisTask,
+    finishAnalysisProgress,
+    resetAnalysisProgress,
+    texts: () => (analysisProgress ? textsOf(analysisProgress) : BEFORE_ANALYSIS),
+  };
 }

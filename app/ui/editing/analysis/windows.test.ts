@@ -35,7 +35,7 @@ async function analyse(clips: EditClip[], raw: object, { failing = '', cancellin
   });
   const run = { clips, settings: normalizeSettings(raw), job };
   const failures = await analyzeClips(
-    { ...run, measure: async (...[, , , work]) => void (await work()) },
+    { ...run, markAnalysisTask: async (...[, , , work]) => void (await work()) },
     { speech: true, vision: true },
   ).catch((error: Error) => error.name);
   return { sent, names: [...sent.keys()].sort(), failures };
@@ -50,6 +50,8 @@ test.each([
   const clips = project(10, 40, 10);
   const first = await analyse(clips, settings, { failing });
   expect(first.failures[0]).toMatch(/^B (字幕|画面)：上游失败$/);
+  const waits = missing.includes('vision C@0');
+  expect(first.failures.at(-1)?.startsWith('其后 1 个片段')).toBe(waits);
   const second = await analyse(clips, settings);
   expect(second.names).toEqual(missing);
   expect(first.names.filter(name => missing.includes(name))).toEqual([failing]);

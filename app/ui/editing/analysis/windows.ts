@@ -28,7 +28,7 @@ export interface AnalysisRun {
   clips: readonly EditClip[];
   settings: EditingSettings;
   job: MediaJob;
-  measure: AnalysisProgress['measure'];
+  markAnalysisTask: AnalysisProgress['markAnalysisTask'];
 }
 
 const AT_ONCE = { speech: 3, vision: 2 };
@@ -62,10 +62,10 @@ async function audioWindow(clip: EditClip, { start, duration }: AnalysisWindow, 
   return { requestId: crypto.randomUUID(), blob: silent ? null : blob, silent, segments: silent ? [] : null };
 }
 
-export async function analyzeSpeech(clip: EditClip, { job, measure }: AnalysisRun): Promise<void> {
+export async function analyzeSpeech(clip: EditClip, { job, markAnalysisTask }: AnalysisRun): Promise<void> {
   if (clip.transcriptDone) return;
   await runWindows(clip, AT_ONCE.speech, job, window =>
-    measure(clip, 'speech', window.start, async () => {
+    markAnalysisTask(clip, 'speech', window.start, async () => {
       const cached = Boolean(clip.audioWindows[window.start]?.segments);
       const entry = (clip.audioWindows[window.start] ??= await audioWindow(clip, window, job));
       if (entry.blob && !entry.segments) {
@@ -116,7 +116,7 @@ function mergeAnalysis(target: ClipAnalysis, analysis: VisionWindow['analysis'] 
   }
 }
 
-export async function analyzeVision(clip: EditClip, { clips, settings, job, measure }: AnalysisRun): Promise<void> {
+export async function analyzeVision(clip: EditClip, { clips, settings, job, markAnalysisTask }: AnalysisRun): Promise<void> {
   const signature = visionSignature(clips, clip, settings);
   if (signature !== clip.visionSignature)
     Object.assign(clip, { visionSignature: signature, visionDone: false, analysis: null, visionWindows: {} });
@@ -149,7 +149,7 @@ export async function analyzeVision(clip: EditClip, { clips, settings, job, meas
   }
 
   await runWindows(clip, continuous ? 1 : AT_ONCE.vision, job, window =>
-    measure(clip, 'vision', window.start, async () => {
+    markAnalysisTask(clip, 'vision', window.start, async () => {
       const entry = (clip.visionWindows[window.start] ??= await visionWindow(window));
       const cached = entry.analysis !== null;
       if (!cached) {
@@ -177,6 +177,7 @@ export async function analyzeVision(clip: EditClip, { clips, settings, job, meas
 export async function analyzeClips(run: AnalysisRun, kinds: { speech: boolean; vision: boolean }): Promise<string[]> {
   const { clips, settings, job } = run;
   const failures: string[] = [];
+  let waiting = 0;
   const recordAs = (label: string) => (error: unknown) =>
     void failures.push(`${label}：${error instanceof Error ? error.message : error}`);
   for (const clip of clips) {
@@ -186,9 +187,11 @@ export async function analyzeClips(run: AnalysisRun, kinds: { speech: boolean; v
     check(job);
     // After a gap in a continuous analysis, the result would be thrown away as soon as the gap is filled, and paid for again.
     const followsGap = isContinuous(settings) && clips.slice(0, clips.indexOf(clip)).some(earlier => !earlier.visionDone);
+    if (kinds.vision && followsGap) waiting++;
     const vision = kinds.vision && !followsGap && analyzeVision(clip, run).catch(recordAs(`${clip.name} 画面`));
     await Promise.all([speech, vision]);
     check(job);
   }
+  if (waiting) failures.push(`其后 ${waiting} 个片段的画面要衔接前段，再次分析时继续`);
   return failures;
 }

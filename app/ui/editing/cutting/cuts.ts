@@ -88,7 +88,7 @@ export function createCuts(
     if (!isEpisodeLength(length))
       throw new Failure(hook === 0 ? '第1集结尾需在0.05至1200秒之间。' : '第2集结尾需晚于第1集结尾，本集时长不超过1200秒。');
     preview.stopTimeline();
-    form.set({ [hook === 0 ? 'firstEpisodeDuration' : 'secondEpisodeDuration']: length.toFixed(2) });
+    form.setSettings({ [hook === 0 ? 'firstEpisodeDuration' : 'secondEpisodeDuration']: length.toFixed(2) });
     // The second episode counts from the end of the first.
     state.hooksConfirmed = hook === 0 ? [true, false] : [state.hooksConfirmed[0], true];
     form.savePreferences();

@@ -50,9 +50,9 @@ export function createFraming({ shell, form, project, review, preview, outputs }
     if (segment) {
       plans.replaceSegment(segment.id, { ...segment, frame });
     } else {
-      form.set(frame);
+      form.setSettings(frame);
       form.savePreferences();
-      review.invalidate();
+      review.invalidateEffectsReview();
       outputs.clearOutputs();
       shell.render();
     }

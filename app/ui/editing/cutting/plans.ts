@@ -24,9 +24,9 @@ export function createPlans({ shell, form, project, review, progress, router, la
   }
 
   function invalidatePlan(): void {
-    progress.reset();
+    progress.resetAnalysisProgress();
     preview.stopTimeline();
-    review.invalidate();
+    review.invalidateEffectsReview();
     preview.leaveProjectPreview();
     install(null);
     outputs.clearOutputs();
@@ -43,7 +43,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
     const warnings = plan.warnings.join('；');
     if (!plan.segments.length) throw new Failure(warnings || '素材中没有有效的剪辑区间，请检查视频时长。');
     preview.stopTimeline();
-    review.invalidate();
+    review.invalidateEffectsReview();
     preview.timeline.segmentId = '';
     install(plan);
     outputs.clearOutputs();
@@ -82,7 +82,7 @@ export function createPlans({ shell, form, project, review, progress, router, la
   function replaceSegment(id: string, ...pieces: Segment[]): void {
     if (!state.plan) return;
     state.plan = { ...state.plan, segments: state.plan.segments.flatMap(segment => (segment.id === id ? pieces : [segment])) };
-    review.invalidate();
+    review.invalidateEffectsReview();
     outputs.clearOutputs();
     shell.render();
   }

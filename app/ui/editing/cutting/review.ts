@@ -42,8 +42,10 @@ export type EffectsReview = ReturnType<typeof createEffectsReview>;
 
 export function createEffectsReview({ shell, form: { settings }, project, flashSoundId, onInvalidate }: ReviewOptions) {
   const { state } = shell;
-  /** `current` is that of the last render. */
-  const signatures = { current: '', previewed: '', confirmed: '' };
+  /** That of the last render. */
+  let currentEffectsSignature = '';
+  let effectsPreviewSignature = '';
+  let effectsReviewedSignature = '';
 
   function effectsSignature(): string {
     if (!state.plan) return '';
@@ -74,22 +76,22 @@ export function createEffectsReview({ shell, form: { settings }, project, flashS
   }
 
   const effectsReviewed = (): boolean =>
-    state.plan !== null && (!requiresEffectsReview() || (effectsReady() && signatures.confirmed === effectsSignature()));
+    state.plan !== null && (!requiresEffectsReview() || (effectsReady() && effectsReviewedSignature === effectsSignature()));
 
-  const effectsPreviewed = (): boolean => state.plan !== null && signatures.previewed === effectsSignature();
+  const effectsPreviewed = (): boolean => state.plan !== null && effectsPreviewSignature === effectsSignature();
 
-  function invalidate(): void {
-    signatures.previewed = '';
-    signatures.confirmed = '';
+  function invalidateEffectsReview(): void {
+    effectsPreviewSignature = '';
+    effectsReviewedSignature = '';
     state.hooksConfirmed = [false, false];
     onInvalidate();
   }
 
   /** A frame of the project preview was painted, or the preview failed. */
   function effectsShown(shown: boolean): void {
-    const previewed = shown ? signatures.current : '';
-    if (previewed === signatures.previewed) return;
-    signatures.previewed = previewed;
+    const previewed = shown ? currentEffectsSignature : '';
+    if (previewed === effectsPreviewSignature) return;
+    effectsPreviewSignature = previewed;
     shell.draw();
   }
 
@@ -98,14 +100,14 @@ export function createEffectsReview({ shell, form: { settings }, project, flashS
     effectsReviewed,
     effectsPreviewed,
     effectsShown,
-    invalidate,
+    invalidateEffectsReview,
     renewSignature(): void {
-      signatures.current = effectsSignature();
+      currentEffectsSignature = effectsSignature();
     },
     /** False when there is nothing to confirm yet. */
     confirm(): boolean {
       if (!effectsReady() || !effectsPreviewed()) return false;
-      signatures.confirmed = signatures.previewed;
+      effectsReviewedSignature = effectsPreviewSignature;
       return true;
     },
     episodes: (): Episode[] =>

@@ -75,7 +75,7 @@ export class Outputs {
   readonly player = createElement('video', 'autoEditPreview', '导出视频预览');
   /** In the order of the episodes. */
   list: EditOutput[] = [];
-  readonly selected = new Set<string>();
+  readonly selectedOutputs = new Set<string>();
   /** The one in the player. */
   shown: EditOutput | null = null;
 
@@ -98,11 +98,11 @@ export class Outputs {
   }
 
   allSelected(): boolean {
-    return this.list.length > 0 && this.list.every(({ id }) => this.selected.has(id));
+    return this.list.length > 0 && this.list.every(({ id }) => this.selectedOutputs.has(id));
   }
 
   select(id: string, on: boolean): void {
-    this.selectWhere(output => (output.id === id ? on : this.selected.has(output.id)));
+    this.selectWhere(output => (output.id === id ? on : this.selectedOutputs.has(output.id)));
   }
 
   selectOnly(id: string): void {
@@ -203,15 +203,15 @@ export class Outputs {
   private selectWhere(isWanted: (output: EditOutput) => boolean): void {
     if (this.host.locked()) return;
     const wanted = this.list.filter(isWanted);
-    this.selected.clear();
-    for (const { id } of wanted) this.selected.add(id);
+    this.selectedOutputs.clear();
+    for (const { id } of wanted) this.selectedOutputs.add(id);
     this.host.render();
   }
 
   /** The selected outputs in the list's order; nothing while the page is locked or none is selected. */
   private chosen(whenNone: string): EditOutput[] | null {
     if (this.host.locked()) return null;
-    const chosen = this.list.filter(({ id }) => this.selected.has(id));
+    const chosen = this.list.filter(({ id }) => this.selectedOutputs.has(id));
     if (!chosen.length) this.host.message(whenNone, true);
     return chosen.length ? chosen : null;
   }
@@ -222,7 +222,7 @@ export class Outputs {
     this.shown = null;
     for (const address of outputs.flatMap(({ url, srtUrl }) => [url, srtUrl])) if (address) URL.revokeObjectURL(address);
     this.list = this.list.filter(output => !outputs.includes(output));
-    this.selected.clear();
+    this.selectedOutputs.clear();
   }
 
   private async whileBusy<T>(work: () => Promise<T>): Promise<T> {

@@ -67,10 +67,15 @@ function createTrack(
   let hasDialogue = false;
   let level = 0;
 
-  function wantedLevel(): number {
+  function updateGain(atOnce: boolean): void {
     if (context.state !== 'running')
       throw new Failure(playback.preview ? '配乐预览已暂停，请重新点击播放。' : '音频处理已暂停，导出已停止，请恢复页面后重试。');
-    return musicLevel(settings, { elapsed: playback.time(), remaining, musicDuration: buffer.duration, hasDialogue });
+    const moment = { elapsed: playback.time(), remaining, musicDuration: buffer.duration, hasDialogue };
+    const wanted = musicLevel(settings, moment);
+    if (atOnce) setLevelNow(output, wanted);
+    else if (Math.abs(wanted - level) <= SMALLEST_CHANGE) return;
+    else output.gain.setTargetAtTime(wanted, context.currentTime, SMOOTHING);
+    level = wanted;
   }
 
   function stop(): void {
@@ -89,8 +94,7 @@ function createTrack(
       job.nodes.add(started);
       started.onended = () => source === started && stop();
       started.connect(output);
-      level = wantedLevel();
-      setLevelNow(output, level);
+      updateGain(true);
       started.start(context.currentTime, cursor % buffer.duration);
     } catch (cause) {
       stop();
@@ -104,10 +108,7 @@ function createTrack(
   function update(secondsRemaining: number, speaking: boolean): void {
     remaining = Math.max(0, secondsRemaining);
     hasDialogue = speaking;
-    const wanted = source ? wantedLevel() : level;
-    if (Math.abs(wanted - level) <= SMALLEST_CHANGE) return;
-    level = wanted;
-    output.gain.setTargetAtTime(level, context.currentTime, SMOOTHING);
+    if (source) updateGain(false);
   }
 
   job.cleanups.add(stop);

@@ -60,7 +60,7 @@ export class Sounds {
   flashSound: CustomFlashSound | null = null;
 
   private musicImportStatus = '';
-  private audition: { audio: PreviewAudioHandle; timer?: ReturnType<typeof setTimeout> } | null = null;
+  private flashAudition: { audio: PreviewAudioHandle; timer?: ReturnType<typeof setTimeout> } | null = null;
 
   constructor(
     private readonly host: EditingHost,
@@ -190,23 +190,23 @@ export class Sounds {
     let audio: PreviewAudioHandle | undefined;
     try {
       audio = createPreviewAudio(null, settings, this.flashSound);
-      this.audition = { audio };
+      this.flashAudition = { audio };
       await audio.ready;
-      if (this.audition?.audio !== audio) return;
+      if (this.flashAudition?.audio !== audio) return;
       audio.update(0, duration, false, true, { id: 'audition', offset: 0, duration });
-      this.audition.timer = setTimeout(() => this.stopAudition(), duration * 1000 + 80);
+      this.flashAudition.timer = setTimeout(() => this.stopAudition(), duration * 1000 + 80);
     } catch (error) {
       // An audition that was stopped while it started has not failed.
-      if (this.audition?.audio !== audio) return;
+      if (this.flashAudition?.audio !== audio) return;
       this.stopAudition();
       this.host.message(`音效试听失败：${messageOf(error)}`, true);
     }
   }
 
   stopAudition(): void {
-    clearTimeout(this.audition?.timer);
-    this.audition?.audio.dispose();
-    this.audition = null;
+    clearTimeout(this.flashAudition?.timer);
+    this.flashAudition?.audio.dispose();
+    this.flashAudition = null;
   }
 
   private stopPreviews(): void {

@@ -20,7 +20,7 @@ import { createLayout } from './layout.ts';
 import { createProject } from './project.ts';
 import { createRouter } from './router.ts';
 import { createSettingsChanges } from './settings-changes.ts';
-import { controlId, createSettingsForm } from './settings-form.ts';
+import { createSettingsForm } from './settings-form.ts';
 import { createShell } from './shell.ts';
 
 export type EditingPage = ReturnType<typeof createEditingPage>;
@@ -54,7 +54,7 @@ export function createEditingPage(draw: () => void) {
     badge: shell.badge,
     settings: form.settings,
     changeSettings(patch) {
-      form.set(patch);
+      form.setSettings(patch);
       form.savePreferences();
     },
     activeSegments: project.activeSegments,
@@ -62,7 +62,7 @@ export function createEditingPage(draw: () => void) {
     needsVision,
     hasCurrentVision: (id, settings) => state.clips.some(clip => clip.id === id && hasCurrentVision(state.clips, clip, settings)),
     effectsReviewed: review.effectsReviewed,
-    invalidateEffectsReview: review.invalidate,
+    invalidateEffectsReview: review.invalidateEffectsReview,
     effectsShown: review.effectsShown,
     episodes: review.episodes,
     route: () => router.current() ?? 'home',
@@ -109,7 +109,7 @@ export function createEditingPage(draw: () => void) {
     workflow.saveWorkflowDraft();
     state.ended = true;
     abort(state.job);
-    progress.finish('cancelled');
+    progress.finishAnalysisProgress('cancelled');
     sounds.stopAudition();
     sounds.setFlashSound(null);
     preview.clearSource();
@@ -121,11 +121,10 @@ export function createEditingPage(draw: () => void) {
   const holdsWork = (): boolean => state.clips.length > 0 || outputs.list.length > 0 || sounds.music !== null;
 
   function settingsAreStored(): boolean {
-    const isValid = (key: string) => document.querySelector<HTMLInputElement>(`#${controlId(key)}`)?.checkValidity() !== false;
+    // The settings hold the nearest valid value, but the user still sees what was typed.
+    if (document.querySelector('[id^="autoEdit"]:invalid')) return false;
     try {
-      return (
-        JSON.stringify(form.storedSettings()) === JSON.stringify(form.settings()) && Object.keys(form.settings()).every(isValid)
-      );
+      return JSON.stringify(form.storedSettings()) === JSON.stringify(form.settings());
     } catch {
       throw new Failure('暂时无法核对自动剪辑设置是否已保存，请检查本机存储后再重启更新。');
     }

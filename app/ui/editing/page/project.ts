@@ -30,7 +30,7 @@ export function createProject(state: PageState, { settings }: SettingsForm) {
     timelineSignature,
     duration,
     flashes: () => timeline().filter(entry => entry.kind === 'black'),
-    summary: () => `${activeSegments().filter(isKept).length} 个保留区间 · 成片总长 ${clock(duration())}（包含闪黑）`,
+    timelineSummary: () => `${activeSegments().filter(isKept).length} 个保留区间 · 成片总长 ${clock(duration())}（包含闪黑）`,
     clipOf: (id: string | undefined) => state.clips.find(clip => clip.id === id),
     dialogueIsStale: () => state.dialogue !== null && state.dialogue.signature !== timelineSignature(),
   };

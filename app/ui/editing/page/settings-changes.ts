@@ -42,10 +42,10 @@ export function createSettingsChanges({ shell, form, review, progress, preview, 
     const playedTo = preview.currentTimelineTime() ?? position;
     if (AUDIO.has(key) || EFFECTS.has(key)) sounds.stopAudition();
     if (AUDIO.has(key) || EFFECTS.has(key) || EPISODES.has(key)) preview.stopTimeline();
-    form.set({ [key]: value });
+    form.setSettings({ [key]: value });
     form.savePreferences();
-    if (EFFECTS.has(key)) review.invalidate();
-    if (ANALYSIS.has(key)) progress.reset();
+    if (EFFECTS.has(key)) review.invalidateEffectsReview();
+    if (ANALYSIS.has(key)) progress.resetAnalysisProgress();
     if (PLAN.has(key)) plans.invalidatePlan();
     else if (key !== 'remember') outputs.clearOutputs();
     followWithHooks(key, value);

@@ -6,7 +6,10 @@ import { type EditingSettings, normalizeSettings } from '../plan/settings.ts';
 export type SettingKey = keyof EditingSettings;
 export type ControlValue = string | number | boolean;
 
-export const controlId = (key: string): string => `autoEdit${key.charAt(0).toUpperCase()}${key.slice(1)}`;
+/** The id of a setting's control: `autoEditWatermark` holds `watermark`. */
+export type ControlId = `autoEdit${Capitalize<SettingKey>}`;
+
+export const settingOf = (id: ControlId) => (id.charAt(8).toLowerCase() + id.slice(9)) as SettingKey;
 
 export type SettingsForm = ReturnType<typeof createSettingsForm>;
 
@@ -15,7 +18,7 @@ export function createSettingsForm(message: (text: string) => void) {
   let values: Record<SettingKey, ControlValue> = settings;
   let key = storedKeys.editingPreferences('');
 
-  function set(patch: Partial<Record<SettingKey, ControlValue>>): void {
+  function setSettings(patch: Partial<Record<SettingKey, ControlValue>>): void {
     values = { ...values, ...patch };
     settings = normalizeSettings({ ...values, characters: false });
   }
@@ -26,9 +29,9 @@ export function createSettingsForm(message: (text: string) => void) {
   function restorePreferences(owner: string): void {
     key = storedKeys.editingPreferences(owner);
     try {
-      set(storedSettings());
+      setSettings(storedSettings());
     } catch {
-      set(normalizeSettings());
+      setSettings(normalizeSettings());
     }
   }
 
@@ -39,13 +42,13 @@ export function createSettingsForm(message: (text: string) => void) {
 
   function reset(): void {
     stored(key).remove();
-    set(normalizeSettings());
+    setSettings(normalizeSettings());
   }
 
   return {
     settings: () => settings,
     controlValue: (name: SettingKey) => values[name],
-    set,
+    setSettings,
     storedSettings,
     restorePreferences,
     savePreferences,

@@ -66,8 +66,9 @@ interface Attempt extends Order {
   clock: CaptureClock;
   audio: EpisodeAudio | null;
   capture: Capture;
-  /** Seconds from the episode's start to the end of the whole project, where the music fades out. */
-  untilProjectEnd: number;
+  /** Seconds of the whole project: where the episode begins, and where the music fades out. */
+  musicTimelineStart: number;
+  musicProjectDuration: number;
 }
 
 /** The failure of an attempt that another format may mend. */
@@ -148,13 +149,13 @@ function phaseAudio(audio: EpisodeAudio | null, { kind, segment }: TimelineItem)
 
 /** Paints an item at the seconds that `offset` gives, and lets the music's level follow. */
 function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement | null, offset: () => number): () => void {
-  const { audio, capture, timeline, untilProjectEnd } = attempt;
+  const { audio, capture, timeline, musicTimelineStart, musicProjectDuration } = attempt;
   const settings = frameSettings(attempt.settings, item.segment);
   return () => {
     const passed = offset();
     const time = item.timelineStart + passed;
     const hasDialogue = item.dialogueCues.some(cue => isActive(cue, passed));
-    audio?.mix.update(untilProjectEnd - time, hasDialogue);
+    audio?.mix.update(musicProjectDuration - musicTimelineStart - time, hasDialogue);
     paintFrame(capture.context, capture.geometry, video, time, settings, timeline.cues, timeline.introductions);
   };
 }
@@ -214,7 +215,7 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
 
   const isMp4 = recorded.type.startsWith('video/mp4');
   const timing = isMp4 ? null : await recordedTiming(recorded, job);
-  await verifyPicture(recorded, timing, timeline.duration, geometry, job);
+  const frames = await verifyPicture(recorded, timing, timeline.duration, geometry, job);
   const warnings: string[] = [];
   if (duckingIsMissed(attempt)) warnings.push('没有可用的对白时间戳，配乐未执行对白自动避让。');
   if (!isMp4 && !timing) warnings.push('无法读取全部容器时间戳，字幕已按实际录制时钟对齐，建议复核字幕同步。');
@@ -225,7 +226,7 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
     blob = await convertMp4(recorded, job, onStatus, geometry.frameRate);
   }
   const duration = await verifyDelivery(blob, timeline.duration, geometry, job);
-  warnings.push(...stallWarnings(duration, timeline.duration));
+  warnings.push(...stallWarnings({ duration, frames }, timeline.duration, geometry.frameRate));
   return {
     blob,
     duration,
@@ -244,7 +245,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
   const timeline = makeTimeline(episode, order.clips, settings);
   const music = validateMusic(order.music, settings);
   const musicTimelineStart = episode.effectsPrepared ? Math.max(0, episode.timelineStart || 0) : 0;
-  const untilProjectEnd = Math.max(timeline.duration, (episode.projectDuration || 0) - musicTimelineStart);
+  const musicProjectDuration = Math.max(musicTimelineStart + timeline.duration, episode.projectDuration || 0);
   const clock = new CaptureClock();
   const job = childJob(exportJob, 'render-episode');
   try {
@@ -256,7 +257,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
     // A stopped test recorder may keep the first video track bound to its encoder.
     for (const track of probed.stream.getVideoTracks()) track.stop();
     const capture = startCapture(context, geometry, audio, job);
-    const attempt: Attempt = { ...order, job, timeline, clock, audio, capture, untilProjectEnd };
+    const attempt: Attempt = { ...order, job, timeline, clock, audio, capture, musicTimelineStart, musicProjectDuration };
     try {
       const recording = new Recording(capture, profile.mime, clock, job);
       return await deliver(attempt, recording, await recordTimeline(attempt, recording));

@@ -98,5 +98,12 @@ test.each([
   const geometry = renderGeometry([{ width: 320, height: 180 }]);
   expect(() => requireRecordedDuration(least + 0.001, planned, geometry)).not.toThrow();
   expect(() => requireRecordedDuration(least - 0.001, planned, geometry)).toThrow('编码结果时长异常');
-  expect([0.1, 5].map(extra => stallWarnings(planned + extra, planned).length)).toEqual([0, 1]);
+});
+
+test('an episode that will not run smoothly says so', () => {
+  const warned = (duration: number, frames: number | null) => stallWarnings({ duration, frames }, 10, 24).join();
+  expect(warned(10.1, 230)).toBe('');
+  expect(warned(10.1, null)).toBe('');
+  expect(warned(15, 360)).toContain('比计划长 5.0 秒');
+  expect(warned(10, 190)).toContain('只录到约 79% 的画面帧');
 });

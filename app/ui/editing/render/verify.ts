@@ -6,6 +6,9 @@ import { clamp } from '../plan/values.ts';
 import type { OutputGeometry } from './geometry.ts';
 import { NO_FRAMES, readWebmTiming, type WebmTiming } from './webm-timing.ts';
 
+/** The share of the planned frames with which an episode still runs smoothly. */
+const ENOUGH_FRAMES = 0.9;
+
 const noPicture = (cause?: unknown) =>
   new Failure('导出结果没有可解码的视频画面，已停止保存本集。请重试或改用另一种导出格式。', { cause });
 
@@ -18,11 +21,20 @@ export function requireRecordedDuration(actual: number, expected: number, { widt
   );
 }
 
-/** On an overloaded machine the clips stall while the recorder's clock runs on: the episode is whole, but has stills in it. */
-export function stallWarnings(actual: number, expected: number): string[] {
-  const extra = actual - expected;
-  if (extra <= Math.max(0.5, expected * 0.008)) return [];
-  return [`录制时电脑繁忙，成片比计划长 ${extra.toFixed(1)} 秒，画面可能卡顿；请预览检查，必要时关闭其他程序后重新导出。`];
+/**
+ * On an overloaded machine the clips stall while the recorder's clock runs on, or frames are missed: the episode is whole, but
+ * doesn't run smoothly. `frames` is null where they couldn't be counted.
+ */
+export function stallWarnings(
+  actual: { duration: number; frames: number | null },
+  expected: number,
+  frameRate: number,
+): string[] {
+  const advice = '画面可能卡顿；请预览检查，必要时关闭其他程序后重新导出。';
+  const extra = actual.duration - expected;
+  if (extra > Math.max(0.5, expected * 0.008)) return [`录制时电脑繁忙，成片比计划长 ${extra.toFixed(1)} 秒，${advice}`];
+  const share = actual.frames === null ? 1 : actual.frames / (expected * frameRate);
+  return share < ENOUGH_FRAMES ? [`成片只录到约 ${Math.round(share * 100)}% 的画面帧，${advice}`] : [];
 }
 
 /** The times of a WebM recording's frames; nothing when its container can't be walked. */
@@ -36,17 +48,24 @@ export async function recordedTiming(recording: Blob, job: MediaJob): Promise<We
   }
 }
 
-/** The picture itself must be long enough: a player reports the length of the sound when that is longer. */
+/**
+ * The picture itself must be long enough: a player reports the length of the sound when that is longer. Gives the number of its
+ * frames, or null when its container can't be read.
+ */
 export async function verifyPicture(
   recording: Blob,
   timing: WebmTiming | null,
   expected: number,
   geometry: OutputGeometry,
   job: MediaJob,
-) {
-  const duration = timing?.duration ?? (await askContainer(recording, job, 20_000, reader => reader.pictureDuration()));
-  if (duration === 0) throw noPicture();
-  if (duration !== null) requireRecordedDuration(duration, expected, geometry);
+): Promise<number | null> {
+  const picture = timing
+    ? { frames: timing.frames.length, duration: timing.duration }
+    : await askContainer(recording, job, 20_000, reader => reader.picture());
+  if (!picture) return null;
+  if (!picture.frames) throw noPicture();
+  requireRecordedDuration(picture.duration, expected, geometry);
+  return picture.frames;
 }
 
 /** Loads the file as a player would, and gives its length. */

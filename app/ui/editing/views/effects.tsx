@@ -17,14 +17,14 @@ function Transitions({ page }: PageProps): VNode {
       <Heading title="闪黑与转场音效" tag="应用到完整项目" />
       <FlagSetting
         page={page}
-        name="flash"
+        id="autoEditFlash"
         label="换场景时闪黑"
         note="仅在前后画面有明确换地点依据时添加；特写、正反打与不确定变化不自动插黑，位置仍需预览复核。"
       />
-      <FlagSetting page={page} name="flashSound" label="闪黑转场音效" note="黑场开始时加入短促的低沉冲击与扫频音" />
+      <FlagSetting page={page} id="autoEditFlashSound" label="闪黑转场音效" note="黑场开始时加入短促的低沉冲击与扫频音" />
       <div class="two">
-        <NumberSetting page={page} name="flashDuration" label="闪黑时长" range={[0.05, 1, 0.05]} unit="秒" />
-        <NumberSetting page={page} name="flashSoundVolume" label="闪黑音效音量" range={[0, 1, 0.05]} unit="0–1" />
+        <NumberSetting page={page} id="autoEditFlashDuration" label="闪黑时长" range={[0.05, 1, 0.05]} unit="秒" />
+        <NumberSetting page={page} id="autoEditFlashSoundVolume" label="闪黑音效音量" range={[0, 1, 0.05]} unit="0–1" />
       </div>
       <div class="stack">
         <div class="row">
@@ -71,11 +71,11 @@ function Watermark({ page }: PageProps): VNode {
   return (
     <>
       <Heading title="水印设置" />
-      <TextSetting page={page} name="watermark" label="水印文字" maxLength={80} placeholder="留空不添加水印" />
+      <TextSetting page={page} id="autoEditWatermark" label="水印文字" maxLength={80} placeholder="留空不添加水印" />
       <div class="two">
         <ChoiceSetting
           page={page}
-          name="watermarkPosition"
+          id="autoEditWatermarkPosition"
           label="水印位置"
           choices={[
             ['top-right', '右上角'],
@@ -84,7 +84,7 @@ function Watermark({ page }: PageProps): VNode {
             ['bottom-left', '左下角'],
           ]}
         />
-        <NumberSetting page={page} name="watermarkOpacity" label="水印不透明度" range={[0.1, 1, 0.1]} unit="0.1–1" />
+        <NumberSetting page={page} id="autoEditWatermarkOpacity" label="水印不透明度" range={[0.1, 1, 0.1]} unit="0.1–1" />
       </div>
     </>
   );
@@ -97,7 +97,7 @@ function Music({ page }: PageProps): VNode {
   return (
     <>
       <Heading title="背景配乐" />
-      <FlagSetting page={page} name="musicEnabled" label="启用背景配乐" />
+      <FlagSetting page={page} id="autoEditMusicEnabled" label="启用背景配乐" />
       <div class="stack">
         <div class="row">
           <FileButton
@@ -134,13 +134,13 @@ function Music({ page }: PageProps): VNode {
         <Mounted element={sounds.player} />
       </div>
       <div class="two">
-        <NumberSetting page={page} name="musicVolume" label="配乐音量" range={[0, 1, 0.05]} />
-        <NumberSetting page={page} name="originalVolume" label="原声音量" range={[0, 1, 0.05]} />
-        <NumberSetting page={page} name="musicStart" label="音乐起点" range={[0, 86400, 0.1]} unit="秒" />
-        <NumberSetting page={page} name="musicFade" label="淡入 / 淡出时长" range={[0, 5, 0.1]} unit="秒" />
+        <NumberSetting page={page} id="autoEditMusicVolume" label="配乐音量" range={[0, 1, 0.05]} />
+        <NumberSetting page={page} id="autoEditOriginalVolume" label="原声音量" range={[0, 1, 0.05]} />
+        <NumberSetting page={page} id="autoEditMusicStart" label="音乐起点" range={[0, 86400, 0.1]} unit="秒" />
+        <NumberSetting page={page} id="autoEditMusicFade" label="淡入 / 淡出时长" range={[0, 5, 0.1]} unit="秒" />
       </div>
-      <FlagSetting page={page} name="musicLoop" label="音乐不足时循环播放" />
-      <FlagSetting page={page} name="musicDucking" label="对白时降低配乐音量" note="依据已识别字幕避让；无字幕时普通混音" />
+      <FlagSetting page={page} id="autoEditMusicLoop" label="音乐不足时循环播放" />
+      <FlagSetting page={page} id="autoEditMusicDucking" label="对白时降低配乐音量" note="依据已识别字幕避让；无字幕时普通混音" />
       <div class="stack ruled">
         <p class="hint" id="workflowDialogueStatus">
           {dialogueStatus}
@@ -241,7 +241,7 @@ function SubtitleCleanup({ page }: PageProps): VNode {
       <div>
         <ChoiceSetting
           page={page}
-          name="subtitleCleanup"
+          id="autoEditSubtitleCleanup"
           label="处理方式"
           choices={[
             ['off', '关闭'],
@@ -249,8 +249,8 @@ function SubtitleCleanup({ page }: PageProps): VNode {
             ['cover', '纯色覆盖字幕区域'],
           ]}
         />
-        <NumberSetting page={page} name="subtitleTop" label="区域顶部 %" range={[0, 95, 1]} />
-        <NumberSetting page={page} name="subtitleHeight" label="区域高度 %" range={[1, 40, 1]} />
+        <NumberSetting page={page} id="autoEditSubtitleTop" label="区域顶部 %" range={[0, 95, 1]} />
+        <NumberSetting page={page} id="autoEditSubtitleHeight" label="区域高度 %" range={[1, 40, 1]} />
       </div>
       <Usage>
         <p class="hint">

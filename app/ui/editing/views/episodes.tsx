@@ -31,7 +31,7 @@ function EpisodeSettings({ page }: PageProps): VNode {
       <div class="two">
         <ChoiceSetting
           page={page}
-          name="outputShortSide"
+          id="autoEditOutputShortSide"
           label="统一分辨率（短边）"
           choices={[
             ['source', '保留源尺寸'],
@@ -42,7 +42,7 @@ function EpisodeSettings({ page }: PageProps): VNode {
         />
         <ChoiceSetting
           page={page}
-          name="outputFps"
+          id="autoEditOutputFps"
           label="统一帧率"
           choices={[
             ['source', '保留源帧率'],
@@ -55,7 +55,7 @@ function EpisodeSettings({ page }: PageProps): VNode {
       </div>
       <ChoiceSetting
         page={page}
-        name="mode"
+        id="autoEditMode"
         label="成片方式"
         choices={[
           ['story', '漫剧成片 · 保持叙事顺序'],
@@ -64,7 +64,7 @@ function EpisodeSettings({ page }: PageProps): VNode {
       />
       <NumberSetting
         page={page}
-        name="highlightDuration"
+        id="autoEditHighlightDuration"
         label="混剪每段目标时长"
         note="仅混剪"
         range={[0.25, 120, 0.25]}
@@ -73,7 +73,7 @@ function EpisodeSettings({ page }: PageProps): VNode {
       />
       <ChoiceSetting
         page={page}
-        name="episodeMode"
+        id="autoEditEpisodeMode"
         label="分集方式"
         choices={[
           ['hooks', '前两集手动钩子 · 后续按秒数'],
@@ -84,13 +84,13 @@ function EpisodeSettings({ page }: PageProps): VNode {
         ]}
       />
       <div class="two" id="autoEditHookDurations" hidden={!byHooks}>
-        <NumberSetting page={page} name="firstEpisodeDuration" label="第 1 集时长" range={[0.05, 1200, 0.01]} unit="秒" />
-        <NumberSetting page={page} name="secondEpisodeDuration" label="第 2 集时长" range={[0.05, 1200, 0.01]} unit="秒" />
+        <NumberSetting page={page} id="autoEditFirstEpisodeDuration" label="第 1 集时长" range={[0.05, 1200, 0.01]} unit="秒" />
+        <NumberSetting page={page} id="autoEditSecondEpisodeDuration" label="第 2 集时长" range={[0.05, 1200, 0.01]} unit="秒" />
       </div>
       <div class="two">
         <NumberSetting
           page={page}
-          name="episodeDuration"
+          id="autoEditEpisodeDuration"
           label={byHooks ? '第3集起每集时长' : '每集目标时长'}
           range={[5, 1200, 5]}
           unit="秒"
@@ -291,7 +291,7 @@ function PlanSection({ page, episodes }: EpisodesProps): VNode {
         </RouteLink>
       </p>
       <p class="number" id="autoEditTimelineSummary">
-        {plan ? `${project.summary()} · ${split}` : noPlan}
+        {plan ? `${project.timelineSummary()} · ${split}` : noPlan}
       </p>
       <Warning id="autoEditPlanWarnings" text={plan?.warnings.join('；') ?? ''} />
       <Fold

@@ -20,7 +20,7 @@ function ExportSettings({ page }: PageProps): VNode {
         <div class="two">
           <ChoiceSetting
             page={page}
-            name="format"
+            id="autoEditFormat"
             label="文件格式"
             choices={[
               ['mp4', 'MP4'],
@@ -29,7 +29,7 @@ function ExportSettings({ page }: PageProps): VNode {
           />
           <ChoiceSetting
             page={page}
-            name="ratio"
+            id="autoEditRatio"
             label="画面比例"
             choices={[
               ['source', '跟随首段源比例'],
@@ -45,9 +45,9 @@ function ExportSettings({ page }: PageProps): VNode {
           </p>
         </Usage>
       </div>
-      <FlagSetting page={page} name="mute" label="全静音导出" note="同时移除原声、配乐与转场音效，保留字幕与画面文字" />
+      <FlagSetting page={page} id="autoEditMute" label="全静音导出" note="同时移除原声、配乐与转场音效，保留字幕与画面文字" />
       <div class="row ruled spread">
-        <FlagSetting page={page} name="remember" label="记住我的常用设置" note="按账号保存在本浏览器，可随时重置" />
+        <FlagSetting page={page} id="autoEditRemember" label="记住我的常用设置" note="按账号保存在本浏览器，可随时重置" />
         <Button id="autoEditResetPrefs" kind="quiet" size="s" disabled={shell.locked()} onClick={settings.resetPreferences}>
           重置常用设置
         </Button>
@@ -82,10 +82,10 @@ function OutputRow({ page: { shell, outputs }, output, index }: PageProps & { ou
     outputs.deleteSelectedOutputs();
   };
   return (
-    <li class="card output" data-selected={outputs.selected.has(id) || undefined}>
+    <li class="card output" data-selected={outputs.selectedOutputs.has(id) || undefined}>
       <Checkbox
         label={`选择 ${name}`}
-        checked={outputs.selected.has(id)}
+        checked={outputs.selectedOutputs.has(id)}
         disabled={quiet.disabled}
         onChange={on => outputs.select(id, on)}
       />
@@ -129,7 +129,7 @@ function Results({ page }: PageProps): VNode {
   const { shell, outputs } = page;
   const { list, shown } = outputs;
   const onAll = { size: 's', hidden: !list.length, disabled: shell.locked() } as const;
-  const onSelected = { ...onAll, disabled: shell.locked() || !outputs.selected.size };
+  const onSelected = { ...onAll, disabled: shell.locked() || !outputs.selectedOutputs.size };
   return (
     <section class="results">
       <header class="head">

@@ -4,7 +4,6 @@ import { useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { Select } from '../../kit/design/select.tsx';
 import type { FrameScope } from '../cutting/framing.ts';
-import { controlId } from '../page/settings-form.ts';
 import { clock } from '../plan/clock.ts';
 import { frameSettings } from '../plan/settings.ts';
 import type { Segment } from '../plan/types.ts';
@@ -13,8 +12,8 @@ import { type PageProps, Slider, usePosition } from './parts.tsx';
 const ZOOM = { min: 50, max: 300 };
 const SHIFT = { min: -50, max: 50 };
 const SHIFTS = [
-  ['frameX', '左右位置'],
-  ['frameY', '上下位置'],
+  { id: 'autoEditFrameX', key: 'frameX', label: '左右位置' },
+  { id: 'autoEditFrameY', key: 'frameY', label: '上下位置' },
 ] as const;
 const SCOPES = [
   { value: 'project', label: '整个项目' },
@@ -123,18 +122,18 @@ export function FramingControls({ page }: PageProps): VNode {
           />
           <ZoomField page={page} zoom={shown.frameZoom} disabled={disabled} />
         </div>
-        {SHIFTS.map(([key, label]) => (
+        {SHIFTS.map(({ id, key, label }) => (
           <div key={key} class="row">
             <span class="label">{label}</span>
             <Slider
-              id={controlId(key)}
+              id={id}
               label={label}
               {...SHIFT}
               value={shown[key]}
               disabled={disabled}
               onInput={shift => framing.applyFrameSettings({ [key]: shift })}
             />
-            <output class="number" id={`${controlId(key)}Value`}>{`${shown[key] > 0 ? '+' : ''}${shown[key]}%`}</output>
+            <output class="number" id={`${id}Value`}>{`${shown[key] > 0 ? '+' : ''}${shown[key]}%`}</output>
           </div>
         ))}
       </div>

@@ -107,17 +107,17 @@ function Analysis({ page }: PageProps): VNode {
       <header class="lead">
         <h3>AI 辅助分析</h3>
         <span class="hint" id="autoEditAIStatus">
-          {ai.statusText()}
+          {ai.configState()}
         </span>
       </header>
       <FlagSetting
         page={page}
-        name="detect"
+        id="autoEditDetect"
         label="检查明显画面异常"
         note="仅多手多脚、严重穿模、疑似复制人物；正常双胞胎和镜像不算错误"
       />
-      <FlagSetting page={page} name="subtitles" label="自动字幕" note="转录对白，并在导出时烧录字幕" />
-      <FlagSetting page={page} name="characters" label="人物标记" hidden />
+      <FlagSetting page={page} id="autoEditSubtitles" label="自动字幕" note="转录对白，并在导出时烧录字幕" />
+      <FlagSetting page={page} id="autoEditCharacters" label="人物标记" hidden />
       <footer class="pay">
         <p class="hint">
           快速抽样每2.5秒一帧，可能漏掉短暂异常；只标记待复核，不自动删除。闪黑/剧情分集按顺序分析，并补充首尾及前序参考帧核对地点；字幕最多3段、普通画面检查最多2段并行。分析发送至你的AI接口，由服务商计费，不扣平台余额。

@@ -1,19 +1,20 @@
-// The controls of the editing settings. Each is named by its setting, and is disabled while the page is locked.
+// The controls of the editing settings. All are disabled while the page is locked.
 import type { VNode } from 'preact';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Select } from '../../kit/design/select.tsx';
-import { type ControlValue, controlId, type SettingKey } from '../page/settings-form.ts';
+import { type ControlId, type ControlValue, settingOf } from '../page/settings-form.ts';
 import type { PageProps } from './parts.tsx';
 
 interface SettingProps extends PageProps {
-  name: SettingKey;
+  id: ControlId;
   label: string;
 }
 
-function control({ page, name }: SettingProps) {
+function control({ page, id }: SettingProps) {
+  const name = settingOf(id);
   return {
-    native: { id: controlId(name), disabled: page.shell.locked() },
+    native: { id, disabled: page.shell.locked() },
     value: page.form.controlValue(name),
     change: (value: ControlValue) => page.settings.change(name, value),
   };
@@ -62,7 +63,7 @@ export function NumberSetting({ range: [min, max, step], unit, note, hidden, ...
   return (
     <label class="field" hidden={hidden}>
       <span>
-        <span id={`${controlId(props.name)}Label`}>{props.label}</span>
+        <span id={`${props.id}Label`}>{props.label}</span>
         {note && ` · ${note}`}
       </span>
       <span class={unit && 'unit'}>

@@ -52,7 +52,7 @@ function ViewerTools({ page: { preview, expanded } }: PageProps): VNode {
 function planFeedback({ shell, project, review }: EditingPage): string {
   if (!shell.state.plan)
     return '导入素材后，点击“生成剪辑方案”查看可编辑的保留区间。方案只记录剪辑边界，不会自动导出或改写源视频。';
-  const summary = `当前方案：${project.summary()}。`;
+  const summary = `当前方案：${project.timelineSummary()}。`;
   if (!review.effectsReady()) return `${summary}请先在第1步完成已启用的画面/字幕分析，再到第2步复核效果。`;
   if (!review.effectsReviewed()) return `${summary}请到第2步预览并确认完整项目效果，再确认分集钩子。`;
   return `${summary}可在剪辑方案中调整起止时间或取消保留区间；确认分集后再导出。`;

@@ -101,9 +101,9 @@ export function createSnapshots({ shell, form, review, preview, sounds, outputs 
       preview.clearSource();
       outputs.clearOutputs();
       state.clips = clips;
-      form.set(normalizeSettings(snapshot.settings));
+      form.setSettings(normalizeSettings(snapshot.settings));
       plans.install(structuredClone(snapshot.plan ?? null));
-      review.invalidate();
+      review.invalidateEffectsReview();
       state.workflowSignature = snapshot.signature || `package:${Date.now()}`;
       sounds.setMusic(music);
       sounds.setFlashSound(flashSound && { id: crypto.randomUUID(), name: flashSound.name, buffer: flashSound.buffer });

@@ -139,7 +139,7 @@ export function createWorkflowImport({ shell, form, router, preview, sounds }: E
       const { clips, settings, plan } = (!replace && draftedCut(signature, staged)) || firstCut(manifest, staged);
       preview.clearSource();
       sounds.setMusic(null);
-      form.set(settings);
+      form.setSettings(settings);
       plans.invalidatePlan();
       Object.assign(state, { clips, workflowSignature: signature, dialogue: null, dialogueStatus: NO_DIALOGUE });
       plans.install(plan ?? (clips.length ? buildPlan(clips, settings) : null));

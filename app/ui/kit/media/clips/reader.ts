@@ -9,8 +9,8 @@ const MEASURED_PACKETS = 120;
 export interface ClipReader {
   close(): void;
   metadata(): Promise<{ width: number; height: number; frameRate: number; bitrate: number }>;
-  /** Where the last frame ends, whatever the length of the sound; 0 without frames. */
-  pictureDuration(): Promise<number>;
+  /** How many frames there are, and where the last one ends, whatever the length of the sound. */
+  picture(): Promise<{ frames: number; duration: number }>;
   audioMetadata(): Promise<{ sampleRate: number } | null>;
   /** Mono, at `AUDIO_RATE`. */
   audioWindow(start: number, seconds: number): Promise<{ samples: Float32Array; silent?: boolean }>;
@@ -61,9 +61,11 @@ async function create(file: Blob): Promise<ClipReader> {
       return { width: track.displayWidth, height: track.displayHeight, frameRate, bitrate };
     },
 
-    async pictureDuration() {
+    async picture() {
       requireOpen();
-      return (await (await input.getPrimaryVideoTrack())?.computeDuration()) ?? 0;
+      const track = await input.getPrimaryVideoTrack();
+      if (!track) return { frames: 0, duration: 0 };
+      return { frames: (await track.computePacketStats()).packetCount, duration: await track.computeDuration() };
     },
 
     async audioMetadata() {

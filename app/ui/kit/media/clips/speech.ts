@@ -53,10 +53,16 @@ export async function extractFileAudioWindow(file: Blob, start: number, duration
   if (!(duration > 0 && duration <= LONGEST_WINDOW)) throw new Failure('音频窗口须为 0 至 120 秒');
   const opening = job.audioReaders.get(file) ?? openReader(file, job);
   job.audioReaders.set(file, opening);
-  const reader = await opening;
-  const { samples } = await guarded(reader.audioWindow(start, duration), job, 120_000, '分段解码音频超时，请检查音轨编码');
-  check(job);
-  return wavBlob(samples);
+  try {
+    const reader = await opening;
+    const { samples } = await guarded(reader.audioWindow(start, duration), job, 120_000, '分段解码音频超时，请检查音轨编码');
+    check(job);
+    return wavBlob(samples);
+  } catch (error) {
+    check(job);
+    // The container reader's own words are no use to the user: the file was moved, or holds something else than it says.
+    throw error instanceof Failure ? error : new Failure('素材文件为空或不可读取。', { cause: error });
+  }
 }
 
 /** The decoder doesn't know the data, as opposed to a decoder that failed or took too long. */
