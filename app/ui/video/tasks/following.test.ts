@@ -75,6 +75,7 @@ test('a failed task that only the history knows shows its refund, and a turn of 
   page.historySync.syncVisibleTaskHistory();
   await page.pass(100);
   expect(cards().find(task => task.taskNoLabel === '2')).toMatchObject({ status: 'failed', billing: { status: 'refunded' } });
+  expect(generate(page)[0]?.taskNo).toBe(3);
 });
 
 test('thousands of tasks come from the history once, and a sync that changes nothing draws and stores nothing', async () => {

@@ -27,7 +27,7 @@ import {
 } from './record.ts';
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
 import { attachSubmittedTaskIdentity, reconcileDuplicateTaskRecords } from './removal.ts';
-import { loadStoredTaskIndex, restoreNextStoredTaskBatch, restoreTaskDetailsOnce } from './restore.ts';
+import { loadStoredTaskIndex, raiseTaskNumbers, restoreNextStoredTaskBatch, restoreTaskDetailsOnce } from './restore.ts';
 import { taskList } from './state.ts';
 
 /** A row of the cloud's task history, in either spelling. */
@@ -345,6 +345,7 @@ function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor:
   if (added.length) {
     const place = anchor ? taskList.tasks.indexOf(anchor) + 1 : 0;
     taskList.set({ tasks: taskList.tasks.toSpliced(place, 0, ...added) });
+    raiseTaskNumbers();
   }
   if (taskList.tasks !== before) sortTasksByCreatedTime();
   if (changed || taskList.tasks !== before) {
