@@ -197,7 +197,7 @@ function ConsoleView({ admin, signIn }: { admin: AdminConsole; signIn: SignIn })
             </Button>
           </div>
         </header>
-        <div id="pageError">{admin.error && <Notice kind="fail">{admin.error}</Notice>}</div>
+        <div id="pageError">{admin.error !== '' && <Notice kind="fail">{admin.error}</Notice>}</div>
         {finance && <FinanceBar admin={admin} />}
         {(Object.keys(admin.tabs) as TabKey[]).map(tab => (
           <Section key={tab} admin={admin} tab={tab} />

@@ -155,7 +155,7 @@ export function statusCell(row: AdminTaskRow): VNode {
 
 export function taskTimingMarkup(row: AdminTaskRow): VNode {
   const ended = timeOf(completedAtOf(row));
-  const when = isActive(row) || Number.isNaN(ended) ? '' : `${localDay(ended)} ${localClock(ended)}`;
+  const when = isActive(row) || Number.isNaN(ended) ? null : `${localDay(ended)} ${localClock(ended)}`;
   return (
     <>
       <span>{taskElapsed(row)}</span>
