@@ -57,14 +57,17 @@ function record(
   return data;
 }
 
+type Part = Uint8Array<ArrayBuffer>;
+
 const turn = () => new Promise<void>(resolve => setTimeout(resolve));
 
-async function checksumOf(data: Blob, read: (bytes: number) => void): Promise<number> {
+/** Reads the data slice by slice. */
+export async function checksumOf(data: Blob, onSlice: (slice: Part) => void): Promise<number> {
   let sum = 0;
   for (let at = 0; at < data.size; at += SLICE) {
     const part = new Uint8Array(await data.slice(at, at + SLICE).arrayBuffer());
     sum = crc32(part, sum);
-    read(part.length);
+    onSlice(part);
     await turn(); // the page draws between two slices
   }
   return sum;
@@ -74,8 +77,6 @@ export interface ZipEntry {
   name: string;
   data: Blob;
 }
-
-type Part = Uint8Array<ArrayBuffer>;
 
 export interface ZipHeaders {
   /** What stands before the entry's data. The entries follow one another without a gap. */
@@ -147,8 +148,8 @@ export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions
   const files: (Blob | Part)[] = [];
   let loaded = 0;
   for (const [index, { name, data }] of entries.entries()) {
-    const checksum = await checksumOf(data, bytes => {
-      loaded += bytes;
+    const checksum = await checksumOf(data, slice => {
+      loaded += slice.length;
       options.progress?.({ loaded, total, index: index + 1, count: entries.length });
     });
     files.push(...headers.entry(name, data.size, checksum), data);

@@ -1,11 +1,10 @@
 // The current project's images, the selection among them, and what the user does with them.
 import { resourceOf, resourcePath } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';
-import { writeZip } from '../../../rules/zip.ts';
 import type { OpenDialog } from '../../kit/design/dialog.tsx';
 import { imageRequest } from '../../kit/image-job.ts';
 import { type GalleryMedia, jobPreviewSource } from '../../kit/media/gallery-media.tsx';
-import { offerDownload } from '../../kit/media/save-file.ts';
+import { offerDownload, saveWhileMade } from '../../kit/media/save-file.ts';
 import { siteConfirm, sitePrompt } from '../../kit/site-dialogs.tsx';
 import type { ImageJobs } from '../jobs/jobs.ts';
 import {
@@ -20,8 +19,9 @@ import {
 import type { ImageResults } from '../records/results.ts';
 import type { LibrarySaves } from '../saving/library-saves.ts';
 import type { LocalSaves } from '../saving/local-saves.ts';
-import type { Session } from '../session.ts';
+import { READY, type Session } from '../session.ts';
 import { IDS, rememberFocus, showImageJob } from './elements.ts';
+import { buildZip, type PackedImage } from './package.ts';
 import { openPreview } from './preview.tsx';
 import { detailsOf, isExpiring } from './texts.ts';
 
@@ -47,12 +47,6 @@ export function previewSource({ dataUrl = '', localSaved }: ImageResultRecord): 
   url.searchParams.set('thumbnail', '1');
   return url.pathname + url.search;
 }
-
-export const buildZip = (files: readonly { name: string; blob: Blob }[]): Promise<Blob> =>
-  writeZip(
-    files.map(({ name, blob }) => ({ name, data: blob })),
-    { tooLarge: '图片过多，请分批选择下载', stamp: new Date() },
-  );
 
 export class Gallery {
   /** One action at a time: saving, deleting, packing, opening a folder. */
@@ -236,16 +230,19 @@ export class Gallery {
     const [first] = targets;
     if (!first) return;
     if (targets.length === 1) return this.downloadImage(first);
-    const names = new Set<string>();
-    const files = [];
-    for (const [index, record] of targets.entries()) {
-      session.setStatus(`正在准备下载 ${index + 1}/${targets.length} 张…`);
-      const name = makeUniqueName(safeFileStem(record.name), names) + imageExtension(record);
-      files.push({ name, blob: await librarySaves.imageBlob(record) });
+    const count = targets.length;
+    async function* fetched(): AsyncGenerator<PackedImage> {
+      const names = new Set<string>();
+      for (const [index, record] of targets.entries()) {
+        session.setStatus(`正在准备下载 ${index + 1}/${count} 张…`);
+        const name = makeUniqueName(safeFileStem(record.name), names) + imageExtension(record);
+        yield { name, blob: await librarySaves.imageBlob(record) };
+      }
+      session.setStatus(`正在打包本次选择的 ${count} 张图片…`);
     }
-    session.setStatus(`正在打包本次选择的 ${files.length} 张图片…`);
-    offerDownload(await buildZip(files), `AI生图_${new Date().toISOString().slice(0, 10)}.zip`);
-    session.setStatus(`已打包下载 ${files.length} 张图片`, 'success');
+    const save = () => saveWhileMade(`AI生图_${new Date().toISOString().slice(0, 10)}.zip`);
+    if (await buildZip(fetched(), count, save)) session.setStatus(`已打包下载 ${count} 张图片`, 'success');
+    else session.setStatus(READY);
   }
 
   /** Files and assets stay, and a job that still runs is still charged. */

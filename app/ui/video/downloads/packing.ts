@@ -4,11 +4,11 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { freeNameAmong } from '../../../rules/file-names.ts';
 import { BROKEN_OFF } from '../../../rules/manual-downloads.ts';
 import { assertZipFits, type ZipProgress } from '../../../rules/zip.ts';
+import { openPackage, type PackageFile } from '../../kit/media/package-file.ts';
 import type { GrowingFile } from '../../kit/media/save-file.ts';
 import { factsOf } from '../failure.ts';
 import type { DownloadItem } from './chosen.ts';
 import { shortReason } from './errors.ts';
-import { openPackage, type PackageFile } from './package-file.ts';
 import type { PackageProgress } from './progress.tsx';
 import { type FetchedVideo, fetchVideo } from './video-bytes.ts';
 

@@ -1,16 +1,22 @@
-// A ZIP package of videos that goes to the disk while the next videos are still being fetched.
+// A ZIP package that goes to the disk while its next entries are still being fetched.
 import type { DownloadEnd } from '../../../rules/manual-downloads.ts';
 import { type ZipProgress, zipHeaders } from '../../../rules/zip.ts';
-import type { GrowingFile } from '../../kit/media/save-file.ts';
-import type { FetchedVideo } from './video-bytes.ts';
+import type { GrowingFile } from './save-file.ts';
 
 const REPORT_MS = 100;
 
+export interface PackageEntry {
+  parts: readonly Uint8Array<ArrayBuffer>[];
+  size: number;
+  /** CRC-32 */
+  checksum: number;
+}
+
 export interface PackageFile {
   /** Waits for the entry before, so that no more than two are in memory. */
-  add(name: string, entry: Omit<FetchedVideo, 'type'>): Promise<void>;
+  add(name: string, entry: PackageEntry): Promise<void>;
   /** Tells from now on how much has left the page. */
-  close(progress: (sent: ZipProgress) => void): Promise<DownloadEnd>;
+  close(progress?: (sent: ZipProgress) => void): Promise<DownloadEnd>;
 }
 
 export function openPackage(file: GrowingFile, count: number): PackageFile {
