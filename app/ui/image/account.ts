@@ -24,7 +24,7 @@ export function createAccount({ session, onLeave, onEnter, steps }: AccountOptio
   function updateAccount(user: ImagePageAccount | null): void {
     const changed = (user?.username ?? '') !== session.owner;
     if (changed) {
-      session.version += 1;
+      session.accountSessionVersion += 1;
       onLeave();
     }
     session.user = user;

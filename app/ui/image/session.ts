@@ -21,7 +21,7 @@ export interface SessionOptions {
 export class Session {
   user: ImagePageAccount | null = null;
   /** Raised by every change of the account's name and by the session's end. */
-  version = 0;
+  accountSessionVersion = 0;
   /** False until the first account load has answered. */
   checked = false;
   status: { text: string; type: StatusType } = { text: READY, type: '' };
@@ -49,7 +49,7 @@ export class Session {
 
   /** To be asked after every wait: is this still the same account's session? */
   capture(): Scope {
-    return capture(() => this.version);
+    return capture(() => this.accountSessionVersion);
   }
 
   canManageImage(record: ImageResultRecord | undefined): record is ImageResultRecord {

@@ -36,7 +36,10 @@ function listen(page: ImagePage): void {
   onPageEvent(window, 'workflow:image-api-settings', ({ owner }) => owner === session.owner && void settings.loadImageConfig());
   for (const key of [storedKeys.libraryChanged, storedKeys.assetLibraryFallback])
     stored(key).onChange(() => void savedAssets.syncSavedAssets());
-  window.addEventListener('storage', ({ key }) => key === storedKeys.deletedImages(session.owner) && results.dropDeleted());
+  window.addEventListener(
+    'storage',
+    ({ key }) => key === storedKeys.deletedImages(session.owner) && results.refreshDeletedResults(),
+  );
 }
 
 function startTimers({ session, results, localSaves, settings }: ImagePage): void {

@@ -103,7 +103,12 @@ export function createStudioBridge(page: ImagePage): DaveduImageComposer {
     studioOptions(ratio) {
       if (!STUDIO_RATIOS.includes(ratio)) throw new Failure('剧本画幅无效，请重新选择');
       settings.fixRatio(ratio);
-      return { ratio, resolution: settings.choices.resolution, steps: Number(settings.choices.steps), size: settings.size };
+      return {
+        ratio,
+        resolution: settings.choices.resolution,
+        steps: Number(settings.choices.steps),
+        size: settings.selectedImageSize,
+      };
     },
 
     studioResults: documentId => recordsOf(documentId).map(record => studioResult(record, session.isLocal)),

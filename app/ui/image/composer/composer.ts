@@ -172,7 +172,7 @@ export class Composer {
     if (!settings.config?.configured) throw new Failure('图片生成服务尚未配置');
     if (this.blockingError) throw new Failure(this.blockingError);
     const entries = batch.active ? batch.snapshot() : [{ prompt: this.prompt.trim(), reference: this.slot.reference }];
-    if (!settings.size) throw new Failure('当前清晰度不支持所选比例，请更换清晰度或比例后再生成。');
+    if (!settings.selectedImageSize) throw new Failure('当前清晰度不支持所选比例，请更换清晰度或比例后再生成。');
     if (!entries.length || entries.some(({ prompt }) => !prompt)) {
       document.getElementById('imagePrompt')?.focus();
       throw new Failure('请输入图片提示词或选择 TXT 文件');

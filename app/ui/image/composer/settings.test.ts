@@ -9,6 +9,6 @@ test('a tier without the chosen ratio takes the nearest; the studio’s ratio st
   const sizes = { '1:1': '9x9', '4:3': '4x3', '3:4': '3x4' };
   world.cloud.arm('image.config', { settings: { resolutions: undefined, sizes, referenceEnabled: false } });
   await settings.loadImageConfig();
-  expect([settings.choices.ratio, settings.size, composer.slot.reference]).toEqual(['4:3', '4x3', null]);
+  expect([settings.choices.ratio, settings.selectedImageSize, composer.slot.reference]).toEqual(['4:3', '4x3', null]);
   expect(bridge.studioOptions('16:9')).toMatchObject({ ratio: '16:9', size: '' });
 });

@@ -43,16 +43,16 @@ export class ImageSettings {
     private readonly onConfig: () => void,
   ) {}
 
-  get tiers(): Record<string, ImageTier> {
+  get resolutionOptions(): Record<string, ImageTier> {
     return this.config?.resolutions ?? { '1k': { label: '标准（默认）', sizes: this.config?.sizes ?? {} } };
   }
 
   get tier(): ImageTier | undefined {
-    return own(this.tiers, this.choices.resolution);
+    return own(this.resolutionOptions, this.choices.resolution);
   }
 
   /** Empty when the tier lacks the ratio. */
-  get size(): string {
+  get selectedImageSize(): string {
     return own(this.tier?.sizes ?? {}, this.choices.ratio) ?? '';
   }
 
@@ -68,8 +68,8 @@ export class ImageSettings {
   choose(change: Partial<ImageChoices> = {}): void {
     const choices = { ...this.choices, ...change };
     if (this.config) {
-      if (!own(this.tiers, choices.resolution)) choices.resolution = Object.keys(this.tiers)[0] ?? '';
-      choices.ratio = nearestRatio(choices.ratio, Object.keys(own(this.tiers, choices.resolution)?.sizes ?? {}));
+      if (!own(this.resolutionOptions, choices.resolution)) choices.resolution = Object.keys(this.resolutionOptions)[0] ?? '';
+      choices.ratio = nearestRatio(choices.ratio, Object.keys(own(this.resolutionOptions, choices.resolution)?.sizes ?? {}));
     }
     choices.ratio = this.studioRatio || choices.ratio;
     if (JSON.stringify(choices) === JSON.stringify(this.choices)) return;
@@ -85,7 +85,7 @@ export class ImageSettings {
   }
 
   loadImageConfig(): Promise<void> {
-    const { owner, version } = this.session;
+    const { owner, accountSessionVersion: version } = this.session;
     if (!owner) return Promise.resolve();
     if (this.loading?.version === version) return this.loading.done;
     const done = this.read().finally(() => {

@@ -35,21 +35,23 @@ const BEFORE_CONFIG = {
 };
 
 function tierOptions(settings: ImageSettings): Options {
-  const { config, tiers } = settings;
+  const { config, resolutionOptions } = settings;
   if (!config) return BEFORE_CONFIG.tiers;
-  return Object.entries(tiers).map(([value, tier]) => ({
+  return Object.entries(resolutionOptions).map(([value, tier]) => ({
     value,
     label: config.source === 'custom' ? tier.label : `${tier.label} · ¥${ledgerText(settings.priceOf(tier))}/张`,
   }));
 }
 
-function ratioOptions({ config, tier, studioRatio, size }: ImageSettings): Options {
+function ratioOptions({ config, tier, studioRatio, selectedImageSize }: ImageSettings): Options {
   if (!config) return BEFORE_CONFIG.ratios;
   const offered = Object.entries(tier?.sizes ?? {}).map(([value, pixels]) => ({ value, label: `${value}（${pixels}）` }));
-  return studioRatio && !size ? [...offered, { value: studioRatio, label: `${studioRatio}（当前清晰度不支持）` }] : offered;
+  return studioRatio && !selectedImageSize
+    ? [...offered, { value: studioRatio, label: `${studioRatio}（当前清晰度不支持）` }]
+    : offered;
 }
 
-function sizeHint({ config, choices: { ratio, resolution }, size, studioRatio }: ImageSettings): string {
+function sizeHint({ config, choices: { ratio, resolution }, selectedImageSize: size, studioRatio }: ImageSettings): string {
   if (!config) return '正在读取可用清晰度…';
   const advice = resolution === '4k' ? '4K 生成可能需要更长时间。' : '清晰度设置同时用于单条和 TXT 批量生成。';
   const hint = size
@@ -102,7 +104,7 @@ function Choices({ settings, composer, embedded }: ComposerViewProps & { embedde
           COUNTS.map(value => ({ value, label: `${value} 张` })),
         )}
       {settings.config?.qualityEnabled && list('steps', 'imageSteps', '质量', optionsOf(STEPS))}
-      <p class={settings.config && !settings.size ? 'hint error' : 'hint'} id="imageSizeHint">
+      <p class={settings.config && !settings.selectedImageSize ? 'hint error' : 'hint'} id="imageSizeHint">
         {sizeHint(settings)}
       </p>
     </div>
@@ -192,7 +194,7 @@ function Reference(props: ComposerViewProps): VNode {
 }
 
 function Generate({ session, settings, composer, batch, lock }: ComposerViewProps): VNode {
-  const possible = session.owner && settings.config?.configured && settings.size && !composer.blockingError;
+  const possible = session.owner && settings.config?.configured && settings.selectedImageSize && !composer.blockingError;
   const label = batch.active ? `一键批量生成（${batch.count} 条）` : '开始生成图片';
   return (
     <Button

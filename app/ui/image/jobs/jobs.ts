@@ -54,7 +54,7 @@ export class ImageJobs {
     return this.retryingImages.has(id);
   }
 
-  private recordsOf(jobId: string): ImageResultRecord[] {
+  private visibleJobImages(jobId: string): ImageResultRecord[] {
     return [0, 1, 2, 3].flatMap(index => this.results.get(`${jobId}-${index}`) ?? []);
   }
 
@@ -90,7 +90,7 @@ export class ImageJobs {
 
   private async watch(job: ImageResultRecord, create: boolean): Promise<void> {
     const { session } = this;
-    const key = `${session.version}:${job.jobId}`;
+    const key = `${session.accountSessionVersion}:${job.jobId}`;
     if (this.activeJobs.has(key)) return;
     this.activeJobs.add(key);
     const scope = session.capture();
@@ -107,7 +107,7 @@ export class ImageJobs {
         return 'stop';
       }
       if (isRefusal(failure)) return fail(messageOf(failure.error));
-      const isUnknown = method === 'GET' && status === 404 && !this.recordsOf(job.jobId).some(({ accepted }) => accepted);
+      const isUnknown = method === 'GET' && status === 404 && !this.visibleJobImages(job.jobId).some(({ accepted }) => accepted);
       unknownSince = isUnknown ? (unknownSince ?? Date.now()) : undefined;
       if (unknownSince !== undefined && Date.now() - unknownSince >= UNKNOWN_FOR_MS)
         return fail('原任务未提交成功，可稍后重新生成');
@@ -123,7 +123,8 @@ export class ImageJobs {
         resend: 'never',
         firstWaitMs: FIRST_WAIT_MS,
         request: { owner: job.owner },
-        wanted: () => scope.current() && session.owner === job.owner && this.recordsOf(job.jobId).some(({ pending }) => pending),
+        wanted: () =>
+          scope.current() && session.owner === job.owner && this.visibleJobImages(job.jobId).some(({ pending }) => pending),
         onState: state => {
           unknownSince = undefined;
           return this.applyJobResult(job.jobId, state);
@@ -138,8 +139,8 @@ export class ImageJobs {
   private async applyJobResult(jobId: string, state: ImageGenerationJob): Promise<void> {
     const { session, results } = this;
     const scope = session.capture();
-    results.dropDeleted((state.deletedIndexes ?? []).map(index => `${jobId}-${index}`));
-    for (const record of this.recordsOf(jobId)) results.update(record.id, changeBy(state, record));
+    results.refreshDeletedResults((state.deletedIndexes ?? []).map(index => `${jobId}-${index}`));
+    for (const record of this.visibleJobImages(jobId)) results.update(record.id, changeBy(state, record));
     const isStored = await results.persistResults().then(
       () => true,
       () => false,

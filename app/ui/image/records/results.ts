@@ -108,7 +108,7 @@ export class ImageResults {
     } catch (error) {
       if (!scope.current()) throw error;
       // A journal that was written in part must not bring back a job that was never sent.
-      this.dropDeleted(added.map(({ id }) => id));
+      this.refreshDeletedResults(added.map(({ id }) => id));
       await this.persistResults().catch(() => {
         if (scope.current()) this.resultPersistencePending = true;
       });
@@ -121,7 +121,7 @@ export class ImageResults {
   /** When the deletion can't be stored, the records come back. */
   async delete(ids: readonly string[]): Promise<void> {
     const { state, all: before } = this;
-    this.dropDeleted(ids);
+    this.refreshDeletedResults(ids);
     try {
       await this.persistResults();
     } catch (error) {
@@ -134,7 +134,7 @@ export class ImageResults {
   }
 
   /** Takes out of the list what any window has deleted, and the given ids. */
-  dropDeleted(ids: readonly string[] = []): void {
+  refreshDeletedResults(ids: readonly string[] = []): void {
     const { deleted } = this.state;
     for (const id of [...storedList(storedKeys.deletedImages(this.session.owner)), ...ids]) deleted.add(String(id));
     for (const id of deleted) if (this.records.delete(id)) this.session.redraw('gallery');
@@ -147,7 +147,7 @@ export class ImageResults {
     const { state, session } = this;
     const { owner } = session;
     if (!owner) return;
-    this.dropDeleted();
+    this.refreshDeletedResults();
     const records = this.all.filter(record => record.owner === owner);
     const removed = [...state.deleted];
     const journalSaved = this.writeJournal(owner, records);
@@ -242,7 +242,7 @@ export class ImageResults {
     }
     // A job that was submitted during the first reading is the newest.
     this.list(this.resultsOwner === owner ? [...this.all, ...missing] : [...missing, ...this.all]);
-    this.dropDeleted();
+    this.refreshDeletedResults();
     this.resultsOwner = owner;
     return state.databaseRead;
   }

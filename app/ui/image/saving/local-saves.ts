@@ -62,7 +62,7 @@ export class LocalSaves {
   }
 
   private keyOf({ id }: ImageResultRecord): string {
-    return `${this.options.session.version}:${id}`;
+    return `${this.options.session.accountSessionVersion}:${id}`;
   }
 
   /** The record once its copy is confirmed; as it is when there is nothing to save. */
