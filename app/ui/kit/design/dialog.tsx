@@ -86,9 +86,16 @@ export function giveFocusBack(element: Element | null): void {
   if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true });
 }
 
+/** Where each dialog gives the focus back to. */
+const origins = new WeakMap<Element, Element | null>();
+
 export function openDialog(options: DialogOptions): OpenDialog {
-  const before = document.activeElement;
+  const active = document.activeElement;
+  // Whoever takes the place of a dialog that is closing gives the focus back for it.
+  const replaced = active?.closest('dialog.is-closing');
+  const before = (replaced ? origins.get(replaced) : active) ?? null;
   const element = document.createElement('dialog');
+  origins.set(element, before);
   element.className = `dialog ${options.class ?? ''}`.trim();
   element.setAttribute('aria-label', options.label);
   if (options.id) element.id = options.id;

@@ -12,7 +12,7 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { bridgeMessage } from '../../kit/desktop.ts';
 import { eachFrame } from '../../kit/frames.ts';
 import { hasOpenDialog, playsMedia } from './attention.ts';
-import { openInBrowser } from './update-dialog.tsx';
+import { Notes, openInBrowser } from './update-dialog.tsx';
 
 const POLL_MS = 3000;
 /** Whoever has typed or pressed something this recently is not interrupted. */
@@ -226,7 +226,7 @@ export function createNativeUpdateView({ bridge, info, button, pollMs = POLL_MS 
           <h2 id="clientNativeUpdateTitle">{titleText(at)}</h2>
           <p class="number">{versionText(at)}</p>
         </header>
-        {notes && <p class="notes">{notes}</p>}
+        {notes && <Notes text={notes} />}
         <p class="status" role="status" data-state={mark}>
           {mark === 'ready' && !busy && !discarding && <Icon name="circle-check" />}
           {statusText(at)}

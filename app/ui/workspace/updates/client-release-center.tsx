@@ -15,6 +15,7 @@ import { operationId } from '../../kit/one-time.ts';
 import { request, RequestFailure, withUserMessage } from '../../kit/request.ts';
 import { beijingTime } from '../../kit/times.ts';
 import { ReleaseFields, type ReleaseForm } from './release-fields.tsx';
+import { Notes } from './update-dialog.tsx';
 
 const ADDRESS = '/api/admin/client-release';
 const READ_LIMIT_MS = 12_000;
@@ -278,7 +279,7 @@ function confirmPublication({ kind, release }: Collected, demo: boolean): Promis
               {mode} · {reach}
             </p>
           </header>
-          <p class="notes">{release.notes}</p>
+          <Notes text={release.notes} />
           <p class="hint">
             这一步只发送更新通知。请确认对应内容已准备好；软件功能更新还需网站已上线、EXE
             已上传且可下载。客户端会在下次检查时收到提醒。

@@ -25,6 +25,14 @@ export async function openInBrowser(address: string): Promise<void> {
   else window.open(address, '_blank', 'noopener,noreferrer');
 }
 
+/** What a release brings. */
+export const Notes = ({ text }: { text: string }): VNode => (
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: long notes are scrolled by keyboard
+  <section class="notes" tabIndex={0} aria-label="更新说明">
+    {text}
+  </section>
+);
+
 function tipFor(item: AvailableUpdate, mandatory: boolean): string {
   if (mandatory) return '此版本为必须更新版本。请下载安装新版后继续生成，已提交的云端任务会继续运行。';
   if (item.kind === 'app') return '下载后运行新版安装包。请先完成正在进行的本地任务，再退出软件安装。';
@@ -130,9 +138,7 @@ export function createUpdateDialogs({ bridge, info, onInstalled }: UpdateDialogO
               </button>
             ))}
           </div>
-          <p class="notes" key={item.kind}>
-            {item.notes}
-          </p>
+          <Notes key={item.kind} text={item.notes} />
           <p class="hint">{tipFor(item, mandatory)}</p>
           <p class="status" role="status">
             {status}
