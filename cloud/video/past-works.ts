@@ -7,7 +7,7 @@ import { DAY, type Reference } from './tasks.ts';
 export const HOUR = 3_600_000;
 
 /** Whoever looks around may take his time: samples outlive the day for which the cloud keeps other results. */
-export const KEPT = 3650 * DAY;
+export const KEPT = 365 * DAY;
 
 export interface Work {
   prompt: string;
