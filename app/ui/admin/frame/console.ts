@@ -39,8 +39,8 @@ export class AdminConsole {
   tab: TabKey = 'overview';
   lastFinanceTab: TabKey = 'ledger';
   error = '';
-  /** The state of the page's own refresh button. */
-  readonly refreshButton = { busy: false };
+  /** The state of the page's own refresh button, for the current tab. */
+  refreshButton = { busy: false };
 
   private readonly ending = new AbortController();
   private readonly drawers = new Set<() => void>();
@@ -110,11 +110,11 @@ export class AdminConsole {
     if (tab !== this.tab) this.leaveTab();
     this.tab = tab;
     if (isFinanceTab(tab)) this.lastFinanceTab = tab;
-    void this.attempt(() => this.tabs[tab]?.load('chosen'));
+    void this.attempt(() => this.loadTab('chosen'));
   }
 
   refreshAdminPage(): Promise<void> {
-    return this.runButton(this.refreshButton, () => this.tabs[this.tab]?.load('refresh'));
+    return this.runButton(this.refreshButton, () => this.loadTab('refresh'));
   }
 
   /** Opens the tasks or the ledger of one account. */
@@ -128,7 +128,18 @@ export class AdminConsole {
     this.ending.abort();
   }
 
+  /** A reading may outlast its tab. Nobody is told then that it failed. */
+  private async loadTab(cause: 'chosen' | 'refresh'): Promise<void> {
+    const { tab } = this;
+    try {
+      await this.tabs[tab]?.load(cause);
+    } catch (error) {
+      if (tab === this.tab) throw error;
+    }
+  }
+
   private leaveTab(): void {
+    this.refreshButton = { busy: false };
     this.data.stopAdminDataLoading();
     this.tabs[this.tab]?.leave?.();
   }
