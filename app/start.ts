@@ -304,7 +304,7 @@ export async function start(launch: Launch): Promise<void> {
     setWindow(null);
   });
 
-  // Guards, menu, first page.
+  // Guards, menu, first page. When a page's process ends, the updates hear it first: they say which pages the guards load.
   pageUpdates.start();
   let popUpMenu = () => {};
   const requestClose = installGuards({
