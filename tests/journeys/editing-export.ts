@@ -66,9 +66,20 @@ export default {
     assert.equal(await isBlue(), true);
     await click('#autoEditExpandPreview');
     await page.waitForSelector('#autoEditPreviewViewer[data-expanded="true"]');
+    const slider = await page.waitForSelector('#autoEditExpandedSeek:enabled');
+    const { x, y, width, height } = (await slider?.boundingBox())!;
+    const { mouse } = app.page;
+    await mouse.move(x + width - 10, y + height / 2);
+    await mouse.down();
+    await mouse.move(x - 20, y + height / 2, { steps: 20 });
+    await mouse.up();
+    await shows('#autoEditExpandedPosition', '00:00.0 / 00:02.0');
+    await app.until(async () => !(await isBlue()));
     await app.page.keyboard.press('Escape');
     await page.waitForSelector('#autoEditPreviewViewer[data-expanded="false"] #autoEditExpandPreview:focus');
-    tell('the preview played across the cut to the end; the expanded viewer gave its focus back');
+    tell(
+      'the preview played across the cut to the end; the expanded viewer was dragged back to the start and gave its focus back',
+    );
 
     await go('export');
     await installFaults(page);

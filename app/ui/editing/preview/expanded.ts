@@ -78,8 +78,8 @@ export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer)
   }
 
   function seek(seconds: number): void {
-    if (isBusy()) return;
-    if (showsProject()) preview.showTimelinePoint(seconds);
+    if (host.locked()) return;
+    if (showsProject()) preview.dragTo(seconds);
     else source.currentTime = seconds;
   }
 
@@ -91,7 +91,9 @@ export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer)
       total,
       position: clamp(isProject ? timeline.position : source.currentTime || 0, 0, total),
       playing: isPlaying(),
-      disabled: isBusy() || total === 0,
+      playDisabled: isBusy() || total === 0,
+      // Not while a point loads: a slider that is disabled drops the hand that drags it.
+      seekDisabled: host.locked() || total === 0,
       expandDisabled: !previewIsExpanded() && (host.locked() || !host.state.clips.length),
     };
   }

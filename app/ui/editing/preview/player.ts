@@ -53,6 +53,8 @@ export class PreviewPlayer {
   private generation = 0;
   private frame = 0;
   private looks = 0;
+  /** Where the user has dragged to while an earlier point was still on its way. */
+  private draggedTo: number | null = null;
   private audio: PreviewAudioHandle | null = null;
   private previewSettings: EditingSettings | null = null;
   /** Where and when the flash that is shown began to play. */
@@ -133,6 +135,19 @@ export class PreviewPlayer {
     this.updateTimelinePosition();
   }
 
+  /** For sliders: a point on its way is shown before the next one is asked for, or a drag would show no picture until it rests. */
+  dragTo(seconds: number): void {
+    const { timeline } = this;
+    const isOnItsWay = timeline.loading || this.draggedTo !== null;
+    if (isOnItsWay && !timeline.playing) {
+      this.draggedTo = seconds;
+      timeline.position = seconds;
+      this.notify();
+    } else {
+      this.showTimelinePoint(seconds);
+    }
+  }
+
   showTimelinePoint(seconds: number, play = false, end = Number.NaN): void {
     const { host } = this;
     if (play && host.dialogueIsStale()) {
@@ -161,6 +176,7 @@ export class PreviewPlayer {
     if (timeline.kind === 'black' && timeline.playing) timeline.position = this.currentTimelineTime() ?? timeline.position;
     timeline.playing = false;
     timeline.loading = false;
+    this.draggedTo = null;
     this.generation++;
     cancelAnimationFrame(this.frame);
     this.audio?.dispose();
@@ -171,7 +187,7 @@ export class PreviewPlayer {
 
   updateTimelinePosition(entries = this.entries()): void {
     const current = this.currentTimelineTime(entries);
-    if (current !== null && !this.timeline.loading) this.timeline.position = current;
+    if (current !== null && !this.timeline.loading && this.draggedTo === null) this.timeline.position = current;
     if (current === null) this.audio?.pause();
     else this.updateTimelineAudio(entries);
     this.paintEffectsPreview(entries);
@@ -340,6 +356,9 @@ export class PreviewPlayer {
       if (!isCurrent()) return;
       timeline.loading = false;
       this.updateTimelinePosition();
+      // One frame later the picture has been painted.
+      if (this.draggedTo !== null)
+        requestAnimationFrame(() => isCurrent() && this.draggedTo !== null && this.showTimelinePoint(this.draggedTo));
       if (!timeline.playing) return;
       try {
         await source.play();

@@ -10,7 +10,7 @@ import { Timeline } from './timeline.tsx';
 
 function ViewerTools({ page: { preview, expanded } }: PageProps): VNode {
   usePosition(preview);
-  const { total, position, playing, disabled, expandDisabled } = expanded.controls();
+  const { total, position, playing, playDisabled, seekDisabled, expandDisabled } = expanded.controls();
   const isExpanded = expanded.previewIsExpanded();
   return (
     <div class="row viewer-tools">
@@ -18,7 +18,7 @@ function ViewerTools({ page: { preview, expanded } }: PageProps): VNode {
         <Button
           id="autoEditExpandedPlay"
           icon={playing ? 'pause' : 'play'}
-          disabled={disabled}
+          disabled={playDisabled}
           onClick={() => expanded.toggleExpandedPlayback()}
         >
           {playing ? '暂停' : '播放'}
@@ -29,7 +29,7 @@ function ViewerTools({ page: { preview, expanded } }: PageProps): VNode {
           max={total}
           step={0.01}
           value={position}
-          disabled={disabled}
+          disabled={seekDisabled}
           onInput={expanded.seek}
         />
         <span class="number" id="autoEditExpandedPosition">{`${clock(position)} / ${clock(total)}`}</span>

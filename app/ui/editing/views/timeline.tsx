@@ -73,7 +73,7 @@ function Seek({ page: { preview, shell }, total }: PageProps & { total: number }
       step={0.01}
       value={preview.shownPosition()}
       disabled={shell.locked() || total === 0}
-      onInput={time => preview.showTimelinePoint(time, false)}
+      onInput={time => preview.dragTo(time)}
     />
   );
 }
