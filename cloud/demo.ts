@@ -1,6 +1,7 @@
 import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
+import { becomeTeam } from './account/team.ts';
 import type { ScenarioName, ScenarioOptions } from './core/scenarios.ts';
 import { SCENARIO_NAMES } from './scenarios.ts';
 import { browserRecords } from './starlight/records.ts';
@@ -18,6 +19,16 @@ export const demoRoutes = (cloud: Cloud): Route[] => [
     path: '/api/demo/records',
     access: 'account',
     answer: call => ({ records: browserRecords(cloud, call.account.username) }),
+  },
+  {
+    // What an operator would have to allow first.
+    method: 'POST',
+    path: '/api/demo/team',
+    access: 'account',
+    answer({ account }) {
+      if (account.role === 'user' && !account.studio) becomeTeam(cloud, account, '');
+      return {};
+    },
   },
   {
     method: 'POST',

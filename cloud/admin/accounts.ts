@@ -1,8 +1,8 @@
 // Accounts as operators see and change them.
-import { randomUUID } from 'node:crypto';
 import { money } from '../../app/rules/prices.ts';
 import { type Account, amountOf, type Entry, type Role } from '../account/accounts.ts';
 import { type Call, type Json, Refusal, type Route, raw, text } from '../core/http.ts';
+import { becomeTeam } from '../account/team.ts';
 import { beijingDay } from '../core/operations.ts';
 import type { Cloud } from '../index.ts';
 import { accountNamed, invalid, iso, ownerOf, requireSuper } from './common.ts';
@@ -140,18 +140,6 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
     return { username };
   }
 
-  /** The whole personal balance goes to the team's wallet, each part keeping its source. */
-  function moveToTeam(account: Account, actor: string): void {
-    const id = `to-team:${randomUUID()}`;
-    for (const { source, amount } of accounts.sourcesOf(account.username)) {
-      const movement = { kind: 'personal_to_team', source, amount, actor };
-      accounts.takeFrom({ ...movement, id: `${id}:${source}:out`, wallet: account.username });
-      accounts.move({ ...movement, id: `${id}:${source}:in`, wallet: `team:${account.username}` });
-    }
-    const freeze = accounts.freezes.get(account.username);
-    if (freeze) accounts.freezes.set(`team:${account.username}`, freeze);
-  }
-
   function changeRole(call: Call): Json {
     const account = accountNamed(cloud, call.params.user);
     const role = roleIn(call);
@@ -159,10 +147,8 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
     if (account.primaryAdmin) throw invalid('不能修改超级管理员的权限');
     if (account.role === 'studio') throw invalid('工作室账号不能改为其他类型');
     if (role === 'studio' && (account.studio || account.role === 'admin')) throw invalid('只有普通用户可以设为工作室');
-    state.together(() => {
-      if (role === 'studio') moveToTeam(account, call.account.username);
-      accounts.accounts.patch(account.username, { role });
-    });
+    if (role === 'studio') becomeTeam(cloud, account, call.account.username);
+    else accounts.accounts.patch(account.username, { role });
     return { role };
   }
 

@@ -39,7 +39,9 @@ export default {
       await page.click(`[data-demo-tour="${tour}"]`);
       await closed();
       assert.equal(await page.evaluate(() => location.pathname + location.search + location.hash), address);
-      if (tour === 'workflow') await (await app.frame('novelScript')).waitForSelector('.episode');
+      if (tour === 'workflow') await (await app.frame('novelScript')).waitForSelector('article.shot');
+      if (tour === 'assets') await (await app.frame('novelScript')).waitForSelector('article.asset');
+      if (tour === 'team') await (await app.frame('agent')).waitForSelector('::-p-text(创建员工子账号)');
       if (tour === 'editing') await (await app.frame('editing')).waitForSelector('#autoEditList .clip');
       if (tour !== 'account') continue;
       const video = await app.frame('video');

@@ -36,10 +36,11 @@ async function fill(page: Window, selector: string, text: string): Promise<void>
   for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
 }
 
-/** Puts the sample into a script workbench that has no episode yet. It takes a text only once it has an art style. */
+/** Shows the first episode. A workbench without any gets the sample text, and takes it only once it has an art style. */
 async function layScript(page: Window, script: string): Promise<void> {
   const intake = await find<HTMLButtonElement>(page, '#studioScript');
-  if (!intake || page.document.querySelector('.episode')) return;
+  const first = page.document.querySelector<HTMLElement>('.episode');
+  if (first) return first.click();
   if (intake.disabled) (await find(page, '#studioStylePanel [aria-pressed]:enabled')).click();
   await until(() => !intake.disabled);
   intake.click();
@@ -82,7 +83,7 @@ export const tours: readonly Tour[] = [
     key: 'assets',
     title: '剧本资产与参考图',
     text: '提取人物、场景和道具，体验编辑、配图与归档。',
-    start: () => openTour(`/novel-script.html?project=${PROJECT}`),
+    start: async () => (await find(await openTour(`/novel-script.html?project=${PROJECT}`), '[data-category="all"]')).click(),
   },
   {
     key: 'editing',
@@ -90,7 +91,15 @@ export const tours: readonly Tour[] = [
     text: '自动载入三段样片，试试分析、时间线和导出。',
     start: async () => layClips(await openTour('/auto-edit/materials')),
   },
-  { key: 'team', title: '团队协作', text: '创建虚拟员工、分配模拟余额、查看作品。', start: () => openTour('/agent') },
+  {
+    key: 'team',
+    title: '团队协作',
+    text: '创建虚拟员工、分配模拟余额、查看作品。',
+    async start() {
+      await request('/api/demo/team', { method: 'POST' });
+      return openTour('/agent');
+    },
+  },
   { key: 'billing', title: '消费记录', text: '查看模拟扣费与退款，真实余额不会改变。', start: () => openTour('/billing') },
   {
     key: 'account',
