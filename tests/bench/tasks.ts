@@ -3,8 +3,8 @@ import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
 
-/** The sample account's two thousand videos, but for those that belong to no project. */
-const CARDS = 1833;
+/** The sample account's videos. */
+const CARDS = 2000;
 
 export default (async track => {
   const program = await track.openProgram('inside');
@@ -13,11 +13,10 @@ export default (async track => {
       const post = (path: string, body: object) =>
         fetch(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) });
       await post('/auth/login', { username: 'heavy', password });
-      await post('/api/library/projects', { id: 'demo-starlight', name: '星光旅行' });
       Object.assign(window, { before: true });
       setTimeout(() => location.reload());
     }, SAMPLE_PASSWORD);
-    const isOpen = () => !('before' in window) && window.RozudovuWorkspaceHost?.navigate('/?project=demo-starlight#generate');
+    const isOpen = () => !('before' in window) && window.RozudovuWorkspaceHost?.navigate('/?project=sample-heavy#generate');
     while (!(await program.run(isOpen).catch(() => false))) await new Promise(done => setTimeout(done, 100));
 
     const times = await program.run(async cards => {
