@@ -17,9 +17,9 @@ export function createFraming({ shell, form, project, review, preview, outputs }
 
   function currentFrameSegment(): Segment | undefined {
     const { kind, loading, segmentId } = preview.timeline;
-    if (!state.plan || kind === 'black' || loading) return undefined;
     const time = preview.currentTimelineTime();
-    if (time === null) return undefined;
+    // A segment whose picture still loads stays in hand, or its sliders would be disabled while they are dragged.
+    if (!state.plan || kind === 'black' || (time === null && !loading)) return undefined;
     const kept = (id: string | undefined) => state.plan?.segments.find(segment => segment.id === id && isKept(segment));
     return kept(segmentId) ?? kept(pointAt(project.timeline(), time)?.segmentId);
   }
