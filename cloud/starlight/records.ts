@@ -3,6 +3,7 @@
 import type { BrowserRecords, RecordGroup } from '../../app/rules/browser-records.ts';
 import { recordKeys } from '../../app/rules/databases.ts';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
+import { cut } from '../../app/rules/text.ts';
 import type { Cloud } from '../index.ts';
 import type { CloudAsset } from '../library/library.ts';
 import { HOUR } from '../video/past-works.ts';
@@ -96,7 +97,7 @@ const gallery = (cloud: Cloud): RecordGroup => ({
 function conversations({ clock }: Cloud): Record<string, string> {
   const now = clock.now();
   const texts: Record<string, string> = {};
-  const threads = TALKS.map(({ id, title, memory = '', age, turns }) => {
+  const threads = TALKS.map(({ id, memory = '', age, turns }) => {
     const history = turns.map(({ picture, ...turn }, index) => {
       const made = PICTURES.find(({ name }) => name === picture);
       const createdAt = Math.floor(now - age * HOUR - (turns.length - index) * 180_000);
@@ -114,6 +115,8 @@ function conversations({ clock }: Cloud): Record<string, string> {
       };
     });
     texts[storedKeys.chat(OWNER, id)] = JSON.stringify({ version: 1, memory, history });
+    // As the page names a conversation: by its first question.
+    const title = cut(turns[0]!.question, 36);
     return { id, title, projectId: PROJECT, taskId: '', documentKind: 'chat', updatedAt: Math.floor(now - age * HOUR) };
   });
   texts[storedKeys.chatIndex(OWNER)] = JSON.stringify({ version: 1, threads, tasks: [] });

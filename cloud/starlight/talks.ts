@@ -9,7 +9,6 @@ interface Turn {
 
 interface Talk {
   id: string;
-  title: string;
   /** Hours since its last reply. */
   age: number;
   /** What the user has asked to be kept in mind. */
@@ -20,11 +19,11 @@ interface Talk {
 /** The latest first. */
 export const TALKS: readonly Talk[] = [
   {
-    ...{ id: 'starlight-ending', title: '河灯节怎么收尾', age: 1.4 },
+    ...{ id: 'starlight-ending', age: 1.4 },
     memory: '夜景只留一个光源：星星灯。对白尽量短。',
     turns: [
       {
-        question: '第三集结尾，星星灯飞走以后总觉得少一口气。怎么收会更有余味？',
+        question: '河灯节怎么收尾？星星灯飞走以后，总觉得少一口气。',
         answer:
           '少的可能不是情节，而是**一个留在地上的东西**。灯飞走了，观众需要一样能握住的。\n\n可以试三种收法：\n\n- **留一点光**：红珠系在灯穗上，飞远后仍是红的。观众能在满天灯火里认出它。\n- **留一句话**：沈青梧问“接下来往哪儿去”，斗笠客不指方向，只说“跟着它走”。\n- **留一个空位**：最后一个镜头回到客栈檐下，账本合着，灯钩空着。\n\n我会选第一种加第二种。红珠在第一集就晃过一次，到这里刚好收回来。',
       },
@@ -41,10 +40,10 @@ export const TALKS: readonly Talk[] = [
     ],
   },
   {
-    ...{ id: 'starlight-next', title: '下一季去哪里', age: 27 },
+    ...{ id: 'starlight-next', age: 27 },
     turns: [
       {
-        question: '如果有第二季，斗笠客和沈青梧跟着那颗星，会走到哪里？给两个方向，别太满。',
+        question: '第二季去哪里？斗笠客和沈青梧会跟着那颗星走，给我两个方向。',
         answer:
           '两个方向，都从“跟着它走”长出来：\n\n- **大漠**：星在白天看不见，他们只能夜里赶路。同行的第三个人说，自己也在找一盏灯。\n- **海上**：星落在一艘三桅船的桅杆顶。船上的人都以为那是自己家的灯。\n\n大漠适合写“找”，海上适合写“认”。想先看画面，可以各生成一段 5 秒先导再决定。',
       },
