@@ -148,7 +148,7 @@ export default {
     const onTask = (id: string, action: string) => press(page, `[data-task="${id}"] button`, action);
     await chooseTab(page, 'users');
     await onUser(page, 'linxi', '查任务');
-    await showsAsText(page, `[data-task="${failed.id}"] .task-prompt`);
+    await showsAsText(page, `[data-task="${failed.id}"] .task-prompt-cell`);
     await onTask(failed.id, '错误详情');
     await shows(page, '#taskErrorDialog', '审核未通过');
     assert.equal(await page.$('#injected'), null);

@@ -8,7 +8,7 @@ import { type Column, Table } from '../../kit/design/table.tsx';
 import { latest } from '../../kit/scope.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
-import { ActionButton, type Figure, Fold, Metrics, number, openConsoleDialog, submitting } from '../frame/parts.tsx';
+import { ActionButton, Excerpt, type Figure, Fold, Metrics, number, openConsoleDialog, submitting } from '../frame/parts.tsx';
 import { request } from '../frame/request.ts';
 import { AMOUNT_INPUT, createCostForm } from './cost-form.tsx';
 import { needAccountNames } from './paged-list.tsx';
@@ -105,7 +105,7 @@ export function createBusinessTab(admin: AdminConsole): ConsoleTab {
   const costColumns: Column<BusinessCost>[] = [
     { head: '日期', width: 156, cell: cost => cost.cost_date },
     { head: '金额（元）', right: true, width: 120, cell: cost => number(cost.amount) },
-    { head: '备注', class: 'note', cell: cost => cost.note },
+    { head: '备注', class: 'note', cell: cost => <Excerpt text={cost.note} /> },
     { head: '操作人', width: 140, cell: cost => cost.actor },
     {
       head: '操作',

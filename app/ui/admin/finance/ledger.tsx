@@ -5,7 +5,7 @@ import { Select } from '../../kit/design/select.tsx';
 import { type Column, Table } from '../../kit/design/table.tsx';
 import { localTime } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
-import { bind, number, SearchField, submitting } from '../frame/parts.tsx';
+import { bind, Excerpt, number, SearchField, submitting } from '../frame/parts.tsx';
 import type { LedgerEntry } from '../frame/records.ts';
 import { taskAccountMarkup } from '../users/account-name.tsx';
 import { createPagedList, type PagedReply } from './paged-list.tsx';
@@ -28,12 +28,12 @@ export function createLedgerTab(admin: AdminConsole): ConsoleTab {
 
   const columns: Column<LedgerEntry>[] = [
     { head: '时间', width: 156, cell: row => localTime(row.created_at) },
-    { head: '用户', width: 150, cell: row => taskAccountMarkup(admin, row) },
-    { head: '类型', width: 100, cell: row => own(KINDS, row.kind) ?? row.kind },
+    { head: '用户', width: 140, cell: row => taskAccountMarkup(admin, row) },
+    { head: '类型', width: 80, cell: row => own(KINDS, row.kind) ?? row.kind },
     { head: '余额变动', right: true, width: 100, cell: row => `${row.amount > 0 ? '+' : ''}${number(row.amount)}` },
-    { head: '金额（元）', right: true, width: 100, cell: row => (row.cash ? number(row.cash) : '—') },
-    { head: '备注 / 任务', class: 'note', cell: row => row.note || '—' },
-    { head: '操作人', width: 110, cell: row => row.actor || '系统' },
+    { head: '金额（元）', right: true, width: 88, cell: row => (row.cash ? number(row.cash) : '—') },
+    { head: '备注 / 任务', class: 'note', cell: row => <Excerpt text={row.note} /> },
+    { head: '操作人', width: 88, cell: row => row.actor || '系统' },
   ];
 
   function chooseKind(kind: string): void {

@@ -3,7 +3,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { type Column, Table } from '../../kit/design/table.tsx';
 import { localTime } from '../../kit/times.ts';
 import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
-import { bind, Metrics, number, SearchField, submitting } from '../frame/parts.tsx';
+import { bind, Excerpt, Metrics, number, SearchField, submitting } from '../frame/parts.tsx';
 import { taskAccountMarkup, type NamesAccount } from '../users/account-name.tsx';
 import { createPagedList, type PagedReply } from './paged-list.tsx';
 
@@ -31,7 +31,7 @@ export const rechargeColumns = (admin: AdminConsole, cashHead: string) =>
     cash: { head: cashHead, right: true, cell: row => (row.cash === null ? '未登记' : number(row.cash)) },
     rate: { head: '当时比例', right: true, cell: row => (row.rate === null ? '—' : number(row.rate)) },
     amount: { head: '到账余额', right: true, cell: row => number(row.amount) },
-    note: { head: '备注', class: 'note', cell: row => row.note || '—' },
+    note: { head: '备注', class: 'note', cell: row => <Excerpt text={row.note} /> },
   }) satisfies Record<string, Column<RechargeAuditEntry>>;
 
 export function createRechargeAuditTab(admin: AdminConsole): ConsoleTab {

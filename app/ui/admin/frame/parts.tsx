@@ -12,6 +12,28 @@ const NUMBERS = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 6 });
 /** Grouped, with at most six decimals; an empty value is 0. */
 export const number = (value: unknown): string => NUMBERS.format(Number(value || 0));
 
+/** For narrow cells: a number that breaks anywhere but at its decimal point would be read as a smaller one. */
+export function Amount({ value }: { value: unknown }): VNode {
+  const [whole, decimals] = number(value).split('.');
+  return (
+    <>
+      {whole}
+      {decimals && (
+        <>
+          <wbr />.{decimals}
+        </>
+      )}
+    </>
+  );
+}
+
+/** A long text in a cell: three lines of it, and all of it on hovering. */
+export const Excerpt = ({ text, shown = text }: { text?: string; shown?: string }): VNode => (
+  <p class="excerpt" title={text}>
+    {shown || '—'}
+  </p>
+);
+
 export const pageText = (page: number, pages: number, total: number): string => `第 ${page} / ${pages} 页 · 共 ${total} 条`;
 
 /** A button that is busy while its work runs; a failure goes to the page's error line. */

@@ -4,7 +4,7 @@ import { own } from '../../../rules/records.ts';
 import { Badge } from '../../kit/design/marks.tsx';
 import { localClock, localDay, localTime, timeOf } from '../../kit/times.ts';
 import { Copyable } from '../frame/copy.tsx';
-import { Fold, number } from '../frame/parts.tsx';
+import { Amount, Excerpt, Fold } from '../frame/parts.tsx';
 import {
   type AdminTaskRow,
   type AdminUpscaleJob,
@@ -98,9 +98,7 @@ export const modelCell = (row: AdminTaskRow): VNode => (
 );
 
 export const promptCell = ({ prompt }: AdminTaskRow): VNode => (
-  <p class="task-prompt" title={prompt}>
-    {prompt && prompt.length > PROMPT_LIMIT ? `${prompt.slice(0, PROMPT_LIMIT - 3)}…` : prompt || '—'}
-  </p>
+  <Excerpt text={prompt} shown={prompt && prompt.length > PROMPT_LIMIT ? `${prompt.slice(0, PROMPT_LIMIT - 3)}…` : prompt} />
 );
 
 function adminTaskUpscaleMarkup(job: AdminUpscaleJob): VNode {
@@ -170,7 +168,12 @@ export function taskTimingMarkup(row: AdminTaskRow): VNode {
   );
 }
 
-export function amountCell(row: AdminTaskRow): string {
+export function amountCell(row: AdminTaskRow): VNode | string {
   if (row.recordKind === 'submission_pending' && !row.chargeStatus) return '尚未扣费';
-  return row.chargeStatus === 'refunded' ? `已退 ${number(row.amount)}` : number(row.amount);
+  return (
+    <>
+      {row.chargeStatus === 'refunded' && '已退 '}
+      <Amount value={row.amount} />
+    </>
+  );
 }

@@ -6,7 +6,7 @@ import { localTime } from '../../kit/times.ts';
 import { openCreditDialog } from '../balances/credit-dialog.tsx';
 import { openAgentFund } from '../balances/team-funding.tsx';
 import type { AdminConsole } from '../frame/console.ts';
-import { ActionButton, type Message, number } from '../frame/parts.tsx';
+import { ActionButton, Amount, type Message, number } from '../frame/parts.tsx';
 import type { UserAccount } from '../frame/records.ts';
 import { taskAccountMarkup } from './account-name.tsx';
 import { adminAccountIdentity, adminUserStatus, balanceOf, hasApiAccess, STATUS_LABELS } from './accounts.ts';
@@ -52,7 +52,7 @@ function gifts(user: UserAccount): VNode | string {
   if (user.role === 'admin' || !Number.isFinite(signin + invite)) return '—';
   return (
     <span title={GIFT_HINT}>
-      {number(signin + invite)}
+      <Amount value={signin + invite} />
       <small>{`签到 ${number(signin)} / 邀请 ${number(invite)}`}</small>
     </span>
   );
@@ -139,7 +139,11 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
   }
 
   const usage = (name: 'processing' | 'used') => (user: UserAccount) =>
-    user.role === 'admin' || user.role === 'studio' || !data.usage ? '—' : number(data.usage.get(user.username)?.[name]);
+    user.role === 'admin' || user.role === 'studio' || !data.usage ? (
+      '—'
+    ) : (
+      <Amount value={data.usage.get(user.username)?.[name]} />
+    );
 
   return [
     {
@@ -164,9 +168,16 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
       head: '累计充值',
       right: true,
       width: 76,
-      cell: user => <span title={RECHARGE_HINT}>{user.rechargeTotal == null ? '待更新' : number(user.rechargeTotal)}</span>,
+      cell: user => (
+        <span title={RECHARGE_HINT}>{user.rechargeTotal == null ? '待更新' : <Amount value={user.rechargeTotal} />}</span>
+      ),
     },
-    { head: '可用余额', right: true, width: 88, cell: user => <b>{user.role === 'admin' ? '无限' : number(balanceOf(user))}</b> },
+    {
+      head: '可用余额',
+      right: true,
+      width: 88,
+      cell: user => <b>{user.role === 'admin' ? '无限' : <Amount value={balanceOf(user)} />}</b>,
+    },
     { head: '生成中余额', right: true, width: 76, cell: usage('processing') },
     { head: '已扣未退', right: true, width: 96, cell: usage('used') },
     { head: '签到/邀请金额', right: true, width: 112, cell: gifts },
