@@ -54,16 +54,17 @@ export default {
       { seconds: 1, tone: 660, colour: [30, 30, 200] },
     ]);
 
-    const isBlue = () =>
+    const colour = () =>
       page.$eval('#autoEditEffectCanvas', canvas => {
         const [red = 0, , blue = 0] = (canvas as HTMLCanvasElement).getContext('2d')!.getImageData(5, 5, 1, 1).data;
-        return blue > red;
+        if (red === blue) return 'black';
+        return blue > red ? 'blue' : 'red';
       });
     await seek(0.5);
-    assert.equal(await isBlue(), false);
+    assert.equal(await colour(), 'red');
     await click('#autoEditPlayTimeline');
     await shows('#autoEditTimelinePosition', '00:02.0 / 00:02.0');
-    assert.equal(await isBlue(), true);
+    assert.equal(await colour(), 'blue');
     await click('#autoEditExpandPreview');
     await page.waitForSelector('#autoEditPreviewViewer[data-expanded="true"]');
     const slider = await page.waitForSelector('#autoEditExpandedSeek:enabled');
@@ -74,7 +75,7 @@ export default {
     await mouse.move(x - 20, y + height / 2, { steps: 20 });
     await mouse.up();
     await shows('#autoEditExpandedPosition', '00:00.0 / 00:02.0');
-    await app.until(async () => !(await isBlue()));
+    await app.until(async () => (await colour()) === 'red');
     await app.page.keyboard.press('Escape');
     await page.waitForSelector('#autoEditPreviewViewer[data-expanded="false"] #autoEditExpandPreview:focus');
     tell(

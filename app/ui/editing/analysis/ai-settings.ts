@@ -60,7 +60,10 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
 
   function fillConfig(settings: AiConfig | null | undefined): void {
     config = settings ?? {};
-    for (const kind of INTERFACE_KINDS) fields[kind] = savedFields(kind);
+    for (const kind of INTERFACE_KINDS) {
+      fields[kind] = savedFields(kind);
+      lines[kind] = { text: '' };
+    }
   }
 
   function typed(kind: InterfaceKind): InterfaceFields {
@@ -153,6 +156,8 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     hasUnsavedFields: () => INTERFACE_KINDS.some(kind => JSON.stringify(typed(kind)) !== JSON.stringify(savedFields(kind))),
     type(kind: InterfaceKind, change: Partial<InterfaceFields>): void {
       Object.assign(fields[kind], change);
+      // The outcome of a test says nothing of what is typed after it.
+      lines[kind] = { text: '' };
       shell.draw();
     },
   };

@@ -367,9 +367,10 @@ export class PreviewPlayer {
         if (isCurrent()) this.stopWith(`无法播放预览：${messageOf(error)}`);
       }
     };
-    // The seek happens also after a stop, or the picture would be the clip's first and not the position's.
+    // The seek happens also after a stop, or the picture would be the clip's first and not the position's; and also to the clip's
+    // start, or a player that is hidden would have no picture until it plays.
     this.openClip(clip, () => {
-      if (Math.abs(source.currentTime - sourceTime) <= 0.001) return void ready();
+      if (timeline.playing && Math.abs(source.currentTime - sourceTime) <= 0.001) return void ready();
       source.onseeked = ready;
       source.currentTime = clamp(sourceTime, 0, clip.duration);
     });
