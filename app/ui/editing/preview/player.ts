@@ -69,6 +69,8 @@ export class PreviewPlayer {
     const on = (names: string[], listener: () => void) => {
       for (const name of names) this.source.addEventListener(name, listener);
     };
+    // With less, a player that is hidden has no first picture to paint until it plays.
+    this.source.preload = 'auto';
     on(['play'], () => this.onSourcePreviewPlay());
     on(['pause'], () => this.onSourcePause());
     on(['play', 'pause', 'ended'], () => this.notify());
@@ -367,10 +369,9 @@ export class PreviewPlayer {
         if (isCurrent()) this.stopWith(`无法播放预览：${messageOf(error)}`);
       }
     };
-    // The seek happens also after a stop, or the picture would be the clip's first and not the position's; and also to the clip's
-    // start, or a player that is hidden would have no picture until it plays.
+    // The seek happens also after a stop, or the picture would be the clip's first and not the position's.
     this.openClip(clip, () => {
-      if (timeline.playing && Math.abs(source.currentTime - sourceTime) <= 0.001) return void ready();
+      if (Math.abs(source.currentTime - sourceTime) <= 0.001) return void ready();
       source.onseeked = ready;
       source.currentTime = clamp(sourceTime, 0, clip.duration);
     });
