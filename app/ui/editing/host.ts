@@ -1,7 +1,7 @@
 // What the preview, the imported sounds and the export need of the page that holds them.
 import type { MediaJob } from '../kit/media/clips/job.ts';
 import type { EditingSettings } from './plan/settings.ts';
-import type { EditPlan, Episode, Segment, SourceClip } from './plan/types.ts';
+import type { EditPlan, Episode, Segment, SourceClip, TimelineEntry } from './plan/types.ts';
 
 export interface EditingHost {
   readonly state: {
@@ -25,6 +25,7 @@ export interface EditingHost {
   /** Puts the values into their controls and saves the preferences; nothing else follows from it. */
   changeSettings(patch: Partial<EditingSettings>): void;
   activeSegments(): readonly Segment[];
+  timeline(): TimelineEntry[];
   /** A dialogue track is attached that was made for another order or length of the segments. */
   dialogueIsStale(): boolean;
   needsVision(settings: EditingSettings): boolean;

@@ -58,6 +58,7 @@ export function createEditingPage(draw: () => void) {
       form.savePreferences();
     },
     activeSegments: project.activeSegments,
+    timeline: project.timeline,
     dialogueIsStale: project.dialogueIsStale,
     needsVision,
     hasCurrentVision: (id, settings) => state.clips.some(clip => clip.id === id && hasCurrentVision(state.clips, clip, settings)),

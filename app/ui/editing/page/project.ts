@@ -1,7 +1,7 @@
 // What follows from the clips, the plan and the settings together.
 import { clock } from '../plan/clock.ts';
 import { timelineDuration, timelineSegments } from '../plan/timeline.ts';
-import type { Segment } from '../plan/types.ts';
+import type { Segment, TimelineEntry } from '../plan/types.ts';
 import type { SettingsForm } from './settings-form.ts';
 import type { PageState } from './shell.ts';
 
@@ -15,7 +15,14 @@ export function createProject(state: PageState, { settings }: SettingsForm) {
     state.plan?.segments ??
     state.clips.map(clip => ({ id: `${clip.id}:project`, clipId: clip.id, start: 0, end: clip.duration, enabled: true }));
 
-  const timeline = () => timelineSegments(activeSegments(), state.clips, settings());
+  let known: { from: unknown[]; entries: TimelineEntry[] } = { from: [], entries: [] };
+  /** Asked for many times on every frame of the preview, but made anew only after a change: plan, clips and settings are replaced. */
+  function timeline(): TimelineEntry[] {
+    const from = [state.plan, state.clips, settings()];
+    if (from.some((part, at) => part !== known.from[at]))
+      known = { from, entries: timelineSegments(activeSegments(), state.clips, settings()) };
+    return known.entries;
+  }
   const duration = () => timelineDuration(timeline());
 
   /** Changes with the order and the lengths of the segments. Stored with a dialogue track. */

@@ -7,7 +7,7 @@ import type { EditingHost } from '../host.ts';
 import { type Sound, wantsFlashSound } from '../media/flash-sound.ts';
 import { createPreviewAudio, type PreviewAudioHandle, previewAudioFailure, wantsMusic } from '../media/preview-audio.ts';
 import { type EditingSettings, frameSettings, isReframed } from '../plan/settings.ts';
-import { clipsById, pointAt, timelineDuration, timelineSegments } from '../plan/timeline.ts';
+import { clipsById, pointAt, timelineDuration } from '../plan/timeline.ts';
 import type { SourceClip, TimelineEntry, TimelinePoint } from '../plan/types.ts';
 import { clamp } from '../plan/values.ts';
 import { renderGeometry } from '../render/geometry.ts';
@@ -96,12 +96,8 @@ export class PreviewPlayer {
     return () => this.listeners.delete(listener);
   }
 
-  entries(): TimelineEntry[] {
-    return timelineSegments(this.host.activeSegments(), this.host.state.clips, this.host.settings());
-  }
-
   duration(): number {
-    return timelineDuration(this.entries());
+    return timelineDuration(this.host.timeline());
   }
 
   shownPosition(): number {
@@ -115,8 +111,9 @@ export class PreviewPlayer {
   }
 
   /** The project time of the picture that is shown now. */
-  currentTimelineTime(entries = this.entries()): number | null {
+  currentTimelineTime(): number | null {
     const { timeline, source } = this;
+    const entries = this.host.timeline();
     if (timeline.kind === 'black') {
       const entry = entries.find(({ id }) => id === timeline.segmentId);
       const played = this.blackBase + (performance.now() - this.blackStarted) / 1000;
@@ -156,7 +153,7 @@ export class PreviewPlayer {
       host.message('剪辑顺序或时长已变化，请重新对齐对白轨，或移除旧对白轨后播放。', true);
       return;
     }
-    const entries = this.entries();
+    const entries = this.host.timeline();
     const point = host.locked() ? null : pointAt(entries, seconds);
     if (!point) return;
     this.stopTimeline();
@@ -168,7 +165,7 @@ export class PreviewPlayer {
       playing: play && point.timelineTime < total - VIDEO_END,
     });
     if (play) this.neighbours.silence(true);
-    if (this.timeline.playing && this.wantsSound(entries)) void this.loadWithSound(point, this.generation);
+    if (this.timeline.playing && this.wantsSound()) void this.loadWithSound(point, this.generation);
     else this.loadTimelinePoint(point, this.generation);
   }
 
@@ -187,16 +184,16 @@ export class PreviewPlayer {
     this.notify();
   }
 
-  updateTimelinePosition(entries = this.entries()): void {
-    const current = this.currentTimelineTime(entries);
+  updateTimelinePosition(): void {
+    const current = this.currentTimelineTime();
     if (current !== null && !this.timeline.loading && this.draggedTo === null) this.timeline.position = current;
     if (current === null) this.audio?.pause();
-    else this.updateTimelineAudio(entries);
-    this.paintEffectsPreview(entries);
+    else this.updateTimelineAudio();
+    this.paintEffectsPreview();
     this.notify();
   }
 
-  paintEffectsPreview(entries?: TimelineEntry[]): void {
+  paintEffectsPreview(): void {
     const { host, timeline, source, surface } = this;
     if (timeline.loading || host.locked()) return;
     if (!timeline.effects && !this.hasFrameTransform()) {
@@ -205,7 +202,7 @@ export class PreviewPlayer {
     }
     // A picture on its way is no reason to take the last one away.
     if (timeline.kind === 'video' && (!hasFrame(source) || source.seeking || this.awaitsPicture())) return;
-    if (timeline.effects && this.currentTimelineTime(entries) === null) {
+    if (timeline.effects && this.currentTimelineTime() === null) {
       // During playback the video has only run past its segment's end, and the next one is about to be loaded.
       if (!timeline.playing) surface.hidden = true;
       return;
@@ -298,9 +295,9 @@ export class PreviewPlayer {
     this.host.effectsShown(false);
   }
 
-  private wantsSound(entries: TimelineEntry[]): boolean {
+  private wantsSound(): boolean {
     const settings = this.host.settings();
-    const hasFlashSound = wantsFlashSound(settings) && entries.some(entry => entry.kind === 'black');
+    const hasFlashSound = wantsFlashSound(settings) && this.host.timeline().some(entry => entry.kind === 'black');
     return (
       hasFlashSound ||
       wantsMusic(this.neighbours.sounds().music, settings) ||
@@ -385,10 +382,10 @@ export class PreviewPlayer {
   private tickTimeline(generation: number): void {
     const { timeline } = this;
     if (!timeline.playing || timeline.loading || generation !== this.generation) return;
-    const entries = this.entries();
+    const entries = this.host.timeline();
     const index = entries.findIndex(({ id }) => id === timeline.segmentId);
     const entry = entries[index];
-    if (entry) this.updateTimelinePosition(entries);
+    if (entry) this.updateTimelinePosition();
     else this.stopTimeline();
     if (!entry || generation !== this.generation) return;
 
@@ -411,7 +408,8 @@ export class PreviewPlayer {
     };
   }
 
-  private updateTimelineAudio(entries: TimelineEntry[]): void {
+  private updateTimelineAudio(): void {
+    const entries = this.host.timeline();
     const { audio, timeline, source } = this;
     if (!audio) return;
     const total = timelineDuration(entries);
@@ -473,7 +471,7 @@ export class PreviewPlayer {
     if (source.paused) return;
     this.neighbours.silence(false);
     if (timeline.playing || timeline.loading || (host.route() !== 'music' && !this.hasFrameTransform())) return;
-    const time = this.currentTimelineTime() ?? nearestProjectTime(this.entries(), this.selected, source.currentTime);
+    const time = this.currentTimelineTime() ?? nearestProjectTime(this.host.timeline(), this.selected, source.currentTime);
     this.showTimelinePoint(time ?? timeline.position, true);
   }
 
