@@ -9,7 +9,7 @@ const MOST_ENTRIES = 50_000;
 const MOST_FILE_BYTES = 32 * MIB;
 const MOST_BYTES = 128 * MIB;
 
-export interface DraftScan {
+interface DraftScan {
   paths: string[];
   /** How many draft files were tried. */
   files: number;

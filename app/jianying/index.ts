@@ -19,7 +19,7 @@ export interface JianyingOptions {
   resolveDraftRoot?: (app: Folders) => Promise<string | null>;
 }
 
-export interface JianyingService {
+interface JianyingService {
   /** New transfers are refused; one that runs may end. */
   pauseForUpdate(): void;
   resumeAfterUpdate(): void;

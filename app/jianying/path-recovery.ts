@@ -33,7 +33,7 @@ interface Refused {
   reason: string;
 }
 
-export interface RepairPlan {
+interface RepairPlan {
   draftRoot: string;
   scannedFiles: number;
   referencedVideos: number;
@@ -145,7 +145,7 @@ export function applyRepair(library: Library, owner: string, plan: RepairPlan, r
   });
 }
 
-export interface RepairOptions {
+interface RepairOptions {
   library: Library;
   owner: string;
   app: Folders;

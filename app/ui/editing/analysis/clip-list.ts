@@ -7,7 +7,7 @@ import type { Editor } from '../page/editor.ts';
 import { tellEmbedder } from '../page/embedding.ts';
 import { type EditClip, LARGEST_CLIP_BYTES, newClip } from './clip.ts';
 
-export interface ImportResult {
+interface ImportResult {
   added: number;
   total: number;
   errors: string[];

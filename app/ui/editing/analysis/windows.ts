@@ -24,7 +24,7 @@ import {
 } from './clip.ts';
 import type { AnalysisProgress } from './progress-display.ts';
 
-export interface AnalysisRun {
+interface AnalysisRun {
   clips: readonly EditClip[];
   settings: EditingSettings;
   job: MediaJob;

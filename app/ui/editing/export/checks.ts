@@ -3,7 +3,7 @@ import type { EditingHost } from '../host.ts';
 import type { Sound } from '../media/flash-sound.ts';
 import type { Episode } from '../plan/types.ts';
 
-export interface Obstacle {
+interface Obstacle {
   text: string;
   /** Where the user can remove it. */
   place?: Parameters<EditingHost['reveal']>;

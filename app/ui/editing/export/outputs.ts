@@ -38,7 +38,7 @@ export interface EditOutput extends OutputRecord {
 }
 
 /** What the export needs of the page's other players. */
-export interface OutputNeighbours {
+interface OutputNeighbours {
   sounds(): { music: Sound | null; flashSound: Sound | null };
   /** Ends the audition and the timeline, and pauses the music player. */
   silence(): void;

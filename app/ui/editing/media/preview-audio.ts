@@ -9,7 +9,7 @@ import { createAudioMix, validateMusic } from './mix.ts';
 const LARGEST_DRIFT = 0.15;
 const FAILED = '配乐预览失败：';
 
-export interface Transition {
+interface Transition {
   id: string;
   /** Seconds of the flash that have passed, and that are left. */
   offset: number;

@@ -27,7 +27,7 @@ export interface CustomFlashSound {
 }
 
 /** What the sounds need of the page's other players. */
-export interface SoundNeighbours {
+interface SoundNeighbours {
   stopTimeline(): void;
   pauseOutput(): void;
   clearOutputs(): void;

@@ -4,7 +4,7 @@ import { createJob, dispose, type MediaJob } from '../../kit/media/clips/job.ts'
 import type { EditClip } from '../analysis/clip.ts';
 import type { EditPlan } from '../plan/types.ts';
 
-export interface DialogueTrack {
+interface DialogueTrack {
   name: string;
   buffer: AudioBuffer;
   /** The timeline that the track was made for. */

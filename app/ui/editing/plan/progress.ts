@@ -7,8 +7,8 @@ const KINDS = ['speech', 'vision'] as const;
 const RESULTS = ['complete', 'failed', 'cancelled'] as const;
 
 export type ProgressKind = (typeof KINDS)[number];
-export type ProgressResult = (typeof RESULTS)[number];
-export type ProgressStatus = 'running' | 'incomplete' | ProgressResult;
+type ProgressResult = (typeof RESULTS)[number];
+type ProgressStatus = 'running' | 'incomplete' | ProgressResult;
 
 export interface ProgressTask {
   id: string;
@@ -17,7 +17,7 @@ export interface ProgressTask {
   weight: number;
 }
 
-export interface ProgressSnapshot {
+interface ProgressSnapshot {
   total: number;
   completed: number;
   failed: number;

@@ -9,7 +9,7 @@ import { clippedTo, EPSILON, type Interval, readInterval, readNumber, readText, 
 /** The least that a cut leaves on either side, in seconds. */
 const SHORTEST_PIECE = 0.05;
 
-export type ValidSegment = Omit<TimelineEntry, 'timelineStart' | 'timelineEnd'>;
+type ValidSegment = Omit<TimelineEntry, 'timelineStart' | 'timelineEnd'>;
 
 export const clipIdOf = (clip: PlanClip, index: number): string => String(clip.id ?? `clip-${index + 1}`);
 

@@ -7,8 +7,6 @@ import type { PreviewPlayer } from './player.ts';
 const EXPAND_BUTTON = 'autoEditExpandPreview';
 const TAB_ORDER = ['autoEditExpandedPlay', 'autoEditExpandedSeek', EXPAND_BUTTON];
 
-export type ExpandedPreview = ReturnType<typeof createExpandedPreview>;
-
 export function createExpandedPreview(host: EditingHost, preview: PreviewPlayer) {
   const { timeline, source } = preview;
   let viewer: HTMLElement | null = null;

@@ -21,14 +21,14 @@ const FLASH_END = 0.005;
 const PROJECT_END = 0.02;
 
 /** What the preview needs of the page's other players. */
-export interface PreviewNeighbours {
+interface PreviewNeighbours {
   sounds(): { music: Sound | null; flashSound: Sound | null };
   /** Ends the audition and pauses the export player; for the project's playback the music player too. */
   silence(withMusic: boolean): void;
   closeExpanded(): void;
 }
 
-export interface TimelineState {
+interface TimelineState {
   /** Also while the next point loads. */
   playing: boolean;
   loading: boolean;

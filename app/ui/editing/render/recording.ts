@@ -33,7 +33,7 @@ export class CaptureClock {
 }
 
 /** What one phase shows and sounds. A mute export has no `audio`. */
-export interface PhaseContent {
+interface PhaseContent {
   paint(): void;
   audio?: { start(): void; stop(): void };
 }
