@@ -10,6 +10,8 @@ const ACCOUNT_MS = 30_000;
 
 interface AccountOptions {
   session: Session;
+  /** The cloud is being asked. */
+  onAsk(): void;
   /** The account that goes is still the session's. */
   onLeave(): void;
   /** The account that comes, or nobody, is the session's now. */
@@ -18,7 +20,7 @@ interface AccountOptions {
   steps: readonly (() => unknown)[];
 }
 
-export function createAccount({ session, onLeave, onEnter, steps }: AccountOptions) {
+export function createAccount({ session, onAsk, onLeave, onEnter, steps }: AccountOptions) {
   const loads = latest();
 
   function updateAccount(user: ImagePageAccount | null): void {
@@ -38,6 +40,7 @@ export function createAccount({ session, onLeave, onEnter, steps }: AccountOptio
     /** Null when nobody is signed in, a newer load has begun or the load failed. */
     async loadAccount(): Promise<ImagePageAccount | null> {
       const { current } = loads.begin();
+      onAsk();
       try {
         const { user } = await imageRequest<{ user?: ImagePageAccount | null }>('/auth/me', { timeoutMs: ACCOUNT_MS });
         if (!current()) return null;

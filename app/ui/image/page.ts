@@ -67,6 +67,7 @@ export function createImagePage({ grid, embedded, ...options }: PageOptions) {
 
   const account = createAccount({
     session,
+    onAsk: () => results.readAhead(),
     onLeave() {
       composer.leave();
       settings.config = null;

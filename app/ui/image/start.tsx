@@ -16,6 +16,8 @@ import { galleryView } from './gallery/view.tsx';
 import { createImagePage, type ImagePage } from './page.ts';
 import { createStudioBridge } from './studio-bridge.ts';
 
+/** The page gets the focus as it opens, and its first load answers for that. */
+const OPENING_MS = 1000;
 const EVERY = { expiryMs: 60_000, savesMs: 10_000, configMs: 30_000 };
 
 export function pageElement(id: string): HTMLElement {
@@ -28,7 +30,7 @@ function listen(page: ImagePage): void {
   const { session, results, account, savedAssets, settings, composer } = page;
   const load = () => void account.loadAccount();
   window.addEventListener('online', load);
-  window.addEventListener('focus', load);
+  window.addEventListener('focus', () => performance.now() > OPENING_MS && load());
   onView(shown => shown && load());
   window.addEventListener('pagehide', () => isDiscarding() || composer.saveImageProjectDraft());
   onPageEvent(window, 'workspace:session-end', () => account.endSession());

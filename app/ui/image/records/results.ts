@@ -27,6 +27,10 @@ const readJournal = (owner: string): ImageResultRecord[] =>
     (entry): entry is ImageResultRecord => isObject(entry) && entry.owner === owner && typeof entry.id === 'string',
   );
 
+/** Of every account; null when the database can't be read. */
+const readRows = () =>
+  inAssetDb('generated_results', 'readonly', { failed: '生成结果读取失败' }, tx => tx.all('generated_results')).catch(() => null);
+
 const byId = (records: readonly ImageResultRecord[]) => new Map(records.map(record => [record.id, record]));
 
 /** What the page knows of one account's stored records. A write that ends after an account change touches only its own. */
@@ -61,6 +65,7 @@ export class ImageResults {
   private state = new StoredState();
   private readonly inOrder = serial();
   private retrying = false;
+  private ahead?: ReturnType<typeof readRows>;
 
   constructor(private readonly session: Session) {}
 
@@ -207,18 +212,23 @@ export class ImageResults {
 
   // ---- Loading
 
+  /** For the next load, while the cloud is still asked who is signed in: thousands of records take longer than that. */
+  readAhead(): void {
+    if (!this.state.databaseRead) this.ahead = readRows();
+  }
+
   /** Does nothing once the account's records have been read from the database. */
   async loadPersistedResults(): Promise<void> {
-    if (this.session.owner && !this.state.databaseRead) await this.readStored();
+    const { ahead } = this;
+    this.ahead = undefined;
+    if (this.session.owner && !this.state.databaseRead) await this.readStored(ahead);
   }
 
   /** Lists what any page has stored and this one lacks. False when the database can't be read, which alone has them all. */
-  async readStored(): Promise<boolean> {
+  async readStored(rows = readRows()): Promise<boolean> {
     const { state } = this;
     const { owner } = this.session;
-    const values = await inAssetDb('generated_results', 'readonly', { failed: '生成结果读取失败' }, tx =>
-      tx.all('generated_results'),
-    ).catch(() => null);
+    const values = await rows;
     if (state !== this.state || (!values && this.resultsOwner === owner)) return false;
     state.databaseRead = values !== null;
 
