@@ -1,11 +1,11 @@
 import type { VNode } from 'preact';
 import { notice } from '../../../rules/notice.ts';
+import { FileButton } from '../../kit/design/file-button.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { MAX_IMAGE_PROMPT } from '../../kit/image-job.ts';
 import { REFERENCE_TYPES } from '../../kit/media/reference-image.ts';
-import { FileButton } from '../composer/file-button.tsx';
 import { type ImageBatchEditor, type ImageBatchTask, MAX_MARKER } from './editor.ts';
 
 /** The file and its markers. */
@@ -22,11 +22,11 @@ export function BatchSource({ batch }: { batch: ImageBatchEditor }): VNode {
       </summary>
       <div class="row">
         <FileButton
-          id="imagePromptFile"
+          fieldId="imagePromptFile"
           size="s"
           accept=".txt,text/plain"
           disabled={locked}
-          onFile={file => void batch.importFile(file)}
+          onFiles={file => void batch.importFile(file)}
         >
           选择 TXT 文件
         </FileButton>
@@ -114,7 +114,7 @@ function Row({ batch, row, position }: { batch: ImageBatchEditor; row: ImageBatc
           size="s"
           accept={REFERENCE_TYPES.join()}
           disabled={!batch.takesReferences}
-          onFile={file => void batch.pickReference(row, file)}
+          onFiles={file => void batch.pickReference(row, file)}
         >
           {slot.picture ? '替换参考图' : '选择参考图'}
         </FileButton>

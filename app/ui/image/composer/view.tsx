@@ -3,6 +3,7 @@ import type { VNode } from 'preact';
 import { notice } from '../../../rules/notice.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { SkillPicker } from '../../kit/skills/picker.tsx';
+import { FileButton } from '../../kit/design/file-button.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
@@ -15,7 +16,6 @@ import { IDS } from '../gallery/elements.ts';
 import type { SubmissionLock } from '../jobs/submission-lock.ts';
 import type { Session } from '../session.ts';
 import { COUNTS, type Composer, STEPS } from './composer.ts';
-import { FileButton } from './file-button.tsx';
 import type { ImageChoices, ImageSettings } from './settings.ts';
 
 export interface ComposerViewProps {
@@ -156,13 +156,13 @@ function Reference(props: ComposerViewProps): VNode {
         <h3 class="label">单独生成 · 参考图片</h3>
         <span class="label">可选</span>
         <FileButton
-          id="imageReferenceFile"
+          fieldId="imageReferenceFile"
           kind="quiet"
           size="s"
           icon="upload"
           accept={REFERENCE_TYPES.join()}
           disabled={!session.owner || !settings.referencesAllowed || batch.active}
-          onFile={file => void composer.uploadReference(file)}
+          onFiles={file => void composer.uploadReference(file)}
         >
           选择参考图片
         </FileButton>

@@ -1,6 +1,7 @@
 // The script, what to look for in it, and the run.
 import type { VNode } from 'preact';
 import { ASSET_KINDS, ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
+import { FileButton } from '../../kit/design/file-button.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Field } from '../../kit/design/field.tsx';
@@ -8,7 +9,6 @@ import { Icon } from '../../kit/design/icon.tsx';
 import { ModelSelect } from '../../kit/design/model-select.tsx';
 import { Select } from '../../kit/design/select.tsx';
 import { Filter } from '../../kit/design/tabs.tsx';
-import { FileButton } from '../composer/file-button.tsx';
 import { clearDraft, exportDraft, exportOldDrafts, readScript } from './actions.ts';
 import { type ExtractionMode, isPending } from './draft.ts';
 import { handedScripts } from './handoff.ts';
@@ -172,11 +172,11 @@ export function ScriptPanel(props: PanelProps): VNode {
           清空本次
         </Button>
         <FileButton
-          id="imageScriptFile"
+          fieldId="imageScriptFile"
           icon="upload"
           accept=".txt,.md,.markdown,.docx"
           disabled={fixed}
-          onFile={file => void readScript(workspace, file)}
+          onFiles={file => void readScript(workspace, file)}
         >
           上传剧本
         </FileButton>

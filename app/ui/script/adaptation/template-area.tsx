@@ -1,10 +1,11 @@
 import type { ComponentChildren, VNode } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { PROMPT_FILE_ACCEPT } from '../../../rules/prompt-files.ts';
+import { FileButton } from '../../kit/design/file-button.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Popover } from '../../kit/design/popover.tsx';
-import { DialogHead, FileButton } from '../assets/parts.tsx';
+import { DialogHead } from '../assets/parts.tsx';
 import { ShownDialog } from '../page/shown-dialog.tsx';
 import type { TemplateChoice, TemplateEntry } from './template-choice.ts';
 

@@ -1,10 +1,8 @@
 // Small pieces that the asset panels share.
 import './parts.css';
 import type { ComponentChildren, VNode } from 'preact';
-import { useRef } from 'preact/hooks';
 import { messageOf } from '../../../rules/failure.ts';
 import { ROLE_LABELS } from '../../../rules/script/character-role.ts';
-import { Button, type ButtonProps } from '../../kit/design/button.tsx';
 import { DialogClose, type DialogOptions, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 
@@ -104,33 +102,5 @@ export function Fold({ title, hint, class: more = '', open, onToggle, children }
       </summary>
       {children}
     </details>
-  );
-}
-
-interface FileButtonProps extends ButtonProps {
-  accept: string;
-  multiple?: boolean;
-  /** Called before the chooser opens. */
-  onOpen?(): void;
-  onFiles(first: File, all: File[]): void;
-}
-
-export function FileButton({ accept, multiple, onOpen, onFiles, ...button }: FileButtonProps): VNode {
-  const chooser = useRef<HTMLInputElement>(null);
-  const open = () => {
-    onOpen?.();
-    chooser.current?.click();
-  };
-  const chosen = ({ currentTarget: input }: { currentTarget: HTMLInputElement }) => {
-    const files = [...(input.files ?? [])];
-    // The same file may be chosen again.
-    input.value = '';
-    if (files[0]) onFiles(files[0], files);
-  };
-  return (
-    <>
-      <Button {...button} onClick={open} />
-      <input ref={chooser} type="file" hidden accept={accept} multiple={multiple} onChange={chosen} />
-    </>
   );
 }

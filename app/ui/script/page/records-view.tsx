@@ -1,10 +1,10 @@
 // What the draft keeps beside the work in hand: unanswered requests, backups, restore points and earlier texts.
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
+import { FileButton } from '../../kit/design/file-button.tsx';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { Field } from '../../kit/design/field.tsx';
-import { FileButton } from '../assets/parts.tsx';
 import type { NovelScriptDraft } from '../core/types.ts';
 import { historyEntries } from '../draft/draft.ts';
 import { typeName } from './episode-tools.ts';

@@ -4,6 +4,7 @@ import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
 import { PROMPT_FILE_ACCEPT } from '../../../../rules/prompt-files.ts';
+import { FileButton } from '../../../kit/design/file-button.tsx';
 import { Button } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
 import { Filter } from '../../../kit/design/tabs.tsx';
@@ -11,7 +12,7 @@ import { selectedExtractionShots, studioAssetSource, studioSettings } from '../.
 import type { AssetKind, StudioEpisode, StudioSettings } from '../../core/types.ts';
 import { Choice } from '../../studio/views/choice.tsx';
 import type { AssetHost } from '../host.ts';
-import { FileButton, Fold, StatusLine } from '../parts.tsx';
+import { Fold, StatusLine } from '../parts.tsx';
 import { extractionKind, extractionLabel, extractionTemplate, savedTemplate, styleExtractionTemplate } from './core.ts';
 import type { ExtractionSettings } from './settings.ts';
 

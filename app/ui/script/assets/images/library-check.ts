@@ -27,7 +27,7 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, li
   }
   const stops = [onLibraryChange(changed), stored(storedKeys.libraryChanged).onChange(text => text === null && changed())];
 
-  async function check(): Promise<void> {
+  async function checkLibrary(): Promise<void> {
     const began = scope();
     const turn = checks.begin();
     const list = await listProject(began.projectId);
@@ -48,7 +48,7 @@ export function createLibraryCheck(host: AssetHost, { scope, guard }: Scopes, li
       const now = JSON.stringify(scope());
       if (checked === now) return;
       checked = now;
-      check().catch(() => undefined);
+      checkLibrary().catch(() => undefined);
     },
     close(): void {
       checks.end();

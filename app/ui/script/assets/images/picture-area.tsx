@@ -3,10 +3,10 @@ import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { messageOf } from '../../../../rules/failure.ts';
 import type { StudioImageResult } from '../../../kit/contracts/image.ts';
+import { FileButton } from '../../../kit/design/file-button.tsx';
 import { Button } from '../../../kit/design/button.tsx';
 import { assetLabel } from '../../core/catalog.ts';
 import type { NovelScriptDraft, StudioAsset } from '../../core/types.ts';
-import { FileButton } from '../parts.tsx';
 import { approveImage, deleteImage, pickImage, removeReference, uploadImage, uploadReference } from './changes.ts';
 import {
   characterImageApproved,

@@ -11,6 +11,7 @@ import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { cut } from '../../../../rules/text.ts';
 import { createActions } from '../../../kit/action.ts';
 import { library } from '../../../kit/assets/project-exchange.tsx';
+import { FileButton } from '../../../kit/design/file-button.tsx';
 import { Button } from '../../../kit/design/button.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { Filter } from '../../../kit/design/tabs.tsx';
@@ -20,7 +21,7 @@ import { stored } from '../../../kit/stored.ts';
 import { DEFAULT_SHOT_RULES } from '../../core/settings.ts';
 import type { SkillRef } from '../../core/types.ts';
 import type { AssetHost } from '../host.ts';
-import { DialogHead, FileButton, failed, NO_STATUS, type PanelDialog, panelDialog, StatusLine } from '../parts.tsx';
+import { DialogHead, failed, NO_STATUS, type PanelDialog, panelDialog, StatusLine } from '../parts.tsx';
 
 const RECENT_AT_MOST = 30;
 const TABS = [
@@ -82,13 +83,16 @@ function prefer(opening: Opening, change: Partial<Preferences>): void {
   stored(storedKeys.studioSkillPicker(opening.owner)).set(JSON.stringify(opening.preferences));
 }
 
+const defaultRules = (stage: Stage): Row => ({
+  id: 'default',
+  name: '默认规则',
+  text: stage === 'assets' ? '' : DEFAULT_SHOT_RULES,
+});
+
 function ownRows({ stage, text, selected, skills }: Opening): Row[] {
   const inLibrary = skills.some(skill => skill.id === selected?.id && skill.text === text);
   const saved = text && selected?.id !== 'default' && !inLibrary;
-  return [
-    { id: 'default', name: '默认规则', text: stage === 'assets' ? '' : DEFAULT_SHOT_RULES },
-    ...(saved ? [{ id: 'saved', name: selected?.name || '已保存的提示词', text }] : []),
-  ];
+  return [defaultRules(stage), ...(saved ? [{ id: 'saved', name: selected?.name || '已保存的提示词', text }] : [])];
 }
 
 function shownRows(rows: Row[], { tab, search, preferences }: Opening): Row[] {
@@ -151,6 +155,8 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
         onClose: openings.end,
       });
 
+  const rowsOf = (mine: Opening) => [...(libraryOnly ? [] : ownRows(mine)), ...mine.skills];
+
   async function open(stage: Stage, text: string, selected?: SkillRef): Promise<void> {
     host.guard();
     if (host.locked()) return;
@@ -164,7 +170,8 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
     const mine: Opening = {
       stage,
       text,
-      selected,
+      // Where nothing was ever chosen, the default rules are in force.
+      selected: selected ?? (text === defaultRules(stage).text ? defaultRules(stage) : undefined),
       owner,
       scope,
       turn,
@@ -186,7 +193,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
         text: item.prompt ?? '',
         note: stringOf(item['skillNote']),
       }));
-      status = { text: `${items.length} 项可选` };
+      status = { text: `${rowsOf(mine).length} 项可选` };
     } catch (error) {
       if (turn.current()) status = failed(error);
     }
@@ -215,7 +222,7 @@ export function createStudioSkillPicker(host: AssetHost, options: SkillPickerOpt
 
   function view(mine: Opening): VNode {
     const { favorites } = mine.preferences;
-    const rows = shownRows([...(libraryOnly ? [] : ownRows(mine)), ...mine.skills], mine);
+    const rows = shownRows(rowsOf(mine), mine);
     const set = (change: Partial<Opening>) => {
       Object.assign(mine, change);
       dialog.redraw();

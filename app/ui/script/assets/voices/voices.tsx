@@ -6,6 +6,7 @@ import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { usable } from '../../../../rules/library-items.ts';
 import { createActions } from '../../../kit/action.ts';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
+import { FileButton } from '../../../kit/design/file-button.tsx';
 import { Button } from '../../../kit/design/button.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
@@ -15,7 +16,7 @@ import type { StudioAsset } from '../../core/types.ts';
 import { Choice } from '../../studio/views/choice.tsx';
 import { type AssetHost, assetsInView } from '../host.ts';
 import { listProject } from '../images/library-check.ts';
-import { DialogHead, FileButton, failed, NO_STATUS, panelDialog, StatusLine } from '../parts.tsx';
+import { DialogHead, failed, NO_STATUS, panelDialog, StatusLine } from '../parts.tsx';
 import { importVoice, matchStudioVoice, VOICE_ACCEPT } from './voice-files.ts';
 import { SPEEDS, type VoiceDirection, VoiceRow } from './voice-row.tsx';
 
