@@ -18,7 +18,7 @@ import { LocalSaves } from './saving/local-saves.ts';
 import { SavedAssets } from './saving/saved-assets.ts';
 import { READY, Session, type SessionOptions } from './session.ts';
 
-export interface PageOptions extends SessionOptions {
+interface PageOptions extends SessionOptions {
   /** The gallery's list that scrolls. */
   grid: Element | null;
   /** Inside the script studio. */

@@ -7,7 +7,7 @@ import { withUserMessage } from '../kit/request.ts';
 import { capture, type Scope } from '../kit/scope.ts';
 import type { ImageResultRecord } from './records/record.ts';
 
-export type StatusType = 'error' | 'success' | '';
+type StatusType = 'error' | 'success' | '';
 export type Panel = 'composer' | 'gallery';
 
 export const READY = '准备就绪';

@@ -5,7 +5,7 @@ import type { ImageReference } from '../../kit/contracts/image.ts';
 import { isReferenceFile, uploadReferenceImage } from '../../kit/media/reference-image.ts';
 import { latest } from '../../kit/scope.ts';
 
-export interface SlotTexts {
+interface SlotTexts {
   timedOut: string;
   failed: string;
 }

@@ -19,7 +19,7 @@ function aspectOf(ratio: string): number {
 }
 
 /** Twice as wide is as far away as half as wide. The earlier ratio wins a tie. */
-export function nearestRatio(wanted: string, offered: readonly string[]): string {
+function nearestRatio(wanted: string, offered: readonly string[]): string {
   if (offered.includes(wanted)) return wanted;
   let best = { ratio: offered[0] ?? '', distance: Infinity };
   for (const ratio of offered) {

@@ -18,7 +18,7 @@ import type { Session } from '../session.ts';
 import { COUNTS, type Composer, STEPS } from './composer.ts';
 import type { ImageChoices, ImageSettings } from './settings.ts';
 
-export interface ComposerViewProps {
+interface ComposerViewProps {
   session: Session;
   settings: ImageSettings;
   composer: Composer;

@@ -31,7 +31,7 @@ const REQUEST_MS = 45_000;
 export type CardAction =
   'retry-local-save' | 'reveal' | 'show-retry' | 'details' | 'delete' | 'download' | 'save' | 'retry' | 'rename';
 
-export interface GalleryOptions {
+interface GalleryOptions {
   session: Session;
   results: ImageResults;
   jobs: ImageJobs;

@@ -6,7 +6,7 @@ import { database, type Tx } from '../../kit/database.ts';
 import type { ImageResultRecord } from './record.ts';
 
 /** Stands under a deleted record's id; nothing is ever written over it. */
-export interface Tombstone {
+interface Tombstone {
   id: string;
   owner: string;
   deleted: true;

@@ -6,7 +6,7 @@ import type { LibraryAsset, RozudovuLibrary } from '../../kit/contracts/projects
 import { stored } from '../../kit/stored.ts';
 import { inAssetDb } from '../records/database.ts';
 
-export type AssetStorage = 'local' | 'cloud' | 'database' | 'fallback';
+type AssetStorage = 'local' | 'cloud' | 'database' | 'fallback';
 
 export interface AssetCatalog {
   entries: Map<string, { asset: LibraryAsset; storage: AssetStorage }>;

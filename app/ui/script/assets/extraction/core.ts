@@ -111,10 +111,9 @@ export function validateExtractionTemplate(template: unknown): asserts template 
   if (!SOURCES.includes(source) || !isFilled(name, 300) || !validPrompt || !validSkill) throw new Failure('分类提取提示词无效');
 }
 
-export type ExtractionRequestSettings = Pick<
-  StudioRequestInput,
-  'mode' | 'instructions' | 'styleRef' | 'extractionConfigVersion'
-> & { kinds: AssetKind[] };
+type ExtractionRequestSettings = Pick<StudioRequestInput, 'mode' | 'instructions' | 'styleRef' | 'extractionConfigVersion'> & {
+  kinds: AssetKind[];
+};
 
 export function extractionRequestSettings(snapshot: StudioStageSnapshot): ExtractionRequestSettings {
   const kind = snapshot.extractionKind;

@@ -32,7 +32,7 @@ interface BoundAsset extends StudioAsset {
   voice?: LibraryAsset;
 }
 
-export interface HandOverOptions {
+interface HandOverOptions {
   owner: string;
   projectId: string;
   /** An asset without a library image is then listed in `missingImages` instead of refused. */

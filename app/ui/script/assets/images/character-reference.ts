@@ -86,7 +86,7 @@ export function validateCharacterReference(draft: Catalog, asset: StudioAsset): 
 export const keyNames = (parts: unknown, scope: StudioImageScope, assetId: string): boolean =>
   Array.isArray(parts) && [scope.owner, scope.projectId, scope.documentId, assetId].every((part, at) => parts[at] === part);
 
-export interface ReferenceReading {
+interface ReferenceReading {
   draft: Catalog;
   asset: StudioAsset;
   scope: StudioImageScope;
@@ -97,7 +97,7 @@ export interface ReferenceReading {
   guard(): void;
 }
 
-export interface BaseImage {
+interface BaseImage {
   base: StudioAsset;
   blob: Blob;
   sourceKey: string;

@@ -8,7 +8,7 @@ import type { StudioAsset } from '../../core/types.ts';
 import { localSaveText } from './progress.ts';
 import { readStaged } from './staged.ts';
 
-export interface PictureSource {
+interface PictureSource {
   stagedKey?: string;
   dataUrl?: string;
   /** The job that made the picture. */
@@ -22,7 +22,7 @@ export function pictureSource(asset: StudioAsset, result: StudioImageResult | un
   return result?.dataUrl ? { dataUrl: result.dataUrl, result } : {};
 }
 
-export type ImageLoader = ReturnType<typeof createStudioImageLoader>;
+type ImageLoader = ReturnType<typeof createStudioImageLoader>;
 
 export function createStudioImageLoader(scopeKey: () => string) {
   const media = createImageGalleryMedia<GalleryImage>(null, { thumbnailSource: image => jobPreviewSource(image.dataUrl) });

@@ -22,14 +22,14 @@ import { STOPPED, saveAll } from './saving.ts';
 const REFRESH_MS = 700;
 const MODEL_MS = 15_000;
 
-export interface MediaOptions {
+interface MediaOptions {
   libraryLoaded(list: LibraryAsset[]): void;
   dialogOpen(): boolean;
   /** Writes into the picture dialog's status line. */
   tell(status: Status): void;
 }
 
-export interface SaveProgress {
+interface SaveProgress {
   text: string;
   done: number;
   total: number;

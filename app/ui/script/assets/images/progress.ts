@@ -49,7 +49,7 @@ export function imageState(
   return { state: 'empty', label: asset.referenceImageKey ? '参考图已选 · 待生图' : '' };
 }
 
-export interface JobCounts {
+interface JobCounts {
   total: number;
   finished: number;
   failed: number;
@@ -91,8 +91,6 @@ interface FeedbackOptions {
   libraryAvailable(asset: StudioAsset): boolean;
   onChange(): void;
 }
-
-export type ImageFeedback = ReturnType<typeof createImageFeedback>;
 
 export function createImageFeedback({ results, libraryAvailable, onChange }: FeedbackOptions) {
   let preparation = '';

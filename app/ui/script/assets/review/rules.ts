@@ -30,7 +30,7 @@ export interface ReviewRow {
   added: boolean;
 }
 
-export interface ReviewedAssets {
+interface ReviewedAssets {
   /** The episode's new list. */
   assets: StudioAsset[];
   count: number;

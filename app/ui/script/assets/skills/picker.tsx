@@ -42,7 +42,7 @@ interface Preferences {
   recent: string[];
 }
 
-export interface SkillPickerOptions {
+interface SkillPickerOptions {
   /** Saves the choice. What it throws is shown, and the picker stays open. */
   apply(stage: Stage, text: string, selected: SkillRef): Promise<unknown>;
   dialogId?: string;
