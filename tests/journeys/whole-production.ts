@@ -13,6 +13,7 @@ import { frontalPortrait, lacksFaceData } from '../face-data.ts';
 import { filesIn } from '../finished-videos.ts';
 import { type App, HELPER } from '../harness.ts';
 import type { Journey } from '../journey.ts';
+import { filesBelow } from '../kills/index.ts';
 import { homeFile, shows } from '../script-steps.ts';
 
 const NAME = '江上客';
@@ -107,6 +108,7 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   assert.equal(await runner.$eval('#batchRatio', list => (list as HTMLSelectElement).value), '9:16');
   await press(runner, '确认并运行');
   await shows(runner, '#batchNotice', '镜已完成，视频自动保存到本项目，可在“作品中心”查看');
+  await app.until(() => filesBelow(app.library).filter(file => file.endsWith('.mp4')).length === orders(app).length);
   return runner;
 }
 
