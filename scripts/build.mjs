@@ -203,7 +203,7 @@ export async function buildAll() {
     await rm(buildFolder, { recursive: true, force: true });
     await rename(out, buildFolder);
   } finally {
-    await rm(out, { recursive: true, force: true });
+    await rm(out, { recursive: true, force: true, maxRetries: 9 });
   }
 }
 
