@@ -13,7 +13,7 @@ const run = promisify(execFile);
 const root = join(import.meta.dirname, '..');
 const cache = join(root, 'node_modules/.cache/page-media');
 const mascot = join(root, 'app/ui/static/playful-davedu.svg');
-const workbench = join(root, 'docs/workbench.png');
+const workbench = join(root, 'docs/workbench.webp');
 
 /** The paragraphs of the sample story, in order; the tone is what one hears with them. */
 const scenes = [
