@@ -89,13 +89,13 @@ async function saveUntouched(app: App, page: Frame): Promise<void> {
   const records = () => Promise.all(['models', 'apis'].map(async list => (await app.request('GET', `/api/admin/${list}`)).body));
   const comparable = async () => JSON.stringify(await records(), (name, value) => (name === 'updatedAt' ? undefined : value));
   const before = await comparable();
-  await press(page, `${PROVIDER} > summary`);
+  await press(page, `${PROVIDER} .provider-name`);
   await press(page, `[data-model="${MODEL}"] [data-action=edit]`);
   await page.waitForSelector('#modelEyeMaskMode[data-ready=true]');
   assert.equal(await valueIn(page, '#model_call_create_path'), '/v2/make');
   await press(page, '#saveModelBtn');
   await page.waitForSelector('#modelForm:not([open])');
-  await press(page, `${PROVIDER} > summary [data-action=edit]`);
+  await press(page, `${PROVIDER} > header [data-action=edit]`);
   await refused(app, page, { '[name=base_url]': 'https://elsewhere.example' }, '#saveApiBtn', '请重新填写 API Key');
   await fill(page, { '[name=base_url]': 'https://api.yuanshan.example' });
   await press(page, '#saveApiBtn');
@@ -140,7 +140,7 @@ async function offerServices(app: App): Promise<void> {
 
 async function withdrawAll(app: App): Promise<void> {
   const page = await openTab(app, 'api');
-  await press(page, `${PROVIDER} > summary`);
+  await press(page, `${PROVIDER} .provider-name`);
   await press(page, `[data-model="${MODEL}"] [data-action=switch]`);
   await shows(page, `[data-model="${MODEL}"]`, '已停用');
   await press(page, '[data-admin-tab=imageApi]');

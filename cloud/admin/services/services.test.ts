@@ -40,13 +40,16 @@ test("a form left open for a removed provider can't change the next new one", as
   expect((await put(`apis/${id}`, { apiKey: 'the removed one' })).status).toBe(404);
 });
 
-test("a renamed model keeps its place and the accounts' own prices", async () => {
+test("a renamed model keeps its place and the accounts' own prices; a deleted one leaves none to a later model of its id", async () => {
   cloud.inside.accounts.accounts.patch('demo', { prices: { 'yunjing-2-pro:720p': 0.01 } });
   const [first] = (await read('models')).models;
   const rename = (id: string) => operator.post('/api/admin/models/yunjing-2-pro/rename', { ...first, id });
   expect((await rename('heyan-cinema')).status).toBe(409);
   await rename('renamed');
   expect((await demo.get('/api/derodo/pricing')).body.data[0]).toMatchObject({ id: 'renamed', price: 0.01 });
+  await operator.send('DELETE', '/api/admin/models/renamed');
+  await operator.post('/api/admin/models', { ...first, id: 'renamed' });
+  expect((await demo.get('/api/derodo/pricing')).body.data.at(-1)).toMatchObject({ id: 'renamed', price: 0.35 });
 });
 
 test('a stored key never follows another origin', async () => {

@@ -120,20 +120,24 @@ export const videoModelRoutes = (cloud: Cloud): Route[] => {
     return keep(settings, models.get(settings.id));
   }
 
-  /** The accounts' own prices and the choice for key rotation go with the model. */
-  function moveReferences(model: Model, id: string): void {
-    const moved = new Map<string, string>();
+  /** The accounts' own prices and the choice for key rotation go with the model: to its new id, or away when it has none. */
+  function moveReferences(model: Model, id?: string): void {
+    const moved = new Map<string, string | undefined>();
     for (const { resolution } of model.resolutions)
-      for (const api of [false, true]) moved.set(priceKey(model.id, resolution, api), priceKey(id, resolution, api));
+      for (const api of [false, true]) moved.set(priceKey(model.id, resolution, api), id && priceKey(id, resolution, api));
     for (const account of [...cloud.accounts.accounts.values()]) {
       const own = Object.entries(account.prices ?? {});
       if (!own.some(([key]) => moved.has(key))) continue;
-      const prices = Object.fromEntries(own.map(([key, price]) => [moved.get(key) ?? key, price]));
-      cloud.accounts.accounts.patch(account.username, { prices });
+      const kept = own.flatMap(([key, price]) => {
+        const next = moved.has(key) ? moved.get(key) : key;
+        return next ? [[next, price]] : [];
+      });
+      cloud.accounts.accounts.patch(account.username, { prices: Object.fromEntries(kept) });
     }
-    for (const [key, { rotatingModels }] of [...providers.entries()])
-      if (rotatingModels.includes(model.id))
-        providers.patch(key, { rotatingModels: rotatingModels.map(one => (one === model.id ? id : one)) });
+    for (const [key, { rotatingModels }] of [...providers.entries()]) {
+      const others = rotatingModels.filter(one => one !== model.id);
+      if (others.length < rotatingModels.length) providers.patch(key, { rotatingModels: id ? [...others, id] : others });
+    }
   }
 
   function rename(call: Call): Json {
@@ -166,7 +170,11 @@ export const videoModelRoutes = (cloud: Cloud): Route[] => {
   }
 
   function remove(call: Call): Json {
-    models.delete(modelIn(call).id);
+    const model = modelIn(call);
+    cloud.state.together(() => {
+      models.delete(model.id);
+      moveReferences(model);
+    });
     return {};
   }
 

@@ -4,7 +4,7 @@ import { useState } from 'preact/hooks';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
 import type { UpstreamProvider, VideoModelCatalogEntry } from '../../../../rules/video-models.ts';
-import { Icon } from '../../../kit/design/icon.tsx';
+import { Button } from '../../../kit/design/button.tsx';
 import { Badge } from '../../../kit/design/marks.tsx';
 import { type Column, Table } from '../../../kit/design/table.tsx';
 import { siteConfirm } from '../../../kit/site-dialogs.tsx';
@@ -129,8 +129,7 @@ function Actions({
   actions: [name: string, label: string, run: () => unknown][];
 }): VNode {
   return (
-    // A press here doesn't fold the group in whose summary it stands.
-    <span class="row-actions" onClick={event => event.preventDefault()}>
+    <span class="row-actions">
       {actions.map(([name, label, run]) => (
         <ActionButton
           key={name}
@@ -215,15 +214,14 @@ function ProviderGroup({ provider, models, ...props }: GroupsProps & { provider:
     `最近同步：${localTime(provider.lastSyncedAt)}`,
   ];
   return (
-    <details class="fold provider" data-provider={provider.id} onToggle={event => setOpen(event.currentTarget.open)}>
-      <summary>
-        <Icon name="chevron-right" />
-        <span class="row">
+    <section class="provider" data-provider={provider.id}>
+      <header>
+        <Button kind="quiet" class="provider-name" icon="chevron-right" aria-expanded={open} onClick={() => setOpen(!open)}>
           <b class="one-line" title={provider.name}>
             {provider.name}
           </b>
           <Badge kind={provider.enabled ? 'ok' : 'waiting'}>{provider.enabled ? '启用' : '停用'}</Badge>
-        </span>
+        </Button>
         {provider !== UNBOUND && (
           <Actions
             admin={admin}
@@ -237,8 +235,8 @@ function ProviderGroup({ provider, models, ...props }: GroupsProps & { provider:
             ]}
           />
         )}
-        <span class="hint provider-facts">{facts.filter(Boolean).join('\u3000')}</span>
-      </summary>
+        <p class="hint">{facts.filter(Boolean).join('\u3000')}</p>
+      </header>
       {open && (
         <Table
           label={`${provider.name}的模型`}
@@ -249,7 +247,7 @@ function ProviderGroup({ provider, models, ...props }: GroupsProps & { provider:
           empty="暂无记录"
         />
       )}
-    </details>
+    </section>
   );
 }
 
