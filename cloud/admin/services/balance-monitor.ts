@@ -190,6 +190,7 @@ export const balanceMonitorRoutes = (cloud: Cloud): Route[] => {
   }
 
   function importChannels(call: Call): Json {
+    if (URL.parse(text(call.body.origin))?.protocol === 'http:') throw invalid('插件网址须为 HTTPS 地址');
     const { origin, key } = connectionIn({ origin: call.body.origin, credential: call.body.token }, undefined);
     if (!key) throw invalid('请填写只读 Token');
     askUpstream(call, key);

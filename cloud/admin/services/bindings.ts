@@ -25,7 +25,7 @@ export interface Provider {
   updatedAt: number;
 }
 
-export interface UpscaleSettings {
+export interface VideoUpscaleSettings {
   enabled: boolean;
   endpoint: string;
   key?: KeptKey;
@@ -34,7 +34,7 @@ export interface UpscaleSettings {
 }
 
 export const providersOf = (cloud: Cloud) => cloud.state.table<Provider>('providers');
-export const upscaleOf = (cloud: Cloud) => cloud.state.table<UpscaleSettings>('upscale-settings');
+export const upscaleOf = (cloud: Cloud) => cloud.state.table<VideoUpscaleSettings>('upscale-settings');
 
 export function changeOffer<T>(cloud: Cloud, change: () => T): T {
   const { models } = cloud.catalog;

@@ -2,7 +2,7 @@
 import { type Call, isJson, type Json, type Route, text } from '../../core/http.ts';
 import type { Cloud } from '../../index.ts';
 import { invalid } from '../common.ts';
-import { changeOffer, type UpscaleSettings, upscaleOf } from './bindings.ts';
+import { changeOffer, type VideoUpscaleSettings, upscaleOf } from './bindings.ts';
 import { addressIn, askUpstream, keyFor, UPSCALE_MODELS } from './upstreams.ts';
 
 const TEXT_FIELDS = [
@@ -23,7 +23,7 @@ const TEXT_FIELDS = [
 ];
 
 export const upscaleServiceRoutes = (cloud: Cloud): Route[] => {
-  const stored = (): UpscaleSettings =>
+  const stored = (): VideoUpscaleSettings =>
     upscaleOf(cloud).get('service') ?? { enabled: false, endpoint: '', fields: { protocol: 'generic' } };
   const keyOf = (call: Call, endpoint: string) =>
     keyFor(endpoint, call.body.apiKey, { address: stored().endpoint, key: stored().key });

@@ -13,25 +13,25 @@ const KINDS = [
 
 export function createAiModelsTab(admin: AdminConsole): ConsoleTab {
   const panels = { image: createImageService(admin), inference: createInferenceList(admin) };
-  let kind: keyof typeof panels = 'image';
+  let modelTab: keyof typeof panels = 'image';
 
-  function switchModelTab(next: typeof kind): void {
-    kind = next;
-    void panels[kind].loadOnce();
+  function switchModelTab(next: typeof modelTab): void {
+    modelTab = next;
+    void panels[modelTab].loadOnce();
     admin.redraw();
   }
 
   const View = (): VNode => (
     <>
-      <Tabs label="模型类型" value={kind} choices={KINDS} onChange={switchModelTab} />
-      <div class="admin-scroll ai-models" id="ai-models-image" role="tabpanel" hidden={kind !== 'image'}>
+      <Tabs label="模型类型" value={modelTab} choices={KINDS} onChange={switchModelTab} />
+      <div class="admin-scroll ai-models" id="ai-models-image" role="tabpanel" hidden={modelTab !== 'image'}>
         <panels.image.View />
       </div>
-      <div class="admin-scroll ai-models" id="ai-models-inference" role="tabpanel" hidden={kind !== 'inference'}>
+      <div class="admin-scroll ai-models" id="ai-models-inference" role="tabpanel" hidden={modelTab !== 'inference'}>
         <panels.inference.View />
       </div>
     </>
   );
 
-  return { View, load: cause => (cause === 'refresh' ? panels[kind].reload() : panels[kind].chosen()) };
+  return { View, load: cause => (cause === 'refresh' ? panels[modelTab].reload() : panels[modelTab].chosen()) };
 }

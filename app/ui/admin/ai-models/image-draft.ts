@@ -103,13 +103,15 @@ function collectTier({ enabled, price, model, sizes }: TierDraft) {
   return { enabled, price: Number(price), model: model.trim(), sizes: Object.fromEntries(chosen) };
 }
 
+/** A tier that is off and has no price is left out. */
+const selectedResolutions = (rows: readonly TierDraft[]) =>
+  Object.fromEntries(rows.filter(row => row.enabled || row.price).map(row => [row.key, collectTier(row)]));
+
 /** Fails with the text for the operator when the draft can't be sent. */
 export function imageBody({ tiers: rows, ...draft }: ImageDraft, saved: ImageGenerationSettings) {
   if (!saved.resolutionPricingSupported)
     throw new Failure('当前云端尚未支持分档定价，请发布服务端更新后重新加载，避免价格设置丢失。');
-  const resolutionSettings = Object.fromEntries(
-    rows.filter(row => row.enabled || row.price).map(row => [row.key, collectTier(row)]),
-  );
+  const resolutionSettings = selectedResolutions(rows);
   const tiers = Object.values(resolutionSettings);
   const main = tiers.find(tier => tier.enabled);
   if (!main) throw new Failure('请至少启用一个清晰度');

@@ -64,7 +64,7 @@ function Tier({ page, tier }: { page: { redraw(): void }; tier: TierDraft }): VN
 }
 
 export function createImageService(admin: AdminConsole) {
-  let saved: ImageGenerationSettings | null = null;
+  let savedConfig: ImageGenerationSettings | null = null;
   let draft = imageDraftOf({});
   let usable = false;
   let busy = false;
@@ -89,7 +89,7 @@ export function createImageService(admin: AdminConsole) {
     admin.redraw();
     const { settings } = await request<{ settings: ImageGenerationSettings }>(PATH, json && { method: 'PUT', json });
     draft = imageDraftOf(settings);
-    saved = settings;
+    savedConfig = settings;
     dirty = false;
     test = { line: { text: '配置已保存，尚未执行自检。' } };
     testChoice.resolution = Object.keys(enabledTiersOf(settings))[0] ?? '';
@@ -117,9 +117,9 @@ export function createImageService(admin: AdminConsole) {
   }
 
   async function save(): Promise<void> {
-    if (busy || !saved) return;
+    if (busy || !savedConfig) return;
     try {
-      const { configured } = await exchange('正在保存…', imageBody(draft, saved));
+      const { configured } = await exchange('正在保存…', imageBody(draft, savedConfig));
       status = done(configured ? '已保存并启用，前台生图将使用此配置。' : '配置已保存，生图服务当前未启用。');
     } catch (error) {
       status = failed(error, '保存失败');
@@ -128,7 +128,7 @@ export function createImageService(admin: AdminConsole) {
     admin.redraw();
   }
 
-  const mayTest = () => !busy && !testing && !dirty && saved?.configured === true;
+  const mayTest = () => !busy && !testing && !dirty && savedConfig?.configured === true;
 
   async function runTest(): Promise<void> {
     const { resolution } = testChoice;
@@ -138,7 +138,7 @@ export function createImageService(admin: AdminConsole) {
     test = { line: { text: '正在请求上游并验证图片，通常需要数十秒，请勿重复点击。' } };
     admin.redraw();
     try {
-      const { preview, text } = await testImageService(saved?.updatedAt, resolution);
+      const { preview, text } = await testImageService(savedConfig?.updatedAt, resolution);
       test = { line: done(text), preview };
     } catch (error) {
       test = { line: failed(error) };
@@ -151,7 +151,7 @@ export function createImageService(admin: AdminConsole) {
     const { text, secret, select, check } = controlsOf(editing, draft);
     const disabled = draft.provider === 'cloudflare';
     const locked = !usable || busy || testing;
-    const keyPlaceholder = saved?.apiKeyConfigured ? '已保存，留空保留现有密钥' : '首次启用外部接口时必填';
+    const keyPlaceholder = savedConfig?.apiKeyConfigured ? '已保存，留空保留现有密钥' : '首次启用外部接口时必填';
     return (
       <form class="long-form" id="imageSettingsForm" data-unsaved={String(dirty)} onSubmit={submitting(save)}>
         <div class="admin-group">
@@ -174,7 +174,7 @@ export function createImageService(admin: AdminConsole) {
           </div>
           <div class="choices">
             {check('enabled', '启用生图', { id: 'imageServiceEnabled' })}
-            <span class="hint">{keyHint(saved)}</span>
+            <span class="hint">{keyHint(savedConfig)}</span>
           </div>
           <Group legend="清晰度与每张价格">
             <p class="hint">
@@ -188,7 +188,7 @@ export function createImageService(admin: AdminConsole) {
             </div>
           </Group>
         </Group>
-        {saved && !saved.resolutionPricingSupported && (
+        {savedConfig && !savedConfig.resolutionPricingSupported && (
           <p class="hint">当前云端尚未支持分档定价；可先填写预览，发布服务端更新后再保存。</p>
         )}
         <div class="row">
@@ -208,7 +208,7 @@ export function createImageService(admin: AdminConsole) {
   }
 
   function SelfTest(): VNode {
-    const tiers = Object.keys(saved ? enabledTiersOf(saved) : {}).map(key => [key, key.toUpperCase()] as const);
+    const tiers = Object.keys(savedConfig ? enabledTiersOf(savedConfig) : {}).map(key => [key, key.toUpperCase()] as const);
     return (
       <section class="admin-group" data-unsaved="false">
         <h2>接口自检</h2>
@@ -239,6 +239,6 @@ export function createImageService(admin: AdminConsole) {
     ),
     reload: loadSettings,
     chosen: () => (dirty ? undefined : loadSettings()),
-    loadOnce: () => (saved ? undefined : loadSettings()),
+    loadOnce: () => (savedConfig ? undefined : loadSettings()),
   };
 }

@@ -44,7 +44,7 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
         <ProviderGroups
           admin={admin}
           filter={filter}
-          editProvider={providerForm.edit}
+          editProvider={providerForm.fillApiForm}
           editModel={modelForm.edit}
           discover={discovery.openModelDiscovery}
         />

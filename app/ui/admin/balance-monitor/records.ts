@@ -50,11 +50,19 @@ export interface BalanceMonitorEntry {
   successAt?: number | string | null;
 }
 
+export interface BalanceNotificationSettings {
+  enabled: boolean;
+  /** A token is stored. */
+  configured: boolean;
+  /** Seconds until a lasting problem is told again. */
+  cooldown: number;
+}
+
 export interface BalanceMonitorSnapshot {
   monitors: BalanceMonitorEntry[];
   /** Newest first. */
   events: { message: string; created_at: number | string }[];
-  notifications: { enabled: boolean; configured: boolean; cooldown: number };
+  notifications: BalanceNotificationSettings;
   preview?: boolean;
   lastScheduled?: number | null;
   serverTime: number;

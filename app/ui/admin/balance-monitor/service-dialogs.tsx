@@ -5,7 +5,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { controlsOf } from '../forms/controls.tsx';
 import { openFormDialog } from './form-dialog.tsx';
 import type { BalanceMonitor } from './monitor.ts';
-import type { BalanceMonitorSnapshot } from './records.ts';
+import type { BalanceNotificationSettings } from './records.ts';
 
 const COOLDOWNS = [
   ['21600', '每 6 小时'],
@@ -13,7 +13,7 @@ const COOLDOWNS = [
   ['86400', '每天一次'],
 ] as const;
 
-export function openNotificationDialog(monitor: BalanceMonitor, saved: BalanceMonitorSnapshot['notifications']): void {
+export function openNotificationDialog(monitor: BalanceMonitor, saved: BalanceNotificationSettings): void {
   const form = { token: '', cooldown: String(saved.cooldown), enabled: saved.enabled, clearToken: false };
   const { secret, select, check } = controlsOf(monitor, form);
 

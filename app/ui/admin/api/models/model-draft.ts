@@ -172,9 +172,10 @@ export function discoveredDraft(item: DiscoveredModel, provider: UpstreamProvide
     callConfig: item.providerCallConfig,
   };
   const draft = { ...modelDraftOf(model, [provider]), originalId: '' };
-  const variants = (item.resolutions ?? []).map(listed =>
-    variantDraftOf(typeof listed === 'string' ? { resolution: listed } : listed),
-  );
+  const variants = (item.resolutions ?? []).map(listed => {
+    const { resolution, label } = typeof listed === 'string' ? { resolution: listed, label: listed } : listed;
+    return variantDraftOf({ resolution, label });
+  });
   return variants.length ? { ...draft, variants } : draft;
 }
 

@@ -71,7 +71,7 @@ async function renameModel(originalId: string, json: VideoModelSettings): Promis
 export type ModelForm = ReturnType<typeof createModelForm>;
 
 export function createModelForm(admin: AdminConsole, host: { saved(notice: string): void; openUpscaleService(): void }) {
-  const providers = () => admin.data.apis ?? [];
+  const modelApis = () => admin.data.apis ?? [];
   const mask = createMaskMode(admin);
   let draft = modelDraftOf(undefined, []);
   /** Every fill draws the form anew, with its inner sections folded. */
@@ -88,7 +88,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   }
 
   function fillModelForm(next?: ModelDraft): void {
-    draft = next ?? modelDraftOf(undefined, providers());
+    draft = next ?? modelDraftOf(undefined, modelApis());
     fills += 1;
     open = cancellable = Boolean(next);
     void mask.loadMode(draft.originalId);
@@ -96,11 +96,11 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     if (next) bringIntoView('modelForm');
   }
 
-  const changed = (name: keyof ModelDraft) => followChange(draft, name, providers());
+  const changed = (name: keyof ModelDraft) => followChange(draft, name, modelApis());
 
   /** Keeps the choice while that provider exists; else takes `fallback`, or the only one there is. */
   function keepProviderChoice(fallback = ''): void {
-    const choice = providerChoice(draft.apiConfigId || fallback, providers());
+    const choice = providerChoice(draft.apiConfigId || fallback, modelApis());
     if (choice === draft.apiConfigId) return;
     draft.apiConfigId = choice;
     changed('apiConfigId');
@@ -114,7 +114,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     try {
       if (!sent.id.trim() && sent.name.trim()) sent.id = `model-${crypto.randomUUID()}`;
       const body = modelBody(sent, {
-        providers: providers(),
+        providers: modelApis(),
         models: admin.data.models,
         eyeMaskMode: mask.readyMode(),
         privateFixedPromptSupported: admin.data.modelsReply.privateFixedPromptSupported === true,
@@ -138,7 +138,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   function Fields(): VNode {
     const { text, area, select, check } = controlsOf(admin, draft, changed);
     const takesPrompt = admin.data.modelsReply.privateFixedPromptSupported === true;
-    const providerChoices = providers().map(
+    const providerChoices = modelApis().map(
       ({ id, name, enabled }) => [String(id), `${name || `接口 ${id}`}${enabled ? '' : '（已停用）'}`] as const,
     );
     return (
@@ -226,7 +226,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     );
   }
 
-  const edit = (model: VideoModelCatalogEntry) => fillModelForm(modelDraftOf(model, providers()));
+  const edit = (model: VideoModelCatalogEntry) => fillModelForm(modelDraftOf(model, modelApis()));
 
   return {
     View,

@@ -102,7 +102,7 @@ export function Durations({ page, draft, tell }: SectionProps & { tell(message: 
     durations.ticked = values;
     tell(null);
   };
-  const selectRange = (start: number, end: number) => {
+  const selectModelDurationRange = (start: number, end: number) => {
     if (start > end || end - start > 3600) return tell(failed('结束秒数不能小于开始秒数，请从已提供的时长中选择范围。'));
     draft.durations = durationsOf(secondsFrom(start, end));
     tell(null);
@@ -110,13 +110,13 @@ export function Durations({ page, draft, tell }: SectionProps & { tell(message: 
   return (
     <Group id="modelDurationPicker" legend="可用时长（秒）">
       <div class="duration-tools">
-        <Button onClick={() => selectRange(1, 15)}>1–15 秒</Button>
-        <Button onClick={() => selectRange(5, 15)}>5–15 秒</Button>
-        <Button onClick={() => selectRange(1, 30)}>全选 1–30 秒</Button>
+        <Button onClick={() => selectModelDurationRange(1, 15)}>1–15 秒</Button>
+        <Button onClick={() => selectModelDurationRange(5, 15)}>5–15 秒</Button>
+        <Button onClick={() => selectModelDurationRange(1, 30)}>全选 1–30 秒</Button>
         <Button onClick={() => tick([])}>清空</Button>
         {select('start', '开始秒数', choices)}
         {select('end', '结束秒数', choices)}
-        <Button onClick={() => selectRange(Number(durations.start), Number(durations.end))}>应用范围</Button>
+        <Button onClick={() => selectModelDurationRange(Number(durations.start), Number(durations.end))}>应用范围</Button>
       </div>
       <div class="duration-choices">
         {offered.map(seconds => (

@@ -165,7 +165,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
   let open = false;
   let editing = false;
 
-  async function save(entry: Entry, finish: () => void): Promise<void> {
+  async function save(entry: Entry, form: { open: boolean; close(): void }): Promise<void> {
     if (entry.saving) return;
     const { stored } = entry.draft;
     entry.saving = true;
@@ -178,23 +178,28 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
         json: providerBody(entry.draft),
       });
       takeProvider(admin, api);
-      finish();
+      form.close();
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);
     } catch (error) {
       entry.message = { ...failed(error), verbatim: true };
-      // The dialog was closed while the save was on its way.
-      if (stored && !editing) admin.pageError(error);
+      // The form was closed while the save was on its way.
+      if (!form.open) admin.pageError(error);
     }
     entry.saving = false;
     admin.redraw();
   }
 
-  function reset(): void {
-    fresh = entryOf();
-    open = false;
-  }
+  const fold = {
+    get open() {
+      return open;
+    },
+    close() {
+      fresh = entryOf();
+      open = false;
+    },
+  };
 
-  function edit(provider: UpstreamProvider): void {
+  function fillApiForm(provider: UpstreamProvider): void {
     const entry = entryOf(provider);
     editing = true;
     const dialog = openConsoleDialog(admin, {
@@ -204,7 +209,7 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       content: dismiss => ({
         title: '编辑 Provider',
         line: 'API Key 留空保持原值，填写后用于新任务；技术字段收在高级设置中。',
-        body: <ProviderForm admin={admin} entry={entry} save={() => save(entry, dialog.close)} cancel={dismiss} />,
+        body: <ProviderForm admin={admin} entry={entry} save={() => save(entry, dialog)} cancel={dismiss} />,
       }),
       onClose() {
         editing = false;
@@ -220,9 +225,9 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
 
   const View = (): VNode => (
     <Fold id="providerForm" class="card" title="新增 Provider" open={open} onToggle={toggle}>
-      {open && !editing && <ProviderForm admin={admin} entry={fresh} save={() => save(fresh, reset)} />}
+      {open && !editing && <ProviderForm admin={admin} entry={fresh} save={() => save(fresh, fold)} />}
     </Fold>
   );
 
-  return { View, edit };
+  return { View, fillApiForm };
 }
