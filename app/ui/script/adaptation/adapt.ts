@@ -9,7 +9,7 @@ import { adaptationInput, applyAdaptation, validateAdaptation } from '../core/ad
 import type { AdaptationInput, AdaptationRequest, EpisodeAdaptation, StudioEpisode } from '../core/types.ts';
 import { adaptationRequestId, STYLES_PATH } from '../page/development.ts';
 import { REQUEST_MS } from '../page/request.ts';
-import { studioProgressText } from '../studio/answer-stream.ts';
+import { studioProgressText, waitingBadge } from '../studio/answer-stream.ts';
 import type { RequestProgress, StudioContext, StudioTask } from '../studio/contract.ts';
 import type { TemplateChoice } from './template-choice.ts';
 
@@ -93,12 +93,14 @@ async function fetchResult({ studio, task, episode }: AdaptationRun, { input, re
       task.badge = BADGES[progress.phase];
       task.message(`${title} · ${studioProgressText(progress)}`);
     },
-    onWaiting: error =>
+    onWaiting(error) {
+      task.badge = waitingBadge(error);
       task.message(
         isRequestMissing(error)
           ? '暂未查到原改编请求，正在自动核对；不会重新生成。'
           : '改编请求尚未返回结果，正在自动查询原编号…',
-      ),
+      );
+    },
   });
   // Not undone when the save fails: the answer is paid for, and the stored draft still holds the request that leads to it.
   record.result = result;

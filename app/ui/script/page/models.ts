@@ -119,8 +119,7 @@ export function createModels(
 
   function options(): { value: string; choices: { value: string; label: string }[] } {
     const model = reading?.profile.model;
-    const unread = loading && !reading;
-    const empty = { value: '', label: model ? '选择推理模型' : unread ? '请选择推理模型' : NOT_OPEN };
+    const empty = { value: '', label: model ? '选择推理模型' : reading ? NOT_OPEN : '请选择推理模型' };
     return {
       value: isReasoningModel(model) ? model : '',
       choices: [empty, ...modelChoices(model, listed, reading?.general.catalog)],

@@ -1,6 +1,6 @@
 // The answer to a studio request: one JSON document, or lines of progress that end in exactly one result. A stream with any
 // fault says nothing about the request, which is then read again by its id.
-import { type RequestProgress, StudioRequestError } from '../../kit/durable-request.ts';
+import { isRequestMissing, type RequestProgress, StudioRequestError } from '../../kit/durable-request.ts';
 
 const MAX_BYTES = 8 * 1024 * 1024;
 const PHASES = ['waiting', 'receiving', 'validating'] as const;
@@ -68,3 +68,6 @@ export function studioProgressText({ phase, characters }: RequestProgress): stri
   const written = characters ? ` · 模型已输出 ${characters.toLocaleString()} 字符` : '';
   return `正在接收生成结果${written}，完成后自动校验保存…`;
 }
+
+/** The badge of a task that reads its request again. */
+export const waitingBadge = (error: unknown): string => (isRequestMissing(error) ? '正在核对原请求' : '任务处理中 · 自动查询');

@@ -19,7 +19,7 @@ import type {
   StudioRequest,
   StudioRequestInput,
 } from '../../core/types.ts';
-import { studioProgressText } from '../answer-stream.ts';
+import { studioProgressText, waitingBadge } from '../answer-stream.ts';
 import type { StudioHost, StudioTask } from '../contract.ts';
 
 const MAX_KNOWN_ASSETS = 300;
@@ -82,9 +82,12 @@ export async function call<Result>(host: StudioHost, task: StudioTask, { input, 
       refusedForGood: error => error instanceof Failure && error.code === SEGMENT_INCOMPLETE,
       onProgress: progress => task.message(studioProgressText(progress)),
       onWaiting(error) {
-        const missing = isRequestMissing(error);
-        task.badge = missing ? '正在核对原请求' : '任务处理中 · 自动查询';
-        task.message(missing ? '暂未查到原请求，正在自动核对；不会重复提交。' : '任务尚未完成，正在自动查询原请求；可切换页面。');
+        task.badge = waitingBadge(error);
+        task.message(
+          isRequestMissing(error)
+            ? '暂未查到原请求，正在自动核对；不会重复提交。'
+            : '任务尚未完成，正在自动查询原请求；可切换页面。',
+        );
       },
     });
   } catch (error) {
