@@ -12,6 +12,7 @@ import { downloadAllEpisodes, downloadEpisode, hasText, saveAsset, typeTitle } f
 import { ModelField } from '../page/model-field.tsx';
 import type { PageParts } from '../page/parts.ts';
 import { PendingRequests, StatusLine } from '../page/records-view.tsx';
+import { useSettled } from '../page/settled.ts';
 import { ShownDialog } from '../page/shown-dialog.tsx';
 import { ImportButton, SourceEditor } from '../page/source-editor.tsx';
 import type { IntakeMode } from '../studio/contract.ts';
@@ -132,6 +133,16 @@ function ShotResult({ shot, number }: { shot: StudioShot; number: number }): VNo
   );
 }
 
+function SourcePane({ parts }: { parts: PageParts }): VNode {
+  const results = useSettled(parts.page.isTyping(), () => <ResultColumn studio={parts.studio} />);
+  return (
+    <>
+      <SourceColumn parts={parts} />
+      {results}
+    </>
+  );
+}
+
 function ResultColumn({ studio }: { studio: PageParts['studio'] }): VNode | null {
   const episode = studio.episode();
   const shots = episode?.shots ?? [];
@@ -199,8 +210,7 @@ export function IntakeDialog({ parts, draft, mode }: Props & { mode: IntakeMode 
         <StatusLine id="novelStatus" page={page} />
       </div>
       <div class="halves" {...pane('ai')}>
-        {mode === 'ai' && <SourceColumn parts={parts} />}
-        {mode === 'ai' && <ResultColumn studio={studio} />}
+        {mode === 'ai' && <SourcePane parts={parts} />}
       </div>
       <div class="intake-manual" {...pane('manual')}>
         {mode === 'manual' && <manual.Body />}

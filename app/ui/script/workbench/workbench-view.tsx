@@ -1,13 +1,13 @@
 // Contents on the left, one thing on the right.
 import './workbench.css';
 import type { VNode } from 'preact';
-import { useRef } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
 import { AdaptationOverview } from '../adaptation/panel-view.tsx';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
 import { ModelField } from '../page/model-field.tsx';
 import type { PageParts } from '../page/parts.ts';
+import { useSettled } from '../page/settled.ts';
 import { ShownDialog } from '../page/shown-dialog.tsx';
 import { Choice } from '../studio/views/choice.tsx';
 import { AssetsStep, RatioField, ShotsStep } from '../studio/views/index.ts';
@@ -170,12 +170,11 @@ function Project({ parts, draft }: Props): VNode {
 
 export function WorkbenchView({ parts, draft }: Props): VNode {
   const mode = parts.studio.plugins.workbench.intakeMode();
-  // What lies behind the dialog follows typing when that is saved, not at every keystroke.
-  const project = useRef<VNode | null>(null);
-  if (!project.current || !mode || !parts.page.isTyping()) project.current = <Project parts={parts} draft={draft} />;
+  // What lies behind the dialog follows typing when that is saved.
+  const project = useSettled(mode !== null && parts.page.isTyping(), () => <Project parts={parts} draft={draft} />);
   return (
     <>
-      {project.current}
+      {project}
       {mode && <IntakeDialog parts={parts} draft={draft} mode={mode} />}
     </>
   );
