@@ -5,6 +5,7 @@ import { studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { mayResubmit, RESUBMIT_LABEL } from '../../../kit/durable-request.ts';
 import { matchStudioShotAssetsWithContext } from '../../assets/handoff/shot-assets.ts';
+import { needsAdaptation } from '../../core/adaptation.ts';
 import { appearanceAssets, assetLabel } from '../../core/catalog.ts';
 import { studioEpisodeSceneContexts } from '../../core/scene-context.ts';
 import type { StudioAsset, StudioEpisode, StudioShot } from '../../core/types.ts';
@@ -145,7 +146,7 @@ export function ShotCards({ studio, episode }: StudioProps & { episode: StudioEp
           {`显示更多分镜（已显示 ${visibleCount} / ${shots.length}）`}
         </Button>
       )}
-      {shots.length === 0 && !episode.adaptation?.applied && (
+      {shots.length === 0 && !episode.adaptation?.applied && !needsAdaptation(episode) && (
         <p class="studio-empty">还没有分镜？选择“AI 制作分镜”设计镜头。已有分镜文本？选择“手动切分镜”，自动识别后确认保存。</p>
       )}
     </div>

@@ -2,7 +2,9 @@
 import type { ComponentChildren, VNode } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { studioEpisodeHeading } from '../../../../rules/prompt-display.ts';
+import { Button } from '../../../kit/design/button.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
+import { needsAdaptation } from '../../core/adaptation.ts';
 import type { StudioEpisode } from '../../core/types.ts';
 import { checkEpisode } from '../episodes/reports.ts';
 import {
@@ -96,6 +98,16 @@ function ShotTools({ studio }: StudioProps): VNode {
 function SplitChoice({ studio, episode }: StudioProps & { episode: StudioEpisode | undefined }): VNode | null {
   if (episode?.shots?.length || episode?.adaptation?.applied || studio.view.aiOpen) return null;
   const { navigation } = studio;
+  if (episode && needsAdaptation(episode)) {
+    return (
+      <div class="card split-choice">
+        <p>请先生成并确认本集剧本，再制作分镜。</p>
+        <Button id="studioAdaptFirst" kind="primary" disabled={studio.blocked()} onClick={() => studio.openEpisode(episode)}>
+          查看本集改编
+        </Button>
+      </div>
+    );
+  }
   return (
     <div class="card split-choice" role="group" aria-label="分镜切分方式">
       <p id="studioSplitNote">AI 制作分镜：根据剧本设计镜头。手动切分镜：识别编号并整理已有文本，不调用 AI。</p>

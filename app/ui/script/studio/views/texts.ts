@@ -68,7 +68,7 @@ export function shotSummary(episode: StudioEpisode | undefined, index: number): 
 export function stepHint(session: StudioSession, episode: StudioEpisode): string {
   if (session.view.step === 'assets') return '人物 / 场景 / 道具 · 保留原文依据';
   if (session.view.aiOpen) return '已确认剧本 · 按分镜提示词生成';
-  if (!episode.shots?.length) return '选择 AI 制作，或手动切分镜';
+  if (!episode.shots?.length) return needsAdaptation(episode) ? '待生成剧本' : '选择 AI 制作，或手动切分镜';
   return session.splitsManually() ? '按编号或标记切分 · 原文完整保留' : 'AI 拆镜与逐镜描述，可留空提示词使用默认规则';
 }
 
