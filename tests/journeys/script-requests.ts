@@ -28,7 +28,7 @@ const adaptations = (app: App) =>
 
 async function startSlowly(app: App, page: Frame): Promise<void> {
   const before = adaptations(app).length;
-  app.cloud.arm('studio.slow', { options: { ms: SLOW_MS } });
+  app.cloud.arm('studio.slow', { ms: SLOW_MS });
   await press(page, '#adaptationRun', '生成本集剧本');
   await app.until(() => adaptations(app).length > before);
 }
@@ -81,7 +81,7 @@ export default {
     await chooseStyle(page);
     await importEpisodes(page, homeFile(app, '长安.txt', NOVEL));
 
-    app.cloud.arm('studio.code', { options: { code: 'insufficient_credits' } });
+    app.cloud.arm('studio.code', { code: 'insufficient_credits' });
     await press(page, '#adaptationRun', '生成本集剧本');
     await page.waitForSelector('.adaptation .activity[data-state="error"]');
     await startSlowly(app, page);
