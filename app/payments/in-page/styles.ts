@@ -43,8 +43,8 @@ export const css = `${PULSE} ${overriding(`${COMMON}
     width: 100%; max-width: none; height: 100%; margin: 0; padding: 0; background: none; box-shadow: none;
   }
   .amount-section { grid-area: 1 / 1; align-self: center; text-align: left; background: none; color: var(--pc-soft); }
-  .amount-display { color: var(--pc-text); }
-  .amount-display > :last-child { display: block; color: var(--pc-soft); font-size: 13px; }
+  .amount-display { font: 600 28px / 56px "Segoe UI", "Microsoft YaHei", sans-serif; color: var(--pc-text); }
+  .amount-display > :last-child { display: block; color: var(--pc-soft); font: 13px / 20px "Segoe UI", "Microsoft YaHei", sans-serif; }
   #payAmount { font: 600 44px / 56px "Segoe UI", "Microsoft YaHei", sans-serif; color: var(--pc-text); }
   .expire-time { margin-top: 16px; padding-top: 16px; border-top: 1px solid var(--pc-line); }
   .payment-tip { grid-area: 1 / 1; align-self: end; background: none; color: var(--pc-soft); }

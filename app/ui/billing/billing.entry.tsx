@@ -55,18 +55,29 @@ const UNREADABLE = '读取明细失败';
 
 const taskInAddress = () => new URLSearchParams(location.search).get('task') ?? '';
 const session = new AbortController();
-let shown: (Billing & { records: BillingRecord[]; query: string }) | null = null;
-let search = taskInAddress();
+let shown: (Billing & { records: BillingRecord[]; activeQuery: string }) | null = null;
+/** The workspace keeps this page, and a link may bring another task to it. */
+let linked = taskInAddress();
+let search = linked;
 let busy = false;
 let message = NO_MESSAGE;
+
+const keyOf = ({ id, kind, createdAt }: BillingRecord) => `${kind} ${id} ${createdAt}`;
+
+/** A charge made meanwhile moves the list on: the next page then begins with what already stands here. */
+function joined(before: BillingRecord[], more: BillingRecord[]): BillingRecord[] {
+  const known = new Set(before.map(keyOf));
+  return [...before, ...more.filter(record => !known.has(keyOf(record)))];
+}
 
 async function load(reset: boolean): Promise<void> {
   if (busy) return;
   const query = search.trim();
-  if (!reset && query !== shown?.query) {
+  if (!reset && query !== shown?.activeQuery) {
     message = { text: '筛选已改变，请先查询。' };
     return draw();
   }
+  const task = linked;
   busy = true;
   message = { text: '正在核对账务记录…' };
   draw();
@@ -82,13 +93,19 @@ async function load(reset: boolean): Promise<void> {
     };
     const reply = await request<Billing>(path, options);
     if (reply.ok !== true) throw new Failure(UNREADABLE);
-    shown = { ...reply, query, records: [...(earlier?.records ?? []), ...(reply.records ?? [])] };
+    shown = { ...reply, activeQuery: query, records: joined(earlier?.records ?? [], reply.records ?? []) };
     message = { text: shown.records.length ? '明细已按最新记录核对。' : '暂无扣费记录；管理员免费任务不会产生扣费记录。' };
   } catch (error) {
     message = session.signal.aborted ? NO_MESSAGE : failed(notice.error(failed(error).text));
   }
   busy = false;
+  if (task !== linked) return load(true);
   draw();
+}
+
+function balanceText(): string {
+  if (shown) return `当前余额 ¥${ledgerText(shown.balance)}`;
+  return busy ? '正在加载余额…' : '当前余额 —';
 }
 
 const Entry = ({ record }: { record: BillingRecord }): VNode => (
@@ -139,7 +156,7 @@ function draw(): void {
       </header>
       <section class="card billing-balance">
         <h2 id="billingBalance" class="number">
-          {shown ? `当前余额 ¥${ledgerText(shown.balance)}` : '正在加载余额…'}
+          {balanceText()}
         </h2>
         <p id="billingSources" class="number">
           {sources.join(' · ')}
@@ -181,8 +198,6 @@ function draw(): void {
   );
 }
 
-// The workspace keeps this page, and a link may bring another task to it.
-let linked = search;
 function followAddress(): void {
   if (taskInAddress() === linked) return;
   linked = taskInAddress();

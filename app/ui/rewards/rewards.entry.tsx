@@ -4,6 +4,7 @@ import { render } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
 import { MessageLine } from '../kit/account/account-page.tsx';
 import { installRewardDevice } from '../kit/account/reward-device.ts';
+import { Button } from '../kit/design/button.tsx';
 import { Notice } from '../kit/design/marks.tsx';
 import { askForRecharge } from './dialogs.tsx';
 import { DevicePanel, InvitePanel, SigninPanel } from './panels.tsx';
@@ -16,7 +17,7 @@ const modal = query.get('modal') === '1';
 const rewards: Rewards = new Rewards(view, { draw, askForRecharge: () => askForRecharge(rewards) });
 
 function draw(): void {
-  const { state, message, blockedBy } = rewards;
+  const { state, message, blockedBy, busy } = rewards;
   const main = document.querySelector('main');
   if (!main) return;
   render(
@@ -35,6 +36,11 @@ function draw(): void {
             <div class={message.text === blockedBy ? 'only-read' : undefined}>
               <MessageLine id="rewardsStatus" message={message} />
             </div>
+            {!state && !busy && message.kind === 'fail' && (
+              <Button size="s" onClick={() => void rewards.load()}>
+                重新读取
+              </Button>
+            )}
           </div>
         </div>
         <nav class="row" hidden={modal}>

@@ -35,7 +35,8 @@ const team = {
 let user: User | null = null;
 let opening = true;
 let ended = false;
-let refusal = '';
+/** Why there is nothing to show. */
+let obstacle = '';
 
 const usage = createUsage(team);
 const videos = createVideos(team);
@@ -70,7 +71,6 @@ async function loadProfile(): Promise<void> {
   window.RozudovuWorkspace?.setOwner(agent.username);
   if (ended) return;
   user = session.user;
-  refusal = '';
   team.profile = agent;
   if (team.manager) employees.recoverPending(agent.username);
   draw();
@@ -78,14 +78,16 @@ async function loadProfile(): Promise<void> {
 
 async function refresh(): Promise<void> {
   employees.message = NO_MESSAGE;
+  obstacle = '';
+  opening = team.profile === null;
+  draw();
   try {
     await loadProfile();
     await Promise.all([videos.load(), ...(team.manager ? [employees.load(), ledger.load(), usage.load()] : [])]);
   } catch (error) {
-    if (statusOf(error) === 401 || statusOf(error) === 403) {
-      team.profile = null;
-      refusal = notice.error(failed(error).text);
-    } else sayFailure(error);
+    if (statusOf(error) === 401 || statusOf(error) === 403) team.profile = null;
+    if (team.profile) sayFailure(error);
+    else obstacle = notice.error(failed(error).text);
   }
   opening = false;
   draw();
@@ -151,10 +153,10 @@ function ownerView({ unlimited = false, balance }: Profile): VNode {
 function content(): VNode {
   const { profile } = team;
   if (opening) return <Blank title="正在打开团队工作台…">正在确认团队权限并加载最新视频。</Blank>;
-  if (refusal)
+  if (obstacle)
     return (
       <Blank kind="fail" title="团队用户工作台">
-        {refusal}
+        {obstacle}
       </Blank>
     );
   if (profile && team.manager) return ownerView(profile);

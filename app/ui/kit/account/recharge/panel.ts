@@ -139,8 +139,7 @@ export class RechargePanel {
   async confirm(): Promise<void> {
     if (!this.canConfirm) return;
     performance.mark('payment:confirm');
-    // An order that doesn't lock the form is over.
-    if (this.order) this.#requestId = '';
+    if (this.order && (isExpired(this.order) || isFinal(this.order))) this.#requestId = '';
     this.#forgetOrder();
     this.scan = { state: 'creating', loading: true, title: '正在准备你的付款码', hint: '正在创建订单，请稍候…', result: '' };
     await this.#act(
