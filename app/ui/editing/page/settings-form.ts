@@ -23,6 +23,11 @@ export function createSettingsForm(message: (text: string) => void) {
     settings = normalizeSettings({ ...values, characters: false });
   }
 
+  /** Puts the value in force into its control, whatever was typed there. */
+  function showSetting(name: SettingKey): void {
+    values = { ...values, [name]: settings[name] };
+  }
+
   /** What a fresh page would start with. Throws when the store or its text can't be read. */
   const storedSettings = (): EditingSettings => normalizeSettings(JSON.parse(localStorage.getItem(key) ?? '{}'));
 
@@ -49,6 +54,7 @@ export function createSettingsForm(message: (text: string) => void) {
     settings: () => settings,
     controlValue: (name: SettingKey) => values[name],
     setSettings,
+    showSetting,
     storedSettings,
     restorePreferences,
     savePreferences,

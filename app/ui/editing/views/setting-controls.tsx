@@ -20,15 +20,20 @@ function control({ page, id }: SettingProps) {
   };
 }
 
-/** Every key that is typed counts; leaving the field with the same text doesn't count again. */
+/** Every key that is typed counts. Once the field is left, it shows what the page has made of it. */
 function typing(props: SettingProps) {
   const { native, value, change } = control(props);
+  const { form, shell } = props.page;
   type Typed = { currentTarget: HTMLInputElement };
   return {
     ...native,
     value: String(value),
     onInput: (event: Typed) => change(event.currentTarget.value),
-    onChange: (event: Typed) => event.currentTarget.value !== String(value) && change(event.currentTarget.value),
+    onChange({ currentTarget: field }: Typed) {
+      if (field.value !== String(value)) change(field.value);
+      form.showSetting(settingOf(props.id));
+      shell.draw();
+    },
   };
 }
 
