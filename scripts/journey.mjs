@@ -1,8 +1,8 @@
 // Journeys through the real program: without a name it lists them, `NAME …` runs some, `--all` runs all, `--times N` repeats.
-import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildIfChanged } from './built.mjs';
+import { runTypeScript } from './run-typescript.mjs';
 import { prepare } from './setup.mjs';
 
 const root = join(import.meta.dirname, '..');
@@ -17,16 +17,9 @@ if (!args.length) {
   }
 } else {
   await prepare({ browser: true });
-  if (!args.includes('--no-build')) {
-    await buildIfChanged();
-  }
-  const run = spawnSync(
-    process.execPath,
-    ['--import', 'tsx', join(root, 'tests/journey.ts'), ...args.filter(arg => arg !== '--no-build')],
-    {
-      cwd: root,
-      stdio: 'inherit',
-    },
+  if (!args.includes('--no-build')) await buildIfChanged();
+  runTypeScript(
+    'tests/journey.ts',
+    args.filter(arg => arg !== '--no-build'),
   );
-  process.exitCode = run.status ?? 1;
 }

@@ -1,17 +1,17 @@
 // Makes the pictures and clips that pages load by name and that nobody should keep in the repository: the mascot as a cut-out
-// picture, the workbench as the download site shows it, and the three scenes of the demonstration's sample story. The results are
-// kept beside the packages, so that only the first build waits for the encoder.
+// picture, the workbench as the download site shows it, and the three scenes of the demonstration's sample story. Only the
+// first build waits for the encoder.
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
+import { madeOnce } from './cache.mjs';
 
 const run = promisify(execFile);
 const root = join(import.meta.dirname, '..');
-const cache = join(root, 'node_modules/.cache/page-media');
 const mascot = join(root, 'app/ui/static/playful-davedu.svg');
 const workbench = join(root, 'docs/workbench.webp');
 
@@ -49,21 +49,15 @@ export async function pageMedia(target) {
   const hash = createHash('sha256');
   for (const file of [import.meta.filename, mascot, workbench, ...scenes.map(scene => scene.file)])
     hash.update(await readFile(file));
-  const ready = join(cache, hash.digest('hex').slice(0, 16));
-  try {
-    await cp(ready, target, { recursive: true });
-  } catch {
-    const making = `${ready}.${process.pid}`;
-    const demo = join(making, 'demo-media');
+  const media = await madeOnce(`page-media/${hash.digest('hex').slice(0, 16)}`, async folder => {
+    const demo = join(folder, 'demo-media');
     await mkdir(demo, { recursive: true });
     await Promise.all([
-      sharp(mascot, { density: 400 }).resize(640).png({ palette: true }).toFile(join(making, 'davedu-cutout.png')),
-      sharp(mascot, { density: 200 }).resize(256).png({ palette: true }).toFile(join(making, 'davedu-reference.png')),
-      sharp(workbench).webp({ quality: 85 }).toFile(join(making, 'home-workbench.webp')),
+      sharp(mascot, { density: 400 }).resize(640).png({ palette: true }).toFile(join(folder, 'davedu-cutout.png')),
+      sharp(mascot, { density: 200 }).resize(256).png({ palette: true }).toFile(join(folder, 'davedu-reference.png')),
+      sharp(workbench).webp({ quality: 85 }).toFile(join(folder, 'home-workbench.webp')),
       ...scenes.map((scene, index) => makeScene(scene, index + 1, demo)),
     ]);
-    // Two builds may have made the same; either result is whole.
-    await rename(making, ready).catch(() => rm(making, { recursive: true }));
-    await cp(ready, target, { recursive: true });
-  }
+  });
+  await cp(media, target, { recursive: true });
 }

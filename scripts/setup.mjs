@@ -16,7 +16,7 @@ const lockedPackages = file => {
 };
 
 /** Packages that are locked but not installed in that version. npm leaves out those that are for other systems. */
-export function missingPackages() {
+function missingPackages() {
   const installed = lockedPackages('node_modules/.package-lock.json');
   return Object.entries(lockedPackages('package-lock.json'))
     .filter(([path, { version, optional }]) => path && !optional && installed[path]?.version !== version)
@@ -89,7 +89,7 @@ export async function prepare(needs = {}) {
     systemPrograms(needs);
     packages();
     await provideFaceModel();
-    if (needs.node22) provideNode22();
+    if (needs.node22) await provideNode22();
   } catch (error) {
     console.error(error.message);
     process.exit(1);

@@ -1,26 +1,25 @@
 // Starts the program as users get it: no test switch reaches it, so it is driven from outside. Its configured cloud is a real https
 // server on this machine, and the browser that it finds is a stand-in which adds a port for puppeteer.
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
-import { promisify } from 'node:util';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { findBrowser } from '../app/shell/browser.ts';
 import { createIdentity } from '../app/shell/certificate.ts';
 import { createCloud } from '../cloud/index.ts';
 import { answerOver } from '../cloud/remote.ts';
+import { buildForUsers } from '../scripts/release/program.ts';
 import { HELPER } from './harness.ts';
 import { fakeDesktop } from './harness-desktop.ts';
 
 const root = join(import.meta.dirname, '..');
 
-/** Builds the program for users, with the key that its updates must be signed for. */
+/** A built program with its packages, where it can be started. */
 export async function buildPackaged(folder: string, updateKey: string): Promise<void> {
-  const env = { ...process.env, DAVEDU_BUILD_DIR: folder, DAVEDU_PACKAGED: '1', DAVEDU_UPDATE_KEY: updateKey };
-  await promisify(execFile)(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, env });
+  await buildForUsers(folder, updateKey);
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'));
 }
 
@@ -51,7 +50,7 @@ export async function openSecureCloud(folder: string, releases: string) {
   return end;
 }
 
-export interface PackagedApp {
+interface PackagedApp {
   readonly page: Page;
   readonly output: string;
   start(): Promise<void>;

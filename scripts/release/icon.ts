@@ -3,6 +3,17 @@ import sharp from 'sharp';
 
 const SIZES = [16, 24, 32, 48, 64, 256];
 
+/** Windows keeps the lowest row first, and blue before red. */
+function bitmapRows(pixels: Buffer, rowBytes: number, pixelBytes: number): Buffer {
+  const rows: Buffer[] = [];
+  for (let end = pixels.length; end > 0; end -= rowBytes) {
+    const row = Buffer.from(pixels.subarray(end - rowBytes, end));
+    for (let at = 0; at < rowBytes; at += pixelBytes) [row[at], row[at + 2]] = [row[at + 2]!, row[at]!];
+    rows.push(row);
+  }
+  return Buffer.concat(rows);
+}
+
 /** Small ones uncompressed, which every part of Windows reads; the largest as PNG, or it alone would take 256 KB. */
 async function image(picture: Buffer, size: number): Promise<Buffer> {
   const scaled = sharp(picture).resize(size, size);
@@ -14,12 +25,7 @@ async function image(picture: Buffer, size: number): Promise<Buffer> {
   header.writeInt32LE(size * 2, 8); // colours and the mask, which is empty: the colours have transparency
   header.writeUInt16LE(1, 12);
   header.writeUInt16LE(32, 14);
-  const rows = Array.from({ length: size }, (_, row) => {
-    const line = Buffer.from(pixels.subarray(row * size * 4, (row + 1) * size * 4));
-    for (let at = 0; at < line.length; at += 4) [line[at], line[at + 2]] = [line[at + 2]!, line[at]!];
-    return line;
-  });
-  return Buffer.concat([header, ...rows.reverse(), Buffer.alloc(Math.ceil(size / 32) * 4 * size)]);
+  return Buffer.concat([header, bitmapRows(pixels, size * 4, 4), Buffer.alloc(Math.ceil(size / 32) * 4 * size)]);
 }
 
 export async function windowsIcon(picture: Buffer): Promise<Buffer> {
@@ -49,11 +55,6 @@ export async function installerPicture(picture: Buffer): Promise<Buffer> {
     .removeAlpha()
     .raw()
     .toBuffer();
-  const rows = Array.from({ length: height }, (_, row) => {
-    const line = pixels.subarray(row * width * 3, (row + 1) * width * 3);
-    for (let at = 0; at < line.length; at += 3) [line[at], line[at + 2]] = [line[at + 2]!, line[at]!];
-    return line;
-  });
   const head = Buffer.alloc(54);
   head.write('BM');
   head.writeUInt32LE(head.length + pixels.length, 2);
@@ -63,5 +64,5 @@ export async function installerPicture(picture: Buffer): Promise<Buffer> {
   head.writeInt32LE(height, 22);
   head.writeUInt16LE(1, 26);
   head.writeUInt16LE(24, 28);
-  return Buffer.concat([head, ...rows.reverse()]);
+  return Buffer.concat([head, bitmapRows(pixels, width * 3, 3)]);
 }

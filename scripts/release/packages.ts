@@ -1,13 +1,11 @@
-/** Packages from the npm registry: those that go into a program, and a few that only the tool needs. */
-import { execFileSync } from 'node:child_process';
+/** The packages that go into a program. */
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
-import { copyFile, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { madeOnce, npm } from '../cache.mjs';
 
 const root = join(import.meta.dirname, '../..');
-const cache = join(root, 'node_modules/.cache/release');
-const QUIETLY = ['--ignore-scripts', '--no-bin-links', '--no-audit', '--no-fund', '--loglevel=error'];
 
 export interface InstalledPackage {
   folder: string;
@@ -19,43 +17,17 @@ export interface InstalledPackage {
   native: boolean;
 }
 
-const npm = (folder: string, ...args: string[]) =>
-  execFileSync('npm', [...args, ...QUIETLY], {
-    cwd: folder,
-    stdio: ['ignore', 'ignore', 'inherit'],
-    shell: process.platform === 'win32',
-  });
-
-/** Fills a folder of the cache once; an interrupted attempt leaves nothing that looks finished. */
-async function once(name: string, fill: (folder: string) => Promise<void>): Promise<string> {
-  const ready = join(cache, name);
-  if (existsSync(ready)) return ready;
-  const making = `${ready}.${process.pid}`;
-  await mkdir(making, { recursive: true });
-  await fill(making);
-  // Somebody else may have finished the same.
-  await rename(making, ready).catch(() => rm(making, { recursive: true }));
-  return ready;
-}
-
-/** The folder of one package in one version, also when it is made for another system. */
-export async function fetchPackage(name: string, version: string): Promise<string> {
-  const folder = await once(
-    `${name}-${version}`,
-    async making => void npm(making, 'install', '--force', '--prefix', '.', `${name}@${version}`),
-  );
-  return join(folder, 'node_modules', name);
-}
-
-/** The locked packages that the program depends on, for another system than this one; gives their `node_modules`. */
-export async function fetchDependencies(system: { platform: string; arch: string }): Promise<string> {
-  const lock = await readFile(join(root, 'package-lock.json'));
-  const name = `${system.platform}-${system.arch}-${createHash('sha256').update(lock).digest('hex').slice(0, 16)}`;
-  const folder = await once(name, async making => {
+/** The locked packages for another system than this one, in a folder of their own; gives that folder. */
+export async function fetchLocked(
+  name: string,
+  system: { platform: string; arch: string },
+  ...options: string[]
+): Promise<string> {
+  const lock = readFileSync(join(root, 'package-lock.json'));
+  return madeOnce(`${name}-${createHash('sha256').update(lock).digest('hex').slice(0, 16)}`, async making => {
     for (const file of ['package.json', 'package-lock.json', '.npmrc']) await copyFile(join(root, file), join(making, file));
-    npm(making, 'ci', '--omit=dev', `--os=${system.platform}`, `--cpu=${system.arch}`);
+    npm(making, 'ci', `--os=${system.platform}`, `--cpu=${system.arch}`, ...options);
   });
-  return join(folder, 'node_modules');
 }
 
 /** The named packages with all that they need, as far as it is installed: what only other systems need is not. */

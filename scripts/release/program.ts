@@ -1,16 +1,18 @@
 /** Puts a program together as users get it: a folder with the executable, the built code, its libraries and the notices. */
-import { execFileSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { chmod, copyFile, cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
+import { promisify } from 'node:util';
 import { DEMO_MEDIA_FOLDER } from '../../app/rules/page-files.ts';
 import { isVersion, type PageBundleManifest } from '../../app/rules/releases.ts';
+import { fetchPackage } from '../cache.mjs';
 import { faceModel } from '../face-network.mjs';
 import { windowsProgram } from './executable.ts';
 import { windowsIcon } from './icon.ts';
 import type { Signer } from './keys.ts';
 import { licenceNotices } from './licences.ts';
-import { fetchDependencies, fetchPackage, withDependencies } from './packages.ts';
+import { fetchLocked, withDependencies } from './packages.ts';
 import { signPages } from './pages.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -38,13 +40,10 @@ export interface ProgramOptions {
   change?(code: string): Promise<void>;
 }
 
-function build(folder: string, key: Signer): void {
-  const settings = { DAVEDU_BUILD_DIR: folder, DAVEDU_PACKAGED: '1', DAVEDU_UPDATE_KEY: key.publicKey };
-  execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], {
-    cwd: root,
-    env: { ...process.env, ...settings },
-    stdio: 'inherit',
-  });
+/** Builds the code that users get: deaf to the switches of tests, and taking only updates that are signed with this key. */
+export async function buildForUsers(folder: string, updateKey: string): Promise<void> {
+  const env = { ...process.env, DAVEDU_BUILD_DIR: folder, DAVEDU_PACKAGED: '1', DAVEDU_UPDATE_KEY: updateKey };
+  await promisify(execFile)(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, env });
 }
 
 /** The packages that the built code asks for by name while it runs. */
@@ -67,14 +66,15 @@ export async function makeProgram({ folder, system, version, key, change }: Prog
     const program = join(scratch, NAME);
     const code = join(program, CODE);
     await mkdir(join(code, '..'), { recursive: true });
-    build(code, key);
+    await buildForUsers(code, key.publicKey);
     for (const file of await readdir(code)) if (SOURCE_MAP.test(file)) await rm(join(code, file));
     await rm(join(code, 'ui', DEMO_MEDIA_FOLDER), { recursive: true, force: true });
     const facts = JSON.parse(await readFile(join(code, 'package.json'), 'utf8'));
     await writeFile(join(code, 'package.json'), JSON.stringify({ ...facts, version }));
 
     const isHere = system.platform === process.platform && system.arch === process.arch;
-    const modules = isHere ? join(root, 'node_modules') : await fetchDependencies(system);
+    const installed = isHere ? root : await fetchLocked(`packages/${system.platform}-${system.arch}`, system, '--omit=dev');
+    const modules = join(installed, 'node_modules');
     for (const { folder: source } of withDependencies(modules, await neededPackages(code))) {
       const target = join(code, 'node_modules', relative(modules, source));
       await cp(source, target, { recursive: true, filter: file => !UNUSED.test(file) });

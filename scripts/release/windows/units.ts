@@ -1,10 +1,9 @@
 /** The unit tests of the main process, as Windows runs them. */
-import { execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { cp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
+import { fetchLocked } from '../packages.ts';
+import { WINDOWS } from '../program.ts';
 import type { Wine } from './wine.ts';
 
 const root = join(import.meta.dirname, '../../..');
@@ -27,18 +26,9 @@ interface Report {
   }[];
 }
 
-/** The project with the packages for Windows. They stay, since fetching them takes longer than anything else. */
+/** The project with the packages for Windows. It lies outside this one, whose tools would take it for a package. */
 async function copyProject(): Promise<string> {
-  const lock = await readFile(join(root, 'package-lock.json'));
-  const folder = join(tmpdir(), `davedu-windows-${createHash('sha256').update(lock).digest('hex').slice(0, 16)}`);
-  if (!existsSync(folder)) {
-    const making = `${folder}.${process.pid}`;
-    await mkdir(making);
-    for (const file of ['package.json', 'package-lock.json', '.npmrc']) await cp(join(root, file), join(making, file));
-    const install = ['ci', '--os=win32', '--cpu=x64', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'];
-    execFileSync('npm', install, { cwd: making, stdio: 'inherit' });
-    await rename(making, folder);
-  }
+  const folder = await fetchLocked(join(tmpdir(), 'davedu-windows'), WINDOWS);
   for (const part of ['app', 'cloud', 'scripts', 'tests']) await rm(join(folder, part), { recursive: true, force: true });
   await cp(root, folder, { recursive: true, filter: file => !NOT_NEEDED.test(relative(root, file)) });
   return folder;

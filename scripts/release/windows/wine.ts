@@ -5,7 +5,7 @@ import { closeSync, openSync } from 'node:fs';
 import { copyFile, lstat, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fetchPackage } from '../packages.ts';
+import { fetchPackage } from '../../cache.mjs';
 
 /** Sharp and the test tools ask for a library that Wine has not; all they want of it is random bytes. */
 const RANDOM_LIBRARY = 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng = advapi32.SystemFunction036\n';

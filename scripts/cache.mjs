@@ -1,0 +1,44 @@
+// What takes long to make or to fetch is kept beside the packages, so that only the first use waits for it.
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+
+const cache = join(import.meta.dirname, '../node_modules/.cache');
+const QUIETLY = ['--ignore-scripts', '--no-bin-links', '--no-audit', '--no-fund', '--loglevel=error'];
+
+/**
+ * Fills a folder of the cache once and gives its path; an interrupted attempt leaves nothing that looks finished.
+ * @param {string} name
+ * @param {(folder: string) => Promise<unknown>} fill
+ */
+export async function madeOnce(name, fill) {
+  const ready = resolve(cache, name);
+  if (existsSync(ready)) return ready;
+  const making = `${ready}.${process.pid}`;
+  await mkdir(making, { recursive: true });
+  await fill(making);
+  // Somebody else may have finished the same; either result is whole.
+  await rename(making, ready).catch(() => rm(making, { recursive: true }));
+  return ready;
+}
+
+/** @type {(folder: string, ...args: string[]) => void} */
+export const npm = (folder, ...args) =>
+  execFileSync('npm', [...args, ...QUIETLY], {
+    cwd: folder,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    shell: process.platform === 'win32',
+  });
+
+/**
+ * The folder of one package in one version, also when it is made for another system.
+ * @param {string} name
+ * @param {string} version
+ */
+export async function fetchPackage(name, version) {
+  const folder = await madeOnce(`packages/${name}-${version}`, async making =>
+    npm(making, 'install', '--force', '--prefix', '.', `${name}@${version}`),
+  );
+  return join(folder, 'node_modules', name);
+}
