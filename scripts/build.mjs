@@ -112,7 +112,7 @@ async function buildStartScripts() {
   });
 }
 
-export async function buildPages() {
+async function buildPages() {
   const target = join(out, 'ui');
   const browser = { ...common, platform: 'browser', target: 'chrome120', outdir: target };
   const entry = /\.entry\.tsx?$/;

@@ -46,7 +46,7 @@ const MODULES = {
   selection: 'tasks/selection.ts',
 } as const;
 
-export interface PageModules {
+interface PageModules {
   storage: typeof import('../app/ui/video/storage.ts');
   account: typeof import('../app/ui/video/account/state.ts');
   list: typeof import('../app/ui/video/tasks/state.ts');

@@ -62,7 +62,7 @@ export function makeMusic(path: string, seconds: number, { from = 1500, rise = 1
   return path;
 }
 
-export interface SeenFrame {
+interface SeenFrame {
   time: number;
   /** 0 in a black frame. */
   clip: number;
@@ -73,7 +73,7 @@ export interface SeenFrame {
 }
 
 /** Frames in a row that come from one clip without a jump of more than a second, or are black. */
-export interface Stretch {
+interface Stretch {
   clip: number;
   start: number;
   end: number;

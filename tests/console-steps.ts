@@ -14,7 +14,7 @@ export { press, shows };
 /** Shown as markup, it would leave an element `#injected` in the page. */
 export const MARKUP = '<img id=injected src=x><b>加粗</b>';
 
-export async function assertNoMarkup(page: Frame): Promise<void> {
+async function assertNoMarkup(page: Frame): Promise<void> {
   assert.equal(await page.$('#injected'), null, 'an outside text became an element');
 }
 
@@ -60,7 +60,7 @@ export async function closeDialog(page: Frame, id: string): Promise<void> {
   await gone(page, `#${id}`);
 }
 
-export interface Phone {
+interface Phone {
   cloud: SimulatedCloud;
   /** A further tab of the one browser. */
   openTab(query?: string): Promise<Frame>;

@@ -14,7 +14,6 @@ export const partsOf = (folder: string) => ({
 });
 
 const versionFile = (folder: string) => join(partsOf(folder).resources, 'package.json');
-export const installedVersion = (folder: string): string => JSON.parse(readFileSync(versionFile(folder), 'utf8')).version;
 /** The versions that were ever installed over the first. */
 export const installations = (folder: string): string[] =>
   readFileSync(join(folder, 'installations'), 'utf8').split('\n').filter(Boolean);

@@ -19,12 +19,12 @@ const TYPES: Record<string, string> = {
   '.wav': 'audio/wav',
 };
 
-export interface ShownPage {
+interface ShownPage {
   page: Page;
   close(): Promise<void>;
 }
 
-export interface ShownPageOptions {
+interface ShownPageOptions {
   /** Code of a module in the repository's root that puts what the test needs on `window`. */
   code: string;
   body?: string;

@@ -5,7 +5,7 @@ import { own } from '../rules/records.ts';
 import type { Channels, NativeDialogs, ShellOperations } from '../shell/types.ts';
 
 /** What the bridges ask of the media library. */
-export interface LibraryOnBridge {
+interface LibraryOnBridge {
   accountRoot(owner: string): string;
   /** Throws when the account is signed out or another one. */
   assertOwner(owner: string): void;
@@ -15,7 +15,7 @@ export interface LibraryOnBridge {
   relocate(parent: string): Promise<unknown>;
 }
 
-export interface LocalFilesOptions {
+interface LocalFilesOptions {
   dialogs: NativeDialogs;
   operations: Pick<ShellOperations, 'openPath'>;
   getOwner(): string;

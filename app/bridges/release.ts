@@ -9,7 +9,7 @@ import type { ProtectedTexts } from '../shell/protection.ts';
 import type { Channels, DesktopApp } from '../shell/types.ts';
 import type { AppUpdates, UiUpdateService } from '../updates/index.ts';
 
-export interface ReleaseOptions {
+interface ReleaseOptions {
   channels: Channels;
   app: DesktopApp;
   development: boolean;

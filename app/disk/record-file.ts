@@ -9,7 +9,7 @@ import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { pause } from '../rules/waits.ts';
 
-export type DamageReason = 'all_zero' | 'invalid_json' | 'read_failed';
+type DamageReason = 'all_zero' | 'invalid_json' | 'read_failed';
 
 const DAMAGE_TEXTS: Record<DamageReason, string> = {
   all_zero: '记录文件全部为空字节',
@@ -58,7 +58,7 @@ export async function readRecord<T>(file: string, missing: T): Promise<T> {
   return parseRecord(bytes) as T;
 }
 
-export interface ParsedOnce<T> {
+interface ParsedOnce<T> {
   (file: string, read: () => Promise<T>): Promise<T>;
   /** What was just written there needs no reading. */
   keep(file: string, value: T): Promise<void>;
@@ -121,7 +121,7 @@ export async function syncFolder(folder: string): Promise<void> {
   await handle?.close().catch(() => {});
 }
 
-export interface WriteOptions {
+interface WriteOptions {
   /** Read the written bytes back and compare before the old file goes. On unless switched off. */
   verify?: boolean;
   /** Rights of the new file, e.g. 0o600 for secrets. */

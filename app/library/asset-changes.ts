@@ -14,7 +14,7 @@ import { isNumberedVideo, jsonFile, key, validId } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 
-export class AssetInUse extends Failure {
+class AssetInUse extends Failure {
   constructor(readonly projects: ProjectUse[]) {
     const names = projects.map(project => project.name).join('”、“');
     super(`素材仍被“${names}”使用，请先在该项目的资产、分镜或视频队列中移出引用后重试。`, { status: 409, code: 'asset_in_use' });

@@ -27,7 +27,7 @@ import { recordText, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { type CatalogProject, exists, jsonFile, key, safeName, validId } from './storage.ts';
 
 /** A complete and proven file that waits, under a temporary name, in the folder where it will stay. */
-export interface StagedFile {
+interface StagedFile {
   owner: string;
   projectId: string;
   category: MediaCategory;

@@ -9,7 +9,7 @@ import type { MediaLibrary } from './media-library.ts';
 import { isMissing } from '../disk/record-file.ts';
 import { safeName } from './storage.ts';
 
-export interface StoredFile {
+interface StoredFile {
   path: string;
   record: AssetVersion;
   modifiedMs: number;

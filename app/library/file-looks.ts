@@ -5,7 +5,7 @@
  */
 import { Worker } from 'node:worker_threads';
 
-export interface FileLook {
+interface FileLook {
   kind: 'file' | 'link' | 'other';
   size: number;
 }

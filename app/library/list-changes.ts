@@ -7,7 +7,7 @@ import { own } from '../rules/records.ts';
 
 type Items<T> = Readonly<Record<string, T>>;
 
-export interface ListChanges<T> {
+interface ListChanges<T> {
   /** Names this list in the page's next request. */
   mark: string;
   /** False when the page is given all of it: the list that it named is not known any more. */

@@ -16,7 +16,7 @@ import { validId } from './storage.ts';
 import { createSubmission, type Submission } from './submission.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
-export interface LocalFirstOptions extends LibraryOptions {
+interface LocalFirstOptions extends LibraryOptions {
   /** Whether the cloud may be told of saved videos; on unless switched off. */
   allowReceipts?: boolean;
 }

@@ -28,7 +28,7 @@ const STAGES = {
 
 export type StorageStage = keyof typeof STAGES;
 
-export interface LocalFailure {
+interface LocalFailure {
   stage: StorageStage;
   folder: string;
   /** The system's code, or empty. */

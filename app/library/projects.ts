@@ -19,7 +19,7 @@ import { LocalIndexFailure, parsedOnce, readRecord } from '../disk/record-file.t
 import { atomicJson } from './storage.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
-export type ProjectKind = 'studio' | 'canvas';
+type ProjectKind = 'studio' | 'canvas';
 
 export interface LocalProject {
   id: string;
@@ -100,7 +100,7 @@ interface CloudCopy {
   document?: JsonObject;
 }
 
-export interface LocalProjectsOptions {
+interface LocalProjectsOptions {
   library: MediaLibrary;
   /** The main process's own way to the cloud, below every local answer. */
   networkFetch: Fetch;

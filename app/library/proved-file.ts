@@ -12,7 +12,7 @@ export interface Proof {
   sha256: string;
 }
 
-export interface HashOptions {
+interface HashOptions {
   signal?: AbortSignal;
   /** Called for each piece; throws when nobody waits for the result any more. */
   active?: () => void;

@@ -98,7 +98,7 @@ function inside(base: string, path: string, message: string): string {
 
 export const linkFailure = () => new Failure('素材目录包含链接，请使用普通文件夹', { status: 403 });
 
-export function assertNoLink(entry: Pick<Stats, 'isSymbolicLink'>): void {
+function assertNoLink(entry: Pick<Stats, 'isSymbolicLink'>): void {
   if (entry.isSymbolicLink()) throw linkFailure();
 }
 

@@ -28,7 +28,7 @@ const REFERENCE_TYPES: ReadonlySet<unknown> = new Set([
   'image_url',
 ]);
 
-export interface SubmissionOptions {
+interface SubmissionOptions {
   library: MediaLibrary;
   getProject(owner: string, id: string): Promise<LocalProject | undefined>;
   /** Binds a video submission to its project; other requests pass it. */

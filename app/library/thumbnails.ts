@@ -47,7 +47,7 @@ const frameArguments = (file: string, mimeType: string): string[] => [
   ...['-threads', '1', '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1'],
 ];
 
-export interface ThumbnailOptions {
+interface ThumbnailOptions {
   /** The FFmpeg program. */
   program?: () => Promise<string>;
   frameMs?: number;

@@ -4,7 +4,7 @@ import { deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import type { Fetch } from './fetch.ts';
 
-export interface CloudJsonOptions {
+interface CloudJsonOptions {
   /** Limit for the whole exchange, the body included. */
   ms: number;
   maxBytes?: number;

@@ -18,17 +18,17 @@ export interface ConnectionModeState {
   readFailed: boolean;
 }
 
-export interface ConnectionMode {
+interface ConnectionMode {
   state(): ConnectionModeState;
   select(mode: ConnectionChoice): Promise<ConnectionModeState>;
 }
 
-export interface ChoiceStorage {
+interface ChoiceStorage {
   read(file: string): Promise<unknown>;
   write(file: string, text: string): Promise<void>;
 }
 
-export interface ConnectionModeOptions {
+interface ConnectionModeOptions {
   file: string;
   session: { setProxy(mode: ConnectionChoice): Promise<void> | void };
   storage?: ChoiceStorage;
@@ -73,13 +73,13 @@ export async function createConnectionMode({ file, session, storage = disk }: Co
   };
 }
 
-export interface ModeNotice {
+interface ModeNotice {
   type: 'info' | 'error';
   message: string;
   detail: string;
 }
 
-export interface ConnectionModeMenuOptions {
+interface ConnectionModeMenuOptions {
   connectionMode: ConnectionMode;
   notify(notice: ModeNotice): unknown;
 }

@@ -19,7 +19,7 @@ interface Cookie {
   expires?: number;
 }
 
-export interface CookieJarOptions {
+interface CookieJarOptions {
   file: string;
   /** The one host that may set cookies. */
   origin: string;

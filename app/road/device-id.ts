@@ -46,7 +46,7 @@ const sources: Partial<Record<NodeJS.Platform, Source>> = {
 };
 
 /** `read` replaces the system's answer in tests. */
-export async function readIdentity(platform: NodeJS.Platform, read = sources[platform]?.read): Promise<string> {
+async function readIdentity(platform: NodeJS.Platform, read = sources[platform]?.read): Promise<string> {
   const source = sources[platform];
   const own = source && read ? source.find.exec(await read())?.[1] : undefined;
   if (!source || !own) throw new Failure('无法读取设备标识，请重启客户端');

@@ -23,7 +23,7 @@ const KEPT_FAILURES = 200;
 const LOOKUP_MS = 5000;
 const PROBE_MS = 15_000;
 
-export interface ConnectionProbe {
+interface ConnectionProbe {
   reachable: boolean;
   elapsedMs: number;
   /** Of a reply that came. */
@@ -33,7 +33,7 @@ export interface ConnectionProbe {
   reason?: string;
 }
 
-export interface ConnectionReport {
+interface ConnectionReport {
   schema: 1;
   at: string;
   origin: string;
@@ -44,7 +44,7 @@ export interface ConnectionReport {
   failures: unknown[];
 }
 
-export interface ConnectionDiagnosticsOptions {
+interface ConnectionDiagnosticsOptions {
   file: string;
   origin: string;
   networkFetch: Fetch;

@@ -16,7 +16,7 @@ import { adopt, type Fetch } from './fetch.ts';
 type Answer = (request: Request) => Promise<Response | null | undefined>;
 
 /** What the road needs of the local media library; a demo may run without one. */
-export interface LibraryOnRoad {
+interface LibraryOnRoad {
   handle: Answer;
   prepare(request: Request): Promise<Request>;
   results: {
@@ -25,7 +25,7 @@ export interface LibraryOnRoad {
   };
 }
 
-export interface NetworkFetchOptions {
+interface NetworkFetchOptions {
   origin: string;
   demo?: boolean;
   /** Signed video delivery over connection diagnostics and everything below. */

@@ -17,7 +17,7 @@ export interface Network {
   close(): Promise<void>;
 }
 
-export interface NetworkOptions {
+interface NetworkOptions {
   proxyFor?: (url: string) => Promise<string>;
   /** Further certificate authorities to trust. */
   ca?: string | Buffer;

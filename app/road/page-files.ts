@@ -18,7 +18,7 @@ import { WholeResponse, withHeaders } from './whole-response.ts';
 export { isCloudRoute } from '../rules/cloud-paths.ts';
 export { pageFile } from '../rules/routes.ts';
 
-export interface AssetHandlerOptions {
+interface AssetHandlerOptions {
   /** Folder of the page files. */
   root: string;
   origin: string;

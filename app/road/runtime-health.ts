@@ -19,7 +19,7 @@ const REASONS = [
   'memory-eviction',
 ] as const;
 
-export interface HealthEvent {
+interface HealthEvent {
   at: number;
   kind: (typeof KINDS)[number];
   reason: (typeof REASONS)[number] | 'unknown';
@@ -56,13 +56,13 @@ export function sanitize(value: unknown): HealthEvent | undefined {
   };
 }
 
-export interface RuntimeDiagnostics {
+interface RuntimeDiagnostics {
   watch(page: Pick<DesktopWindow, 'on'>): void;
   flush(): Promise<void>;
   close(): void;
 }
 
-export interface RuntimeDiagnosticsOptions {
+interface RuntimeDiagnosticsOptions {
   app: Pick<DesktopApp, 'version' | 'metrics' | 'onGpuGone'>;
   file: string;
 }

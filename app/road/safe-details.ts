@@ -4,7 +4,7 @@
  */
 import { urlOf } from '../rules/cloud-paths.ts';
 
-export interface SafeRequestDetails {
+interface SafeRequestDetails {
   method: string;
   route: string;
   taskId?: string;

@@ -10,7 +10,7 @@ import { type Fetch, stamp } from './fetch.ts';
 import { withHeaders } from './whole-response.ts';
 
 /** What the road's lowest layers share. */
-export interface NetworkSession {
+interface NetworkSession {
   cookies: CookieJar;
 }
 
@@ -73,13 +73,13 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
   };
 }
 
-export interface SessionPersistenceOptions {
+interface SessionPersistenceOptions {
   app: Pick<DesktopApp, 'holdQuit'>;
   session: NetworkSession;
   origin: string;
 }
 
-export interface SessionPersistence {
+interface SessionPersistence {
   /** Writes the cookies to disk. */
   flush(): Promise<void>;
   fetch(request: Request, next: Fetch): Promise<Response>;

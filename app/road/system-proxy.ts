@@ -7,12 +7,12 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
 /** Runs a system tool and gives its output; fails when it does. */
-export type RunTool = (file: string, args: string[]) => Promise<string>;
+type RunTool = (file: string, args: string[]) => Promise<string>;
 
 const runTool: RunTool = async (file, args) =>
   (await promisify(execFile)(file, args, { encoding: 'utf8', timeout: 5000, windowsHide: true })).stdout;
 
-export interface ProxySettings {
+interface ProxySettings {
   /** "PROXY …", "HTTPS …", "SOCKS …" or nothing. */
   rule: string;
   /** Hosts that are reached directly: names, "*.name", ".name", "<local>", or "*" for all. */

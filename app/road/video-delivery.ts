@@ -13,7 +13,7 @@ import { allowedRedirect, allowedSource } from './video-sources.ts';
 
 export { allowedSource } from './video-sources.ts';
 
-export interface VideoDeliveryOptions {
+interface VideoDeliveryOptions {
   origin: string;
   networkFetch: Fetch;
   /** A client without the session: neither its cookies nor its connection mode apply. */

@@ -12,7 +12,7 @@ import { networkError, type Progress } from './network-errors.ts';
 import { WholeResponse } from './whole-response.ts';
 
 /** How far a reply may run ahead of its reader. */
-export const BODY_AHEAD = 256 * 1024;
+const BODY_AHEAD = 256 * 1024;
 /** Bodies up to this size leave with their length; larger ones are streamed in chunks. */
 const WHOLE_BODY = 1 << 20;
 

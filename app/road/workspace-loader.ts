@@ -2,7 +2,7 @@
 import { messageOf } from '../rules/failure.ts';
 import type { DesktopWindow, MessageBox } from '../shell/types.ts';
 
-export interface WorkspaceLoaderOptions {
+interface WorkspaceLoaderOptions {
   getWindow(): DesktopWindow | null | undefined;
   /** Shows a native message box; resolves with the index of the pressed button. */
   showError(window: DesktopWindow, box: MessageBox): Promise<number>;

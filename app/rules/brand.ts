@@ -55,28 +55,9 @@ export const TITLE_ENDINGS = {
 /** The title bar shows a page's title without the product's name. */
 export const withoutBrand = (title: string): string => title.replace(/\s*[-·]\s*(Davedu\s*AI|Rezove DA).*$/, '');
 
-/** A page knows a development build by this part of the user agent. */
-export const DEVELOPMENT_AGENT = 'DaveduAI-Dev/';
-
 /** Every key of the public API begins with this. Texts that reach a customer hide whatever begins with its first three signs. */
 export const API_KEY_PREFIX = 'rz_live_';
 
-export const SESSION_NAME = 'persist:davedu-desktop';
-
-export const SWITCHES = {
-  localLibrary: '--davedu-local-library-v1',
-  development: '--davedu-dev',
-  demo: '--davedu-demo',
-} as const;
-
-export const FILE_FORMATS = {
-  projectBackup: 'davedu-project-backup',
-  projectPackage: 'davedu-project-package',
-  projectPackageMagic: 'DAVEDU03',
-  novelBackup: 'davedu-novel-backup-v2',
-  canvas: 'davedu-canvas',
-} as const;
-
 /** Projects that the program keeps for itself and never lists. */
-export const INTERNAL_PROJECT_PREFIXES = ['davedu-chat-workspace-', 'davedu-automation-'] as const;
+const INTERNAL_PROJECT_PREFIXES = ['davedu-chat-workspace-', 'davedu-automation-'] as const;
 export const isInternalProject = (id: string): boolean => INTERNAL_PROJECT_PREFIXES.some(prefix => id.startsWith(prefix));

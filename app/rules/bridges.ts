@@ -2,7 +2,7 @@
  * What the desktop offers its pages: frozen objects of the main frame, which frames reach through the top window. Each call
  * is a request on a channel of the main process.
  */
-export const BRIDGES = {
+const BRIDGES = {
   RozudovuLocalFiles: {
     members: ['enabled', 'runtimeReady', 'info', 'open', 'choose', 'repairEditorPaths'],
     channels: ['desktop:local-files'],
@@ -40,12 +40,12 @@ export const BRIDGES = {
 } as const;
 
 /** Channels without a bridge: the start-up script itself uses them. */
-export const OWN_CHANNELS = {
+const OWN_CHANNELS = {
   sent: ['desktop:caption-theme', 'desktop:menu', 'desktop:exit-response', 'desktop:refresh-preview', 'desktop:demo'],
   pushed: ['desktop:exit-request', 'desktop:preview-updated'],
 } as const;
 
-export type BridgeName = keyof typeof BRIDGES;
+type BridgeName = keyof typeof BRIDGES;
 type Bridge = (typeof BRIDGES)[BridgeName];
 /** What a page may send to the main process. */
 export type Channel = Bridge['channels'][number] | (typeof OWN_CHANNELS.sent)[number];

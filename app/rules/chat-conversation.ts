@@ -12,7 +12,7 @@ export const CHAT_REASONING_LEVELS = [
   { value: 'xhigh', label: '超高', description: '更充分地思考，通常需要等待更久。' },
 ] as const;
 
-export type ReasoningEffort = (typeof CHAT_REASONING_LEVELS)[number]['value'];
+type ReasoningEffort = (typeof CHAT_REASONING_LEVELS)[number]['value'];
 
 /** A picture that goes with a request, as a JPEG data address. */
 export interface Frame {
@@ -20,7 +20,7 @@ export interface Frame {
   dataUrl: string;
 }
 
-export type MessagePart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
+type MessagePart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
 
 export interface Message {
   role: 'system' | 'user' | 'assistant';

@@ -21,7 +21,7 @@ export type Resource =
   | 'uploadedImage'
   | 'uploadedMedia';
 
-export interface ResourceRef {
+interface ResourceRef {
   kind: Resource;
   /** Decoded. For uploads: what follows the folder; for the relay: the address that is read. */
   id: string;

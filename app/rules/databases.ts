@@ -1,6 +1,6 @@
 /** The object databases of the pages' origin: names, versions, stores, and the keys of their records. */
 
-export interface StoreSchema {
+interface StoreSchema {
   /** Absent: the key is given with each write. */
   readonly keyPath?: string | readonly string[];
   readonly indexes?: Readonly<Record<string, string | readonly string[]>>;

@@ -35,7 +35,7 @@ export interface EventDetails {
   'web-video:workspace-state': unknown;
 }
 
-export type EventName = keyof EventDetails;
+type EventName = keyof EventDetails;
 
 /** An event to dispatch. Without a detail it is a plain event. */
 export function pageEvent<K extends EventName>(

@@ -70,7 +70,7 @@ export function fileName(text: string, kind: keyof typeof nameRules | NameRule):
   return guard(name || empty());
 }
 
-export type Numbering = 'a (1).x' | 'a(1).x' | 'a (2)' | 'a_2';
+type Numbering = 'a (1).x' | 'a(1).x' | 'a (2)' | 'a_2';
 
 const numbered: Readonly<Record<Numbering, (name: string, n: number) => string>> = {
   'a (1).x': (name, n) => splitName(name).join(` (${n})`),

@@ -1,6 +1,6 @@
 /** Byte ranges of HTTP, for those who serve files and for those who resume a transfer. */
 
-export interface ByteRange {
+interface ByteRange {
   start: number;
   /** Included. */
   end: number;

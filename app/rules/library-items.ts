@@ -1,7 +1,7 @@
 // Which entries of the media library may be offered for a use.
 
 /** An entry as the library lists it; only what is read here. */
-export interface LibraryItem {
+interface LibraryItem {
   id: string;
   projectId?: string;
   kind?: string;

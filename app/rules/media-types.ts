@@ -53,7 +53,7 @@ export function extensionOf(type: string): string {
   return Object.hasOwn(EXTENSIONS, plain) ? (EXTENSIONS[plain] ?? '') : '';
 }
 
-export interface Sniffed {
+interface Sniffed {
   type: string;
   /** With its dot. */
   extension: string;

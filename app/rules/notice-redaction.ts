@@ -6,7 +6,7 @@ import { cut } from './text.ts';
  */
 
 export const SERVICE = '生成服务';
-export const HIDDEN = {
+const HIDDEN = {
   credential: '[凭据已隐藏]',
   key: '[密钥已隐藏]',
   value: '[已隐藏]',

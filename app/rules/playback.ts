@@ -27,7 +27,7 @@ export function safePlaybackVideoUrl(address: unknown, origin: string = pageOrig
   return url.href;
 }
 
-export interface PlayableTask extends TaskLike {
+interface PlayableTask extends TaskLike {
   channel?: unknown;
   videoUrl?: unknown;
   localVideoUrl?: unknown;

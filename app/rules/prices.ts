@@ -25,7 +25,7 @@ export function parseMoney(text: string, limits: { max: number; signed?: boolean
   return value !== 0 && Math.abs(value) <= limits.max ? value : null;
 }
 
-export interface PricedModel {
+interface PricedModel {
   billingMode?: string;
   price?: unknown;
   variants?: readonly { resolution: string; price?: unknown }[];

@@ -50,7 +50,7 @@ const REFERENCE_RULES = [
   '原文未描述的道具材质与形制写入 design，不写入 visual 或 evidence。返回前逐条核对引文。',
 ].join('');
 
-export interface PromptInput {
+interface PromptInput {
   action?: string;
   text: string;
   instructions?: string;

@@ -20,7 +20,7 @@ export interface Named {
   type?: string;
 }
 
-export interface ReferenceToken<T extends Named = Named> {
+interface ReferenceToken<T extends Named = Named> {
   /** As written, without "@" and braces. */
   name: string;
   item: T | null;

@@ -22,7 +22,7 @@ export type RouteKey =
   | 'workflow'
   | 'script';
 
-export interface PageRoute {
+interface PageRoute {
   readonly label: string;
   /** Names that also match with `.html` and with a trailing slash. */
   readonly paths: readonly string[];

@@ -2,7 +2,7 @@ import { objectOf } from './records.ts';
 
 /** Why a finished video could not be saved: one small vocabulary for the reader, the library, the journal and the diagnostics. */
 
-export const SAVE_STAGES = [
+const SAVE_STAGES = [
   'lookup_task',
   'check_delivery',
   'prepare_file',
@@ -37,8 +37,8 @@ const MESSAGES = {
   auth_required: '登录已失效，请重新登录后继续保存',
   http_error: '',
 } as const;
-export type SaveReason = keyof typeof MESSAGES;
-export const saveReasons = Object.keys(MESSAGES) as readonly SaveReason[];
+type SaveReason = keyof typeof MESSAGES;
+const saveReasons = Object.keys(MESSAGES) as readonly SaveReason[];
 
 const NETWORK_CODES = new Set(
   `ECONNRESET ECONNREFUSED ECONNABORTED ETIMEDOUT ENOTFOUND EAI_AGAIN EPIPE ENETDOWN ENETUNREACH EHOSTUNREACH
@@ -56,7 +56,7 @@ const DISK_CODES = new Set(
 );
 
 /** True for the codes by which the network or the disk says what went wrong. */
-export const isSystemCode = (code: string): boolean => NETWORK_CODES.has(code) || DISK_CODES.has(code);
+const isSystemCode = (code: string): boolean => NETWORK_CODES.has(code) || DISK_CODES.has(code);
 
 /** What the reader, the library and this module note on an error, for `saveFailure` to read. */
 export interface SaveErrorFields {

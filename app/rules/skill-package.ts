@@ -116,7 +116,7 @@ export function packageEditorContent(value: unknown, edited: string): string {
   return withLineFeeds(original) === withLineFeeds(edited) ? original : edited;
 }
 
-export interface ReadPackage {
+interface ReadPackage {
   skillPackage: SkillPackage;
   content: string;
 }

@@ -9,8 +9,6 @@
 import { Failure } from './failure.ts';
 import { isId } from './records.ts';
 
-export type StoredKey = string;
-
 const encoded = encodeURIComponent;
 /** Signed out there is no such key, which the empty text says. */
 const ofUser = (name: string, owner: string, ending = '') =>

@@ -12,7 +12,7 @@ export interface Presentation {
 }
 
 /** The record of the file that the desktop saved for a task. */
-export interface SavedResult {
+interface SavedResult {
   state?: unknown;
   taskId?: unknown;
   projectId?: unknown;

@@ -23,7 +23,7 @@ export function taskId(value: unknown, order: 'tracking' | 'accepted'): string {
   return stringOf(fieldOf(value, ...ids)).trim();
 }
 
-export interface TaskReply {
+interface TaskReply {
   /** Trimmed and in lower case. */
   status: string;
   /** Generated, but the video can't be fetched yet. */

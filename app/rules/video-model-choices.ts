@@ -1,6 +1,6 @@
 // A video model is chosen together with its resolution: one choice for each pair.
 
-export interface ChoosableModel {
+interface ChoosableModel {
   id: string;
   name?: string;
   label?: string;

@@ -1,6 +1,6 @@
 /** How long the program waits, and before what. */
 
-export interface WaitRule {
+interface WaitRule {
   /** Also read HTTP dates; otherwise a date counts as no answer. */
   dates?: boolean;
   minMs?: number;
@@ -57,7 +57,7 @@ export function pause(ms: number, signal?: AbortSignal): Promise<void> {
   });
 }
 
-export interface TryRule {
+interface TryRule {
   /** All tries together, the first included. */
   count: number;
   /** The pause after the n-th failure, n from 1. */

@@ -19,7 +19,7 @@ export interface WorkRow {
   workNo?: string;
 }
 
-export interface WorkBinding {
+interface WorkBinding {
   requestKey?: string;
   projectId?: string;
   taskNo?: string;

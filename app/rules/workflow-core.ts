@@ -30,7 +30,7 @@ export const TEMPLATE_LABELS = {
   video: '视频',
 } as const;
 
-export type PromptPurpose = keyof typeof TEMPLATE_LABELS;
+type PromptPurpose = keyof typeof TEMPLATE_LABELS;
 
 export interface PromptConfig {
   style: string;
@@ -96,7 +96,7 @@ export function validatePromptConfig(value: unknown, revision = 0): PromptConfig
   return { style: value['style'] as string, requirements, prompts, applyThrough: applyThrough as number };
 }
 
-export interface DraftAsset {
+interface DraftAsset {
   kind: PromptPurpose;
   name: string;
   description?: string;

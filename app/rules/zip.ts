@@ -22,7 +22,7 @@ export interface ZipProgress {
   count: number;
 }
 
-export interface ZipOptions {
+interface ZipOptions {
   /** Said when the entries are too many or too large for the format. */
   tooLarge: string;
   /** Local time written into every entry; without it the field stays empty. */
@@ -73,12 +73,12 @@ export async function checksumOf(data: Blob, onSlice: (slice: Part) => void): Pr
   return sum;
 }
 
-export interface ZipEntry {
+interface ZipEntry {
   name: string;
   data: Blob;
 }
 
-export interface ZipHeaders {
+interface ZipHeaders {
   /** What stands before the entry's data. The entries follow one another without a gap. */
   entry(name: string, size: number, checksum: number): Part[];
   /** What ends the package: its directory. */
@@ -157,7 +157,7 @@ export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions
   return new Blob([...files, ...headers.end()], { type: 'application/zip' });
 }
 
-export interface ZipLimits {
+interface ZipLimits {
   /** Of the archive itself. */
   archive: number;
   entries: number;

@@ -6,7 +6,7 @@ import type { FromPage } from './messages.ts';
 import type { Channels, NativeDialogs } from './types.ts';
 import type { MainWindow } from './window.ts';
 
-export interface GuardOptions {
+interface GuardOptions {
   window: Pick<MainWindow, 'on' | 'run' | 'url' | 'isResponsive' | 'minimize' | 'open' | 'reload' | 'toggleFullScreen' | 'zoom'>;
   origin: string;
   leaving: Leaving;

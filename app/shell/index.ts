@@ -6,7 +6,7 @@ import type { PageSettings } from './messages.ts';
 import { createSession, type WindowSession } from './session.ts';
 import { MainWindow } from './window.ts';
 
-export interface ShellOptions {
+interface ShellOptions {
   title: string;
   settings: PageSettings;
   mayUnload(): boolean;

@@ -38,7 +38,7 @@ function tell(address: string): Promise<boolean> {
   });
 }
 
-export interface InstanceLock {
+interface InstanceLock {
   release(): void;
 }
 

@@ -8,7 +8,7 @@ import { type Browser, findBrowser } from './browser.ts';
 import { type ProxyListener, listenForProxy } from './proxy-listener.ts';
 import { openProfile, type Profile } from './profile.ts';
 
-export interface LaunchOptions {
+interface LaunchOptions {
   app: ShellApp;
   origin: string;
   /** Nothing shows on a screen; for tests. */

@@ -11,7 +11,7 @@ import type { EditCommand, MainWindow } from './window.ts';
 
 export { isPicture as imagePreviewUrl } from './addresses.ts';
 
-export interface QuestionOptions {
+interface QuestionOptions {
   getWindow(): MainWindow | null;
   origin: string;
   leaving: Leaving;
@@ -100,7 +100,7 @@ export function createQuestions({ getWindow, origin, leaving, dialogs, operation
   };
 }
 
-export interface MenuOptions {
+interface MenuOptions {
   app: DesktopApp;
   window: MainWindow;
   channels: Channels;

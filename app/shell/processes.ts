@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 
-export interface ProcessMemory {
+interface ProcessMemory {
   workingSetKiB: number;
   privateKiB: number;
 }

@@ -8,7 +8,7 @@ import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
 
 /** Addresses of the cloud origin that the shell answers by itself. */
-export const INSTALL_PAGE = '/desktop/install';
+const INSTALL_PAGE = '/desktop/install';
 
 const digest = (data: Uint8Array | string) => createHash('sha256').update(data).digest();
 

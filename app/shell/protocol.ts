@@ -15,7 +15,7 @@ interface Message {
 }
 
 /** What the browser said no to; `method` tells which call it was. */
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   constructor(
     readonly method: string,
     message: string,

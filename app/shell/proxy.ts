@@ -26,7 +26,7 @@ export interface LoopbackProxy {
   admitVisitor(answer: Fetch): { credential: LoopbackProxy['credential']; end(): void };
 }
 
-export interface ProxyOptions {
+interface ProxyOptions {
   answer: Fetch;
   /** The window connects without the credential it already had: its network process is a new one. */
   onForgotten(): void;

@@ -18,7 +18,7 @@ const REASONS: Record<string, string> = {
   oom: 'oom',
 };
 
-export interface Watcher {
+interface Watcher {
   gone(gone: ProcessGone): void;
   responsive(value: boolean): void;
   /** The page hangs for so long that its user must be able to leave it. */

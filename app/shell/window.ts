@@ -21,7 +21,7 @@ export interface InnerEvents extends WindowEvents {
   message: [message: FromPage, trusted: boolean];
 }
 
-export interface WindowOptions {
+interface WindowOptions {
   origin: string;
   loopback: LoopbackProxy;
   scripts: { isolated: string; page: string };

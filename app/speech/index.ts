@@ -36,7 +36,7 @@ export const speechScriptPath = (root: string): string =>
     'speech.ps1',
   );
 
-export interface SpeechOptions {
+interface SpeechOptions {
   platform?: NodeJS.Platform;
   script: string;
   /** The program that runs the script; tests put their own here. */

@@ -15,7 +15,7 @@ export interface Voice {
 }
 
 /** Runs the speech tool: arguments, and the text for its standard input. */
-export type RunSay = (args: string[], text: string) => Promise<string>;
+type RunSay = (args: string[], text: string) => Promise<string>;
 
 const say: RunSay = (args, text) =>
   new Promise((resolve, reject) => {

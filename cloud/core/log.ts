@@ -36,7 +36,7 @@ export interface LogEntry {
   scenarios: string[];
 }
 
-export interface LogFilter {
+interface LogFilter {
   method?: string;
   path?: string | RegExp;
   key?: string;

@@ -19,9 +19,9 @@ export interface MediaFile {
 }
 
 /** A file that nobody has hashed. Its tag changes whenever the file does. */
-export type PlainFile = Omit<MediaFile, 'sha256'> & { tag: string };
+type PlainFile = Omit<MediaFile, 'sha256'> & { tag: string };
 
-export interface ClipRequest {
+interface ClipRequest {
   /** Same seed, same bytes. */
   seed: string;
   prompt: string;

@@ -6,7 +6,7 @@ import { type Call, type Json, Refusal, text } from '../core/http.ts';
 import type { State } from '../core/state.ts';
 
 /** A model as the operators keep it. Prices are balance per million tokens. */
-export interface ModelRecord extends Required<InferenceModel> {
+interface ModelRecord extends Required<InferenceModel> {
   revision: number;
   endpoint: string;
   model: string;

@@ -12,7 +12,7 @@ export interface Outcome {
   value: Json;
 }
 
-export interface StudioRequestRecord extends Outcome {
+interface StudioRequestRecord extends Outcome {
   requestId: string;
   username: string;
   projectId: string;

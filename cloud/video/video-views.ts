@@ -50,7 +50,7 @@ export const MESSAGES: Record<string, string> = {
 
 export const videoAddress = (cloud: Cloud, task: VideoTask) => `${cloud.hosts.cloud}/api/user/tasks/${task.id}/content`;
 /** A cover is read like an upload; its name is the task's own. */
-export const coverAddress = (cloud: Cloud, task: VideoTask) =>
+const coverAddress = (cloud: Cloud, task: VideoTask) =>
   `${cloud.hosts.cloud}/api/uploaded-image/uploads/${task.id.slice('task-'.length)}.jpg`;
 
 function progressOf(cloud: Cloud, task: VideoTask): number {

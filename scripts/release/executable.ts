@@ -13,7 +13,7 @@ const WINDOWED = 2;
 const CHINESE = 0x0804;
 const UNICODE = 1200;
 
-export interface ExecutableOptions {
+interface ExecutableOptions {
   /** An unchanged node.exe of the version that runs this tool: the form of the script belongs to the version. */
   node: Buffer;
   name: string;

@@ -15,7 +15,7 @@ async function sizeOf(folder: string): Promise<number> {
   return files.reduce((sum, { size }) => sum + size, 0);
 }
 
-export interface InstallerOptions {
+interface InstallerOptions {
   /** The folder that `makeProgram` made. */
   program: string;
   version: string;

@@ -9,7 +9,7 @@ export interface Signer {
   sign(bytesAt: (issuedAt: number) => Uint8Array): ReleaseSignature;
 }
 
-export const publicHalf = (key: KeyObject): string => createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString();
+const publicHalf = (key: KeyObject): string => createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString();
 
 /** Everything that one signer signs has the same signing time: that of the release. */
 export function signer(key: KeyObject, issuedAt = Date.now()): Signer {

@@ -20,7 +20,7 @@ import type { Signer } from './keys.ts';
 /** Programs accept no more. */
 const MOST_DELTAS = 3;
 
-export interface PublishOptions {
+interface PublishOptions {
   webRoot: string;
   installer: Buffer;
   version: string;

@@ -5,7 +5,7 @@ import { makeInstaller } from './installer.ts';
 import { makeProgram, NAME, type ProgramOptions, WINDOWS } from './program.ts';
 import { publishInstaller } from './publish.ts';
 
-export interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'> {
+interface QuickRelease extends Pick<ProgramOptions, 'version' | 'key' | 'change'> {
   /** For what is only needed in between. */
   folder: string;
   webRoot: string;

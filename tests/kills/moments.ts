@@ -22,7 +22,7 @@ export interface StoreMatch {
 }
 
 /** `rename` and `link` are matched by their new path; `flush` is that of a file or a folder. */
-export type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir';
+type DiskStep = 'write' | 'flush' | 'rename' | 'link' | 'remove' | 'mkdir';
 
 interface Counted {
   /** So many that fit pass first. */

@@ -17,7 +17,7 @@ import type { Channels, DesktopApp, DesktopDownload, DesktopSession, NativeDialo
 import { openPreferences, reserve, safeFilename, validateFolder } from './preferences.ts';
 import { type DownloadEntry, ManualDownloads } from './records.ts';
 
-export interface DownloadOptions {
+interface DownloadOptions {
   app: Pick<DesktopApp, 'folder'>;
   session: Pick<DesktopSession, 'onDownload'>;
   channels: Channels;

@@ -9,7 +9,7 @@ import { objectOf } from '../../rules/records.ts';
 import { cut } from '../../rules/text.ts';
 import { readState, writeRecord } from '../../disk/record-file.ts';
 
-export interface PreferenceStore {
+interface PreferenceStore {
   readonly current: Readonly<DownloadPreferences>;
   set(next: DownloadPreferences): Promise<void>;
 }

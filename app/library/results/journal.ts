@@ -14,7 +14,7 @@ import { recordPieces } from '../record-pieces.ts';
 import { atomicJson, exists, jsonFile, type LibraryStorage } from '../storage.ts';
 import type { LocalResultRow, ResultRecords, SubmissionBinding } from './rows.ts';
 
-export interface JournalIsolation {
+interface JournalIsolation {
   schema: 1;
   /** Of the damaged file, to the byte. */
   sourceSha256: string;

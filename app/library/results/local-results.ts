@@ -12,7 +12,7 @@ import { acknowledgeSavedPoolVideos } from './receipts.ts';
 import { drain, schedule } from './scheduler.ts';
 import { observeOptionalUpscales, observeUpscales } from './upscales.ts';
 
-export interface LocalResultsOptions {
+interface LocalResultsOptions {
   library: MediaLibrary;
   /** The main process's own way to the cloud, below every local answer. */
   networkFetch: Fetch;

@@ -33,7 +33,7 @@ export interface SubmissionBinding {
   workNo?: string;
 }
 
-export type ResultState =
+type ResultState =
   | 'waiting'
   | 'queued'
   | 'saving'

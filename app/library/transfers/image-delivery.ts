@@ -32,7 +32,7 @@ export function allowedImageSource(value: string): boolean {
   );
 }
 
-export interface ImageDeliveryOptions {
+interface ImageDeliveryOptions {
   networkFetch: Fetch;
   /** A client without the session's cookies. */
   directFetch?: Fetch;

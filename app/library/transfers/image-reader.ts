@@ -15,7 +15,7 @@ import { pieces } from './pieces.ts';
 import type { TransferBudgets } from './policy.ts';
 import { idleFailure } from './staged-media.ts';
 
-export interface ImageReadOptions {
+interface ImageReadOptions {
   fetch: Fetch;
   /** For signed addresses of the picture store. */
   directFetch?: Fetch;

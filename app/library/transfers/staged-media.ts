@@ -11,7 +11,7 @@ import { hashFile, ProvedFile } from '../proved-file.ts';
 import { pieces } from './pieces.ts';
 import type { TransferBudgets } from './policy.ts';
 
-export interface StageOptions {
+interface StageOptions {
   /** Must not exist yet; the caller removes it. */
   file: string;
   input: { dataUrl?: string; taskId?: string; _expectedHash?: string };
@@ -25,7 +25,7 @@ export interface StageOptions {
   policy: Readonly<TransferBudgets>;
 }
 
-export interface StagedMedia {
+interface StagedMedia {
   file: string;
   size: number;
   mimeType: string;
@@ -34,7 +34,7 @@ export interface StagedMedia {
 }
 
 export const LARGEST_VIDEO = 8 * 1024 ** 3;
-export const LARGEST_PICTURE = 50 * 1024 ** 2;
+const LARGEST_PICTURE = 50 * 1024 ** 2;
 const LARGEST_INLINE = 80 * 1024 ** 2;
 
 const refused = (message: string, status: number) => new Failure(message, { status });

@@ -11,7 +11,7 @@ import { objectOf } from '../../rules/records.ts';
 import { SaveError, videoTaskResponseError } from '../../rules/save-failures.ts';
 import { pieces } from './pieces.ts';
 
-export interface VideoRangesOptions {
+interface VideoRangesOptions {
   fetch: Fetch;
   request: Request;
   /** Where the rest begins. */

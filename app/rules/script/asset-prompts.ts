@@ -24,8 +24,8 @@ const CLOSING =
 const ACTIONS =
   /人物站位|站在|站于|站到|坐在|跪在|走向|走进|转身|朝向|面向|递给|递出|端着|端起|捧着|捧起|抱着|怀抱|手持|手握|手拿|双手|左手|右手|身穿|穿着|披着/;
 
-export type DescribedAsset = Pick<AssetFacts, 'kind' | 'name' | 'description' | 'visual' | 'design'>;
-export interface PromptOptions {
+type DescribedAsset = Pick<AssetFacts, 'kind' | 'name' | 'description' | 'visual' | 'design'>;
+interface PromptOptions {
   includeFraming?: boolean;
 }
 

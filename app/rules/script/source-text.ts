@@ -6,7 +6,7 @@ import { stringOf } from '../records.ts';
 import { cut } from '../text.ts';
 
 /** A short piece of the source that a model may cite by its id. */
-export interface SourceSpan {
+interface SourceSpan {
   id: string;
   text: string;
   start: number;

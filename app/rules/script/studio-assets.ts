@@ -17,7 +17,7 @@ interface CharacterProfile extends Partial<RoleFields> {
   voiceSpeed?: unknown;
 }
 
-export interface GroundedAsset extends AssetFacts {
+interface GroundedAsset extends AssetFacts {
   id: string;
   kind: AssetKind;
 }

@@ -29,7 +29,7 @@ export function episodeJobs<Job extends Pick<WorkflowVideoJob, 'index' | 'shot'>
   return chosen;
 }
 
-export interface EpisodeGroup {
+interface EpisodeGroup {
   key: string;
   label: string;
   indices: number[];

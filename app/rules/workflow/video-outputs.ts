@@ -5,7 +5,7 @@ import type { SavedVideo, VideoOutputVersion, WorkflowVideoJob, WorkflowVideoRun
 type SavedVersion = VideoOutputVersion & { saved: SavedVideo };
 
 /** A job as later steps see it: finished, with the video that counts. */
-export type VideoOutputJob = WorkflowVideoJob & SavedVersion;
+type VideoOutputJob = WorkflowVideoJob & SavedVersion;
 
 /** The shot's id comes first, so that its versions outlast a requeue, which gives the job a new id. */
 export const videoHistoryKey = (job: WorkflowVideoJob): string => job.shot?.id || job.historyKey || job.id;
@@ -49,7 +49,7 @@ export function videoSelectionIssue(run: WorkflowVideoRun, job: WorkflowVideoJob
 }
 
 /** `error`: the user has to change something. `waiting`: the earlier shot's video is still to come. */
-export interface RelayAnswer {
+interface RelayAnswer {
   ready: boolean;
   source?: VideoOutputJob;
   error?: string;

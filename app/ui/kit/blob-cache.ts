@@ -1,7 +1,7 @@
 // Pictures and other large values that a page keeps in memory: bounded by number and size, the least recently used out first,
 // and loaded once however many ask at the same time.
 
-export interface BlobCacheOptions<Value> {
+interface BlobCacheOptions<Value> {
   maxEntries: number;
   maxSize?: number;
   /** By default the bytes of a blob, the length of a text, else nothing. */

@@ -21,14 +21,14 @@ export interface Tx<Rows> {
   raw: IDBTransaction;
 }
 
-export interface DatabaseOptions {
+interface DatabaseOptions {
   /** Keep the connection for the page's life instead of closing it after every piece of work. */
   keepOpen?: boolean;
   /** Wait until the system has written to the disk. */
   durable?: boolean;
 }
 
-export interface Database<Rows> {
+interface Database<Rows> {
   /** One transaction. Resolves when it is committed; when `work` fails, nothing of it stays. */
   run<T>(stores: (keyof Rows & string)[], mode: 'readonly' | 'readwrite', work: (tx: Tx<Rows>) => T | Promise<T>): Promise<T>;
   /** Whether somebody has created it; never creates it. */

@@ -109,7 +109,7 @@ const ENDINGS = {
   },
 } satisfies Record<string, Ending>;
 
-export type RequestKind = keyof typeof ENDINGS;
+type RequestKind = keyof typeof ENDINGS;
 
 export function endsRequest(kind: RequestKind, error: unknown, reread = false): boolean {
   const ending: Ending = ENDINGS[kind];
@@ -134,7 +134,7 @@ export function readStudioRequest({ request, requestId, legacy, signal, timeoutM
   return request(path, undefined, { signal: signal ? AbortSignal.any([signal, limit]) : limit });
 }
 
-export interface WaitOptions extends ReadOptions {
+interface WaitOptions extends ReadOptions {
   signal: AbortSignal;
   guard(): void;
   onWaiting?(error: unknown): void;

@@ -53,7 +53,7 @@ export interface ImageJobRequest {
   referenceImage?: string;
 }
 
-export interface JobImage {
+interface JobImage {
   index: number;
   dataUrl: string;
   mimeType?: string;
@@ -99,7 +99,7 @@ export async function readImageConfig(options: ImageRequestOptions = {}): Promis
   return reply.settings;
 }
 
-export type JobMethod = 'POST' | 'GET';
+type JobMethod = 'POST' | 'GET';
 
 function jobRequest(job: ImageJobRequest, method: JobMethod, options: ImageRequestOptions = {}): Promise<ImageGenerationJob> {
   const common = { timeoutMs: REQUEST_MS, ...options };
@@ -133,7 +133,7 @@ function failureOf(error: unknown, method: JobMethod): JobFailure {
   };
 }
 
-export interface ImageJobWatch {
+interface ImageJobWatch {
   /** Stored by the caller before this is called. */
   job: ImageJobRequest;
   /** True only right after the job was stored; a job found in a store is queried. */

@@ -28,7 +28,7 @@ export interface CreativeRoute {
   backup: ModelProfile;
 }
 
-export interface RoutePlace {
+interface RoutePlace {
   purpose: string;
   /** Without a task or a project only the settings are read. */
   task?: string;
@@ -63,12 +63,12 @@ export const customEntry = (profile: ModelProfile, model = profile.model): JsonO
 });
 
 /** Whether two readings put the same model of the same service in force. */
-export const sameModel = (a: RouteReading, b: RouteReading): boolean =>
+const sameModel = (a: RouteReading, b: RouteReading): boolean =>
   a.custom === b.custom && a.profile.endpoint === b.profile.endpoint && a.profile.model === b.profile.model;
 
 export const sameReading = (a: RouteReading, b: RouteReading): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-export interface ModelSwitch {
+interface ModelSwitch {
   /** Name of the lock between windows. */
   lock: string;
   /** What the user saw when choosing. */

@@ -24,7 +24,7 @@ export interface Journal<Operation> {
   clear(operation: Operation): void | Promise<void>;
 }
 
-export interface Slot<Operation> extends Journal<Operation> {
+interface Slot<Operation> extends Journal<Operation> {
   /** The open operation. */
   read(): Operation | null;
   write(operation: Operation): void;
@@ -43,7 +43,7 @@ export interface SlotOptions<Operation> {
 }
 
 /** The code of the failure with which a slot refuses a second operation. */
-export const ANOTHER_IS_OPEN = 'another_operation_open';
+const ANOTHER_IS_OPEN = 'another_operation_open';
 
 /** By key, as text: a caller that changes its object later doesn't change what will be sent again. */
 const inMemory = new Map<string, string>();

@@ -3,7 +3,7 @@
 import { Failure } from '../../rules/failure.ts';
 
 /** One thing that a piece of work belongs to, read afresh on every call. */
-export type ScopePart = () => unknown;
+type ScopePart = () => unknown;
 
 export interface Scope {
   /** True while everything is as it was when the work began. */

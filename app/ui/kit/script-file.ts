@@ -12,7 +12,7 @@ const BODY_NAME = 'word/document.xml';
 const WORD_NAMESPACE = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
 const UNREADABLE = '文件包含无法识别的字符，请另存为 UTF-8 TXT';
 
-export interface ScriptFileLimits {
+interface ScriptFileLimits {
   /** `Infinity` for none. */
   maxCharacters?: number;
   maxBytes?: number;

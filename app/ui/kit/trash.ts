@@ -8,7 +8,7 @@ const IDS_AT_ONCE = 1000;
 /** Sends one action to `SAVED_FILES` in the caller's name. */
 export type FileAction = <Reply>(body: { action: string; ids: string[]; [field: string]: unknown }) => Promise<Reply>;
 
-export interface UsingProject {
+interface UsingProject {
   id: string;
   name?: string;
 }

@@ -17,7 +17,7 @@ import { createView, enter, LOAD_LIMIT_MS, setShown, type WorkspaceView, windowO
 import { createStudioTasks } from './studio-tasks.ts';
 import { openVideoPreview } from './video-preview.tsx';
 
-export interface HostElements {
+interface HostElements {
   views: HTMLElement;
   loading: HTMLElement;
   error: HTMLElement;

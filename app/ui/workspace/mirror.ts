@@ -19,7 +19,7 @@ export const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/
 const projectPages = path('(?:chat|image|canvas|novel-script|ai-toolbox|auto-edit(?:/[a-z]+)?)');
 const PROJECT_VIEWS = ['home', 'generate', 'assets'];
 
-export const activeFrame = (): HTMLIFrameElement | null =>
+const activeFrame = (): HTMLIFrameElement | null =>
   document.querySelector<HTMLIFrameElement>('#workspaceViews > .workspace-view[data-active="true"]');
 
 /** The window of the page on show: a frame's, or this one when a work page stands alone. */

@@ -5,7 +5,7 @@ import { messageOf } from '../../rules/failure.ts';
 import type { LocalProject } from '../kit/contracts/projects.ts';
 import { contextKey, isCanvas, type ProjectContext, projectView } from './mirror.ts';
 
-export interface ProjectChooser {
+interface ProjectChooser {
   isOpen(): boolean;
   close(): void;
 }

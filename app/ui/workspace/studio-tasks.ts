@@ -4,7 +4,7 @@ import type { HostMessage, StudioCompletion } from '../kit/page/frame-client.ts'
 import type { StudioNotices } from '../kit/page/studio-notices.ts';
 import { type WorkspaceView, windowOf } from './frames.ts';
 
-export interface StudioTaskHost {
+interface StudioTaskHost {
   owner(): string;
   recorded(view: WorkspaceView): boolean;
   shown(view: WorkspaceView): boolean;

@@ -5,7 +5,7 @@
 import type { Fetch } from '../../road/fetch.ts';
 import { Failure } from '../../rules/failure.ts';
 
-export interface UpdateTransportOptions {
+interface UpdateTransportOptions {
   /** One request on the wire: no cookies, no redirects, a body at the pace of its reader. */
   exchange: Fetch;
 }

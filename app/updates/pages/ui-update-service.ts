@@ -10,7 +10,7 @@ import type { DesktopApp, DesktopWindow } from '../../shell/types.ts';
 import { runtimeFingerprint } from './ui-update-core.ts';
 import { type UiUpdateStatus, UiUpdates } from './ui-updates.ts';
 
-export interface UiUpdateServiceOptions {
+interface UiUpdateServiceOptions {
   app: Pick<DesktopApp, 'packaged' | 'folder'>;
   /** Folder of the installed pages. */
   bundledRoot: string;

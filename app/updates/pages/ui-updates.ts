@@ -42,7 +42,7 @@ interface State {
   highestSignedAt: number;
 }
 
-export interface UiUpdatesOptions {
+interface UiUpdatesOptions {
   directory: string;
   /** Folder of the installed pages. */
   bundledRoot: string;

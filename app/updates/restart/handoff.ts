@@ -39,7 +39,7 @@ export interface InstallerHandoff {
   cancel(): Promise<void>;
 }
 
-export interface HandoffOptions {
+interface HandoffOptions {
   /** The update cache. */
   directory: string;
   /** The verified installer in it. */

@@ -6,7 +6,7 @@ import type { RestartOrder } from '../installer/app-updates.ts';
 import type { InstallerHandoff } from './handoff.ts';
 import type { UpdateRestart } from './restart-gate.ts';
 
-export interface RestartActionOptions {
+interface RestartActionOptions {
   app: DesktopApp;
   leaving: Leaving;
   getWindow(): DesktopWindow | null;

@@ -5,7 +5,7 @@ import { countOf, genderOf, mentioned, peopleOf } from './people.ts';
 import { daytimeOf, isIndoors, placesOf, sceneHeading, thingsOf } from './places.ts';
 import { clausesOf, distinct, linesOf, narrationOf, sentencesOf, spokenLine } from './sentences.ts';
 
-export interface ExtractionOrder {
+interface ExtractionOrder {
   text: string;
   kinds: readonly AssetKind[];
   /** Only what occurs more than once. */

@@ -12,7 +12,7 @@ import type { Wine } from './wine.ts';
 
 const PLACE = 'C:\\Program Files\\Microsoft\\Edge\\Application';
 
-export interface StandInBrowser {
+interface StandInBrowser {
   /** The workspace, as soon as a window with it stands. */
   workspace(origin: string): Promise<Page>;
   close(): void;

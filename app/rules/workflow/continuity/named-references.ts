@@ -17,13 +17,13 @@ import {
   sourceText,
 } from './records.ts';
 
-export interface NamedReferences {
+interface NamedReferences {
   refs: string[];
   /** What the user has to choose. */
   ambiguous: string[];
 }
 
-export interface AutomaticReferences {
+interface AutomaticReferences {
   shotId: string;
   refs: Picture[];
   issues: string[];

@@ -32,7 +32,7 @@ export interface LinkedAsset extends NamedAsset {
   area?: SceneArea;
 }
 
-export interface LinkProblem {
+interface LinkProblem {
   key?: string;
   kind?: string;
   name: string;
@@ -46,7 +46,7 @@ export interface ShotLinks {
   effects?: EffectDefinition[];
 }
 
-export interface ResolvedShot extends ShotLinks {
+interface ResolvedShot extends ShotLinks {
   voices: CharacterVoice[];
   cleanedShot: ContinuityShot;
 }

@@ -33,7 +33,7 @@ const SLICE_BYTES = 3 * 256 * 1024;
 const DATA_HEAD = /^data:((?:image|video|audio)\/[a-z0-9.+-]+);base64,/i;
 const BAD_MEDIA = '画布素材格式无效。';
 
-export interface BoardFile {
+interface BoardFile {
   file: Blob;
   name: string;
   /** False when it is beyond what an import takes. */

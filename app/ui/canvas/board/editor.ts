@@ -36,7 +36,7 @@ export interface JobResult {
 }
 
 /** What editing needs of the drawn board. */
-export interface Surface {
+interface Surface {
   boxOf(node: CanvasNode): Box;
   center(): Point;
   centerOn(node: CanvasNode): void;

@@ -9,7 +9,7 @@ const READ_MS = 15_000;
 type LoadState = 'idle' | 'loading' | 'ready' | 'error';
 
 /** A row of the price list has only id and name: it can be seen, but not used. */
-export type VideoRow = Pick<VideoServiceModel, 'id' | 'name'> & Partial<VideoServiceModel>;
+type VideoRow = Pick<VideoServiceModel, 'id' | 'name'> & Partial<VideoServiceModel>;
 
 export const isReady = (row: VideoRow | undefined): row is VideoServiceModel =>
   !['unavailable', 'loading', 'incomplete'].includes(row?.catalogStatus ?? '') &&

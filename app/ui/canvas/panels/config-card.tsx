@@ -19,7 +19,7 @@ const COUNTED = [
   ['audio', '音频', '个'],
 ] as const;
 
-export interface ConfigSummary {
+interface ConfigSummary {
   mode: Mode;
   inputs: string[];
   format: string;

@@ -16,7 +16,7 @@ import { Inspector } from './inspector.tsx';
 import { downloadNode, NodeActions, openNodeInfo } from './node-actions.tsx';
 import { createPlacement } from './placement.ts';
 
-export interface CanvasPanels {
+interface CanvasPanels {
   refresh(): void;
   /** Places them beside their card. */
   position(): void;

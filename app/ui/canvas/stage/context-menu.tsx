@@ -13,7 +13,7 @@ const EDGE = 8;
 
 type Item = { label: string; icon: IconName; keys?: string; disabled?: boolean; choose(): unknown } | 'line';
 
-export interface ContextMenu {
+interface ContextMenu {
   readonly isOpen: boolean;
   close(): void;
 }

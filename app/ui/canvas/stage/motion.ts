@@ -16,7 +16,7 @@ const TRAIL_GAP_MS = 130;
 const MOST_EFFECTS = 36;
 const MOST_SEEN = 2500;
 
-export interface CanvasMotion {
+interface CanvasMotion {
   sync(nodes: readonly CanvasNode[]): void;
 }
 

@@ -17,7 +17,7 @@ const SHARED_FOR_MS = 15_000;
 const UNCERTAIN = '团队权限暂时无法确认，请稍后重试';
 const TRANSIENT = new Set([408, 429, 500, 502, 503, 504]);
 
-export interface AccessReply {
+interface AccessReply {
   ok?: unknown;
   owner?: unknown;
   manager?: unknown;

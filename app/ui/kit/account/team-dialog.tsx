@@ -1,7 +1,7 @@
 import './team-dialog.css';
 import { type OpenDialog, openDialog } from '../design/dialog.tsx';
 
-export interface TeamAccessOptions {
+interface TeamAccessOptions {
   title?: string;
   description?: string;
   /** What team mode is good for; an empty text leaves the line out. */

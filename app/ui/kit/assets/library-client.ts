@@ -36,7 +36,7 @@ const REMOVALS_AT_ONCE = 1000;
 const ACCOUNT_CHANGED = '账号已切换';
 
 /** A library request that failed, with what only some callers need. */
-export class LibraryFailure extends Failure {
+class LibraryFailure extends Failure {
   /** The projects that use an asset, when it can't be removed for that. */
   declare projects?: unknown;
   /** Seconds until a video that is still being published may be asked for again. */

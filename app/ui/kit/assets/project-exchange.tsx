@@ -46,7 +46,7 @@ function mediaFileName(name: string, type: string): string {
 }
 
 /** A text on its way to the script workbench. */
-export interface ScriptTransfer {
+interface ScriptTransfer {
   owner: string;
   projectId: string;
   text: string;
@@ -67,7 +67,7 @@ export function sendScript(script: Omit<ScriptTransfer, 'id' | 'name'> & { name?
   openPage(`/novel-script.html?project=${encodeURIComponent(projectId)}&extract=${encodeURIComponent(id)}`);
 }
 
-export interface ProjectMedia {
+interface ProjectMedia {
   owner: string;
   projectId: string;
   blob: Blob;
@@ -102,7 +102,7 @@ export async function saveProjectMedia(media: ProjectMedia): Promise<LibraryAsse
   return library().save(asset, { signal });
 }
 
-export interface PickOptions {
+interface PickOptions {
   includeVideo?: boolean;
   mediaType?: MediaType;
 }

@@ -1,7 +1,7 @@
 // The desktop's bridges, in the top window only.
 import type { DownloadNotice, DownloadPreferences, DownloadStatus } from '../../../rules/manual-downloads.ts';
 
-export interface LocalFilesInfo {
+interface LocalFilesInfo {
   ok: true;
   enabled: boolean;
   canTrashLocalFiles: boolean;

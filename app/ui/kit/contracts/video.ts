@@ -37,7 +37,7 @@ export interface VideoSubmissionLookup {
   message?: string;
 }
 
-export type VideoPoll =
+type VideoPoll =
   | { state: 'processing'; progress?: number; retryAfterMs: number }
   | { state: 'succeeded'; videoUrl: string }
   | { state: 'failed'; error: string };

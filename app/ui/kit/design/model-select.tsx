@@ -7,7 +7,7 @@ import { onPageEvent } from '../../../rules/events.ts';
 import { Icon } from './icon.tsx';
 import { moveFocusAmong } from './popover.tsx';
 
-export interface EnhancedSelect {
+interface EnhancedSelect {
   /** For a value that was set in code. */
   refresh(): void;
   destroy(): void;
@@ -149,7 +149,7 @@ export function enhanceInferenceSelect(select: HTMLSelectElement | null): Enhanc
   };
 }
 
-export interface ModelSelectProps {
+interface ModelSelectProps {
   id?: string;
   /** What is chosen here, for a reader. */
   label: string;

@@ -21,7 +21,7 @@ export function clothOf(id: string): number {
 }
 
 /** The few characters that fit on the cover: the title in its marks if there is one, else what stands before the first break. */
-export function coverTitle(name: string): string {
+function coverTitle(name: string): string {
   const marked = /《([^》]+)》/.exec(name)?.[1];
   return (marked ?? name.split(/\s*[·（(:：|]\s*/).find(Boolean) ?? name).trim();
 }

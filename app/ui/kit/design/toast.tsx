@@ -2,7 +2,7 @@
 import { render } from 'preact';
 import { Icon, type IconName } from './icon.tsx';
 
-export interface ToastOptions {
+interface ToastOptions {
   kind?: 'ok' | 'fail' | 'info';
   ms?: number;
   action?: { label: string; press(): void };

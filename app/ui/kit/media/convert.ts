@@ -21,7 +21,7 @@ export type MediaCompatReply =
   | { id: MediaCompatJob['id']; bytes: ArrayBuffer; type: string; error?: undefined; status?: undefined }
   | { id: MediaCompatJob['id']; error: string; bytes?: undefined; status?: undefined };
 
-export const WORKER_ADDRESS = '/media-compat-worker.js';
+const WORKER_ADDRESS = '/media-compat-worker.js';
 const IDLE_MS = 60_000;
 
 export interface ConvertTexts {
@@ -33,7 +33,7 @@ export interface ConvertTexts {
   unsent?: string;
 }
 
-export interface ConvertOptions {
+interface ConvertOptions {
   ms: number;
   signal?: AbortSignal;
   onStatus?: (text: string, progress?: number) => void;

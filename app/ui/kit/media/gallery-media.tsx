@@ -30,7 +30,7 @@ export interface GalleryImage {
   expiresAt?: number | string;
 }
 
-export interface GalleryMediaOptions<Image> {
+interface GalleryMediaOptions<Image> {
   /** Runs before a full image is read; the image that it gives is read instead. */
   prepareOriginal?(image: Image): Promise<Image>;
   /** The address of a smaller rendition; empty when there is none. */

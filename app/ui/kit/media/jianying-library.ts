@@ -34,7 +34,7 @@ export interface SavedVideo {
 }
 
 /** A shot that a workflow project has archived. */
-export interface ArchivedShot {
+interface ArchivedShot {
   assetId: string;
   version: number;
   index: number;
@@ -93,7 +93,7 @@ function isSavedAddress({ id, dataUrl = '', version }: SavedVideo): boolean {
   return origin === location.origin && pathname === `${assetPath(id)}/content` && searchParams.get('version') === String(version);
 }
 
-export interface SavedVideosExport {
+interface SavedVideosExport {
   /** In the draft's order. */
   items: readonly SavedVideo[];
   owner: string;

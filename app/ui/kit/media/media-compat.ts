@@ -14,7 +14,7 @@ const LIMITS: Record<'video' | 'poster', number> = { video: 660_000, poster: 120
 
 const signedOut = () => new MediaFailure('登录状态已改变');
 
-export interface PrepareOptions {
+interface PrepareOptions {
   onStatus?: (text: string) => void;
   signal?: AbortSignal;
   /** Read a task's video through the proxy from the first attempt. */
@@ -23,7 +23,7 @@ export interface PrepareOptions {
   preview?: boolean;
 }
 
-export interface PosterOptions {
+interface PosterOptions {
   /** Whether the caller still wants the poster. */
   isCurrent?: () => boolean;
   signal?: AbortSignal;

@@ -74,7 +74,7 @@ export async function seek(video: HTMLVideoElement, at: number): Promise<void> {
   if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) await happens(video, 'loadeddata');
 }
 
-export interface FrameOptions {
+interface FrameOptions {
   at: number;
   /** The longer side is never larger; pictures are never enlarged. */
   maxSide: number;

@@ -24,7 +24,7 @@ export function studioTitle({ kind, assetKind }: Pick<StudioCompletion, 'kind' |
   return kind === 'describe' ? '分镜描述已生成完成' : '分镜已切分完成';
 }
 
-export interface StudioNotice {
+interface StudioNotice {
   id: string;
   title: string;
   detail: string;

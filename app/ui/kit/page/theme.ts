@@ -13,13 +13,13 @@ const CONTROLS = '#themeToggleBtn, [data-global-theme]';
 /** Names that older versions stored for bright themes. */
 const BRIGHT = new Set(['light', 'soft-pink', 'blue']);
 
-export const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');
+const currentTheme = (): Theme => (document.documentElement.dataset.theme === 'light' ? 'light' : 'mono');
 
 /** The page behind the sign-in gate is dark, whatever was chosen. */
 const gated = () =>
   document.documentElement.classList.contains('auth-checking') || document.body?.classList.contains('auth-locked') === true;
 
-export const chosenTheme = (): Theme => (!gated() && BRIGHT.has(choice.get()) ? 'light' : 'mono');
+const chosenTheme = (): Theme => (!gated() && BRIGHT.has(choice.get()) ? 'light' : 'mono');
 
 function showState(): void {
   const light = currentTheme() === 'light';
@@ -43,7 +43,7 @@ export function applyTheme(theme: Theme): void {
 export const restoreTheme = (): void => applyTheme(chosenTheme());
 
 /** Changes the theme for every page. The event tells where the new theme spreads from. */
-export function toggleTheme(event?: Event): void {
+function toggleTheme(event?: Event): void {
   const next: Theme = currentTheme() === 'mono' ? 'light' : 'mono';
   const update = () => {
     applyTheme(next);

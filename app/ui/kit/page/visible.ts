@@ -19,7 +19,7 @@ export function onView(listener: (shown: boolean) => void): () => void {
   };
 }
 
-export interface PollOptions {
+interface PollOptions {
   everyMs: number;
   /** Least time between the starts of two runs, whatever asks for them. */
   gapMs?: number;

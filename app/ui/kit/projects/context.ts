@@ -18,7 +18,7 @@ const CANVAS_ONLY = '这是独立画布项目，请从首页进入画布';
 const ACCOUNT_CHANGED = '账号已切换';
 
 export const isCanvas = (project: LocalProject | null | undefined): boolean => project?.projectKind === 'canvas';
-export const isVideoPage = (): boolean => document.body.id === 'studioRoot';
+const isVideoPage = (): boolean => document.body.id === 'studioRoot';
 /** The web edition's page says so before the context is installed. */
 export const isWebEdition = (): boolean => Boolean(readGlobal(window, 'DaveduWebVideo'));
 const isCanvasPage = (): boolean => location.pathname.includes('canvas');

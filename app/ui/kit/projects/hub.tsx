@@ -42,7 +42,7 @@ function lastChange({ updatedAt, createdAt }: LocalProject): string {
 }
 
 /** The newest first. Equal ones keep the order of the list, and those without a date come last. */
-export function projectsFor(projects: readonly LocalProject[], next: ProjectDestination, kind: Kind): LocalProject[] {
+function projectsFor(projects: readonly LocalProject[], next: ProjectDestination, kind: Kind): LocalProject[] {
   const fits = (project: LocalProject) => {
     const canvas = isCanvas(project);
     return !(canvas && next !== 'home') && (kind === 'all' || (kind === 'canvas') === canvas);

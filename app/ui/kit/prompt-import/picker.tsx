@@ -9,7 +9,7 @@ import { openDialog } from '../design/dialog.tsx';
 import { Select } from '../design/select.tsx';
 import { readPromptCandidates } from './read.ts';
 
-export interface ChosenPrompt {
+interface ChosenPrompt {
   name: string;
   content: string;
 }

@@ -12,7 +12,7 @@ interface Entry {
 }
 
 /** Gives the program of the RAR reader. */
-export type RarDecoder = () => Promise<ArrayBuffer>;
+type RarDecoder = () => Promise<ArrayBuffer>;
 
 const FILE_LIMIT = 33 * 1024 * 1024;
 const MAX_DEPTH = 3;

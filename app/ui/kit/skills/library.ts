@@ -13,7 +13,7 @@ import { describeImport, type ImportedSkill, readSkillFile, readSkillFolder } fr
 export const LONGEST_NAME = 160;
 const ASSETS = '/api/library/assets';
 
-export interface EditorFields {
+interface EditorFields {
   name: string;
   type: SkillType;
   text: string;

@@ -43,7 +43,7 @@ export async function workflowRequest<Reply = DocumentReply>(
 }
 
 export type DocumentKind = 'config' | 'draft';
-export type DocumentStatus = 'pending' | 'saving' | 'saved' | 'conflict' | 'error';
+type DocumentStatus = 'pending' | 'saving' | 'saved' | 'conflict' | 'error';
 
 interface DocumentRecord<Value> {
   revision: number;

@@ -11,7 +11,7 @@ import { Select } from '../design/select.tsx';
 import { siteConfirm } from '../site-dialogs.tsx';
 
 /** What the dialog needs of the panel that shows and drives the queue. */
-export interface VideoQueuePanel {
+interface VideoQueuePanel {
   /** The row of the queue's options. */
   options: HTMLElement;
   run(): WorkflowVideoRun | null;

@@ -8,7 +8,7 @@ import { abortedAs, database } from '../database.ts';
 import { stored } from '../stored.ts';
 
 /** Tells a restore that was interrupted that its runs were written. */
-export interface RestoreMarker {
+interface RestoreMarker {
   key: string;
   committed: true;
 }

@@ -40,7 +40,7 @@ type UpdaterState = Partial<{
   manualVersion: string;
 }>;
 
-export interface NativeUpdateViewOptions {
+interface NativeUpdateViewOptions {
   bridge: DaveduClientRelease;
   info: ClientReleaseInfo;
   /** The update button in the title bar. */

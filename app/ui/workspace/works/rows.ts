@@ -45,7 +45,7 @@ export interface Filters {
   search: string;
 }
 
-export const UNASSIGNED = '__unassigned__';
+const UNASSIGNED = '__unassigned__';
 export const TYPE_WORDS = { image: '图片', video: '视频', audio: '音频', prompt: '文本', skill: 'Skill' } as const;
 
 export const kindOf = ({ kind }: LibraryAsset): Exclude<WorkType, 'skill'> =>

@@ -35,7 +35,7 @@ interface OrderRequest {
 }
 
 /** The two dialogs, as far as the panel steers them. */
-export interface PanelDialogs {
+interface PanelDialogs {
   draw(): void;
   isOpen(): boolean;
   reopen(): void;

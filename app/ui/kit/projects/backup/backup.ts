@@ -13,7 +13,7 @@ const MOST_JOBS = 200;
 const MEDIA_NOTE =
   '包含本地剧本与提取进度、资产关联、生成参数、队列与已保存剪辑方案。云端素材按原账号及项目读取；手动导入的本地视频、配乐、音效与未保存成片请另行备份。';
 
-export interface Series {
+interface Series {
   episodes: { id: string; name: string }[];
   active?: string;
 }

@@ -16,7 +16,7 @@ export interface LocalScriptDraftRecord {
   name: string;
 }
 
-export type DraftStatus = 'pending' | 'saving' | 'saved' | 'conflict' | 'error';
+type DraftStatus = 'pending' | 'saving' | 'saved' | 'conflict' | 'error';
 
 const db = database<{ drafts: LocalScriptDraftRecord }>(databases.scriptDrafts, { keepOpen: true, durable: true });
 
