@@ -12,7 +12,10 @@ import { taskView } from './views.ts';
 const refuse = (status: number, error: string, code: string, more: Json = {}) =>
   new Refusal(status, error, { code, ...NOTHING_SENT, ...more });
 
-/** The pages always name every parameter; programs may leave them out. */
+/** A display name that two share stands for neither. */
+const onlyOne = <Item>(found: readonly Item[] = []): Item | undefined => (found.length === 1 ? found[0] : undefined);
+
+/** The pages always name every parameter; programs may leave them out, and may use the display names that operators give. */
 function readPublicOrder(cloud: Cloud, body: Json): Order {
   if (JSON.stringify(body).length > API_LIMITS.creationBytes) throw refuse(400, '请求体不能超过 1 MB', 'invalid_request');
   const { input } = body;
@@ -23,10 +26,14 @@ function readPublicOrder(cloud: Cloud, body: Json): Order {
     if (isJson(item) && MEDIA_TYPES.includes(text(item.type))) return { ...item, name: item.name || item.originalName };
     throw refuse(400, '参考素材类型无效', 'invalid_reference_media', { param: `input.media[${index}].type` });
   });
-  const model = cloud.catalog.usable(text(body.model ?? body.model_id ?? body.modelId, 200));
+  const asked = text(body.model ?? body.model_id ?? body.modelId, 200);
+  const model = cloud.catalog.usable(asked) ?? onlyOne(cloud.catalog.list().filter(({ name }) => name === asked));
   const given = isJson(body.parameters) ? body.parameters : {};
-  const parameters = { ratio: '16:9', duration: model && Math.max(...model.durations), ...given };
-  return readOrder(cloud, { ...body, input: { ...input, media }, parameters });
+  const listed = model?.resolutions.some(({ resolution }) => resolution === given.resolution);
+  const tier = listed ? undefined : onlyOne(model?.resolutions.filter(({ label }) => label === given.resolution));
+  const resolution = tier?.resolution ?? given.resolution;
+  const parameters = { ratio: '16:9', duration: model && Math.max(...model.durations), ...given, resolution };
+  return readOrder(cloud, { ...body, model: model?.id ?? asked, input: { ...input, media }, parameters });
 }
 
 /** The simulation can read its own uploads only, and takes pictures of other hosts on trust. */

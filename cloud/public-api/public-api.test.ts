@@ -40,7 +40,8 @@ test('a body is paid once, with or without a key of its own, and a key never tak
   expect([again.body.id, again.response.headers.get('Idempotent-Replayed')]).toEqual([first.body.id, 'true']);
   const key = { 'Idempotency-Key': first.response.headers.get('Idempotency-Key') };
   expect((await call('POST', '/videos', { ...ORDER, parameters: { duration: 5 } }, key)).status).toBe(409);
-  await call('POST', '/videos', ORDER, { 'Idempotency-Key': 'second-video' });
+  const byName = { ...ORDER, modelId: '云境视频 2.0 极速版', parameters: { resolution: '720P' } };
+  await call('POST', '/videos', byName, { 'Idempotency-Key': 'second-video' });
   const page = (await call('GET', '/videos?limit=1')).body;
   expect((await call('GET', `/videos?cursor=${page.next_cursor}`)).body.data).toMatchObject([{ id: first.body.id }]);
   expect((await call('GET', '/balance')).body).toMatchObject({
