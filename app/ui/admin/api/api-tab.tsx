@@ -47,6 +47,7 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
           editProvider={providerForm.fillApiForm}
           editModel={modelForm.edit}
           discover={discovery.openModelDiscovery}
+          began={() => tell({})}
         />
       ),
       [admin.data.apis, admin.data.models, admin.error, filter],

@@ -34,6 +34,8 @@ export interface GroupsProps {
   editProvider(provider: UpstreamProvider): void;
   editModel(model: Model): void;
   discover(provider: UpstreamProvider): Promise<void>;
+  /** Called as an action begins: what an earlier one told may no longer hold. */
+  began(): void;
 }
 
 const UNBOUND: UpstreamProvider = { id: 0, name: '未绑定接口', apiBaseUrl: '', enabled: false };
@@ -121,13 +123,13 @@ function editWatermark(admin: AdminConsole, model: Model): Promise<void> {
   return openModelWatermark(admin, model);
 }
 
-function Actions({
-  admin,
-  actions,
-}: {
-  admin: AdminConsole;
-  actions: [name: string, label: string, run: () => unknown][];
-}): VNode {
+type Action = [name: string, label: string, run: () => unknown];
+
+function Actions({ admin, began, actions }: Pick<GroupsProps, 'admin' | 'began'> & { actions: Action[] }): VNode {
+  const start = (run: () => unknown) => {
+    began();
+    return run();
+  };
   return (
     <span class="row-actions">
       {actions.map(([name, label, run]) => (
@@ -138,7 +140,7 @@ function Actions({
           size="s"
           class={name === 'delete' ? 'removes' : undefined}
           data-action={name}
-          run={run}
+          run={() => start(run)}
         >
           {label}
         </ActionButton>
@@ -147,7 +149,7 @@ function Actions({
   );
 }
 
-const columnsOf = ({ admin, editModel }: GroupsProps): Column<Model>[] => [
+const columnsOf = ({ admin, began, editModel }: GroupsProps): Column<Model>[] => [
   { head: '模型', class: 'model-id', cell: model => model.id },
   {
     head: '显示名称',
@@ -191,6 +193,7 @@ const columnsOf = ({ admin, editModel }: GroupsProps): Column<Model>[] => [
     cell: model => (
       <Actions
         admin={admin}
+        began={began}
         actions={[
           ['edit', '编辑', () => editModel(model)],
           ['watermark', '视频去水印', () => editWatermark(admin, model)],
@@ -225,6 +228,7 @@ function ProviderGroup({ provider, models, ...props }: GroupsProps & { provider:
         {provider !== UNBOUND && (
           <Actions
             admin={admin}
+            began={props.began}
             actions={[
               ['edit', '编辑', () => props.editProvider(provider)],
               ['replace-key', '更换 Key', () => openProviderKeyStats(admin, provider, true)],
