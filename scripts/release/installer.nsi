@@ -2,8 +2,10 @@
 ;
 ;   SETUP.exe /S --updated /D=C:\Any folder     the last argument, without quotes: silently, over an older version
 ;
-; Everything is unpacked beside the old version and takes its place at the very end, so that whatever goes wrong before (a full
-; disk, a program that still runs) leaves the old one whole. Exit code 0 means that the new version stands.
+; Everything is unpacked beside the old version, into .new, and takes its place at the very end, so that whatever goes wrong before
+; (a full disk, a program that still runs) leaves the old one whole. The executable is replaced last and in one step. Until then the
+; old one finds its code in .old (see boot.cjs): at every moment, also after a power cut, one whole version starts. Exit code 0 means
+; that it is the new one.
 Unicode true
 Target amd64-unicode
 ManifestDPIAware true
@@ -49,14 +51,36 @@ ShowUninstDetails nevershow
 !insertmacro MUI_UNPAGE_INSTFILES
 !insertmacro MUI_LANGUAGE "SimpChinese"
 
+; Virus scanners hold new files for a moment, and Windows those of a program that has just ended. Tries for ten seconds; the error
+; flag tells whether it was in vain.
+!macro TrySoon COMMAND
+  ${For} $R5 1 40
+    ClearErrors
+    ${COMMAND}
+    ${IfNot} ${Errors}
+      ${ExitFor}
+    ${EndIf}
+    Sleep 250
+    SetErrors
+  ${Next}
+!macroend
+
+!macro Must COMMAND
+  !insertmacro TrySoon `${COMMAND}`
+  ${If} ${Errors}
+    Abort "程序文件正在使用，请关闭相关程序后重试"
+  ${EndIf}
+!macroend
+
 ; Windows lets nobody write to a program that runs. Silently there is nobody to close it.
 !macro RefuseWhileRunning
-  ${Do}
-    ${IfNot} ${FileExists} "$INSTDIR\${NAME}.exe"
-      ${ExitDo}
+  ${DoWhile} ${FileExists} "$INSTDIR\${NAME}.exe"
+    ${If} ${Silent}
+      !insertmacro TrySoon `FileOpen $0 "$INSTDIR\${NAME}.exe" a`
+    ${Else}
+      ClearErrors
+      FileOpen $0 "$INSTDIR\${NAME}.exe" a
     ${EndIf}
-    ClearErrors
-    FileOpen $0 "$INSTDIR\${NAME}.exe" a
     ${IfNot} ${Errors}
       FileClose $0
       ${ExitDo}
@@ -67,19 +91,11 @@ ShowUninstDetails nevershow
   ${Loop}
 !macroend
 
-; Virus scanners hold new files for a moment.
-!macro MoveSoon FROM TO
-  StrCpy $1 0
-  ${Do}
-    ClearErrors
-    Rename "${FROM}" "${TO}"
-    ${IfNot} ${Errors}
-    ${OrIf} $1 >= 40
-      ${ExitDo}
-    ${EndIf}
-    IntOp $1 $1 + 1
-    Sleep 250
-  ${Loop}
+!macro Replace FILE
+  System::Call 'kernel32::MoveFileExW(w "${COMING}\${FILE}", w "$INSTDIR\${FILE}", i 9) i .r0'
+  ${If} $0 = 0
+    SetErrors
+  ${EndIf}
 !macroend
 
 Function .onInit
@@ -109,9 +125,46 @@ Function addPiece
   ${EndIf}
 FunctionEnd
 
+!macro Flush
+  System::Call 'kernel32::CreateFileW(w R9, i 0x40000000, i 7, p 0, i 3, i 0, p 0) p .R0'
+  System::Call 'kernel32::FlushFileBuffers(p R0) i .R1'
+  System::Call 'kernel32::CloseHandle(p R0)'
+  ${If} $R1 = 0
+    SetErrors
+  ${EndIf}
+!macroend
+
+; For ${Locate}, which gives the path in $R9.
+Function flushFile
+  !insertmacro TrySoon `!insertmacro Flush`
+  ${If} $R1 = 0
+    Push "StopLocate"
+  ${Else}
+    Push ""
+  ${EndIf}
+FunctionEnd
+
+; An installation that ended before the new executable had its place: the old version gets its folder back. Where that fails, which the
+; error flag tells, .new and .old have to stay: the old executable goes by them.
+Function restoreOld
+  ${If} ${FileExists} "${LEAVING}\resources\*.*"
+    ${If} ${FileExists} "${COMING}\${NAME}.exe"
+    ${AndIf} ${FileExists} "$INSTDIR\resources\*.*"
+      Rename "$INSTDIR\resources" "${COMING}\resources"
+    ${EndIf}
+    ${IfNot} ${FileExists} "$INSTDIR\resources\*.*"
+      Rename "${LEAVING}\resources" "$INSTDIR\resources"
+    ${EndIf}
+  ${EndIf}
+FunctionEnd
+
 Function .onInstFailed
   SetOutPath "$TEMP"
-  RMDir /r "${COMING}"
+  !insertmacro TrySoon `Call restoreOld`
+  ${IfNot} ${Errors}
+    RMDir /r "${COMING}"
+    RMDir "${LEAVING}"
+  ${EndIf}
 FunctionEnd
 
 Section
@@ -120,13 +173,9 @@ Section
     Abort "所选文件夹中有其他软件的文件，请选择其他文件夹"
   ${EndIf}
   !insertmacro RefuseWhileRunning
-  RMDir /r "${COMING}"
-  ; An interrupted end of an earlier installation.
-  ${If} ${FileExists} "${LEAVING}\resources\*.*"
-  ${AndIfNot} ${FileExists} "$INSTDIR\resources\*.*"
-    Rename "${LEAVING}\resources" "$INSTDIR\resources"
-  ${EndIf}
-  RMDir /r "${LEAVING}"
+  !insertmacro Must `Call restoreOld`
+  !insertmacro Must `RMDir /r "${COMING}"`
+  !insertmacro Must `RMDir /r "${LEAVING}"`
 
   DetailPrint "正在复制文件 …"
   SetDetailsPrint none
@@ -136,35 +185,26 @@ Section
   Pop $8
   System::Call 'kernel32::CreateFileW(w "${COMING}\${NAME}.exe", i 0x40000000, i 0, p 0, i 2, i 0x80, p 0) p .r9'
   !include "${PIECES}"
-  System::Call 'kernel32::FlushFileBuffers(p r9)'
   System::Call 'kernel32::CloseHandle(p r9)'
   System::Free $8
   Delete "${COMING}\piece"
   WriteUninstaller "${COMING}\Uninstall.exe"
   SetOutPath "$TEMP"
   SetDetailsPrint both
+  ; After a power cut a file that nobody flushed has its new name, but it is empty.
+  ${Locate} "${COMING}" "/L=F" "flushFile"
+  ${If} $R1 = 0
+    Abort "磁盘空间不足或无法写入"
+  ${EndIf}
 
   CreateDirectory "${LEAVING}"
   ${If} ${FileExists} "$INSTDIR\resources\*.*"
-    !insertmacro MoveSoon "$INSTDIR\resources" "${LEAVING}\resources"
-    ${If} ${Errors}
-      Abort "旧版本的文件正在使用，请关闭相关程序后重试"
-    ${EndIf}
+    !insertmacro Must `Rename "$INSTDIR\resources" "${LEAVING}\resources"`
   ${EndIf}
-  !insertmacro MoveSoon "${COMING}\resources" "$INSTDIR\resources"
-  ${If} ${Errors}
-    Rename "${LEAVING}\resources" "$INSTDIR\resources"
-    Abort "无法写入安装目录"
-  ${EndIf}
-  ; In one step: at no moment is there no program.
-  System::Call 'kernel32::MoveFileExW(w "${COMING}\${NAME}.exe", w "$INSTDIR\${NAME}.exe", i 9) i .r1'
-  ${If} $1 = 0
-    Rename "$INSTDIR\resources" "${COMING}\resources"
-    Rename "${LEAVING}\resources" "$INSTDIR\resources"
-    Abort "无法替换程序文件"
-  ${EndIf}
-  System::Call 'kernel32::MoveFileExW(w "${COMING}\Uninstall.exe", w "$INSTDIR\Uninstall.exe", i 9)'
-  System::Call 'kernel32::MoveFileExW(w "${COMING}\${NOTICES}", w "$INSTDIR\${NOTICES}", i 9)'
+  !insertmacro Must `Rename "${COMING}\resources" "$INSTDIR\resources"`
+  !insertmacro Must `!insertmacro Replace "${NAME}.exe"`
+  !insertmacro Replace "Uninstall.exe"
+  !insertmacro Replace "${NOTICES}"
   SetDetailsPrint none
   RMDir /r "${COMING}"
   RMDir /r "${LEAVING}"

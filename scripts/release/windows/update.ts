@@ -5,11 +5,10 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { DOWNLOAD_CDN, DOWNLOAD_SITE, packagePath } from '../../../app/rules/releases.ts';
-
 import type { AppUpdateInfo } from '../../../app/updates/index.ts';
 import { SAMPLE_PASSWORD } from '../../../cloud/account/accounts.ts';
 import { createCloud } from '../../../cloud/index.ts';
@@ -27,6 +26,12 @@ const PROXY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Sett
 const RUN_VERBATIM = `const [program, ...args] = process.argv.slice(1);
   const { status } = require('child_process').spawnSync(program, args, { windowsVerbatimArguments: true, argv0: '"' + program + '"' });
   process.exit(status ?? 99);`;
+/** Holds a file from the moment that another one is there. */
+const HOLD = `const { existsSync, openSync } = require('fs');
+  const [, file, sign] = process.argv;
+  while (!existsSync(sign));
+  openSync(file, 'r+');
+  setInterval(() => {}, 1e6);`;
 
 type Action = 'info' | 'check' | 'restart';
 const ask = (page: Page, action: Action) =>
@@ -66,6 +71,18 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     for (const link of links) await readFile(link);
     console.log(`✓ ${first.version} installs silently into ${FOLDER}`);
 
+    // An installer that can't replace the executable yet stands before its last step, and is ended there.
+    const executable = `${FOLDER}\\${NAME}.exe`;
+    const secondSetup = join(webRoot, packagePath(second));
+    const held = wine.node(['-e', HOLD, executable, `${FOLDER}\\.new\\resources`]);
+    const cutOff = install(secondSetup, '--updated');
+    const isBeforeLastStep = () =>
+      ['.old/resources', 'resources', `.new/${NAME}.exe`].every(path => existsSync(join(installed, path)));
+    for (let attempt = 0; attempt < 2400 && !isBeforeLastStep(); attempt++) await pause(50);
+    await once(wine.start('taskkill', ['/f', '/im', basename(secondSetup), '/im', 'node.exe']), 'exit');
+    await Promise.all([held, cutOff]);
+    assert.ok(isBeforeLastStep());
+
     // The program finds the cloud as it would find it behind a company's proxy.
     for (const [name, type, value] of [
       ['ProxyEnable', 'REG_DWORD', '1'],
@@ -74,7 +91,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
       await once(wine.start('reg', ['add', PROXY, '/v', name, '/t', type, '/d', value, '/f']), 'exit');
     }
     browser = await installBrowser(wine, join(installed, `${NAME}.exe`));
-    wine.start(`${FOLDER}\\${NAME}.exe`, [], { NODE_EXTRA_CA_CERTS: wine.toWindows(certificates) });
+    wine.start(executable, [], { NODE_EXTRA_CA_CERTS: wine.toWindows(certificates) });
     let page = await browser.workspace(cloudOrigin);
     assert.equal(await versionOf(page), versions[0]);
     await page.evaluate(async password => {
@@ -83,7 +100,9 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     }, SAMPLE_PASSWORD);
     await Promise.all([page.waitForNavigation(), page.evaluate(() => location.reload())]);
     page = await browser.workspace(cloudOrigin);
-    console.log(`✓ ${versions[0]} opens its workspace`);
+    console.log(
+      `✓ ${versions[0]} opens its workspace, although an installation of ${versions[1]} was cut off before its last step`,
+    );
 
     assert.notEqual(await install(firstSetup, '--updated'), 0);
     assert.equal(await versionOf(page), versions[0]);
