@@ -136,8 +136,8 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     await once(wine.start('taskkill', ['/f', '/im', `${NAME}.exe`]), 'exit');
     const works = join(wine.home, 'Desktop/Davedu素材区');
     await mkdir(works, { recursive: true });
-    await wine.node(['-e', RUN_VERBATIM, `${FOLDER}\\Uninstall.exe`, '/S']);
-    // It goes on as a copy of itself.
+    // It goes on as a copy of itself, so its own end tells nothing.
+    wine.start(`${FOLDER}\\Uninstall.exe`, ['/S']);
     for (let attempt = 0; attempt < 60 && existsSync(installed); attempt++) await pause(500);
     assert.deepEqual(
       [installed, ...links, works].map(path => existsSync(path)),
