@@ -132,7 +132,7 @@ async function inTask(app: App, page: Frame): Promise<void> {
   await shows(page, '.chat-topbar', '第三集改稿 · 同任务对话共享上下文');
   await press(page, '.task .thread button', '新对话');
   await page.waitForSelector('.welcome');
-  await shows(page, '.memory summary', '资料 · 6');
+  await shows(page, '.memory > button', '资料 · 6');
   assert.match(await ask(page, '她戴着什么发簪？'), /红珠发簪.*同任务对话：“看看/);
 
   const target = join(app.home, '下载');
@@ -186,6 +186,7 @@ async function withoutProject(app: App): Promise<void> {
   assert.match(sentTurns(app).at(-1)?.body.projectId ?? '', /^davedu-chat-workspace-/);
   await page.select('[aria-label="关联项目"]', 'inn');
   await shows(page, '.threads', '从一个新对话开始');
+  await shows(page, '#chatStatus', '对话已关联到“临江客栈”');
 }
 
 export default {
@@ -207,7 +208,7 @@ export default {
     await shows(page, '.mine', '随便聊聊');
     await press(page, '.task .thread button', '看看');
     await page.waitForSelector('.made img');
-    await shows(page, '.memory summary', '资料 · 6');
+    await shows(page, '.memory > button', '资料 · 6');
     assert.equal((await replies(page)).length, 3);
     assert.equal((await page.$$('.thread')).length, 3, 'The deleted conversation stays deleted.');
     await press(page, '.reply button', '提取为剧本');

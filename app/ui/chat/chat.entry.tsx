@@ -57,12 +57,17 @@ const screen: ChatScreen = {
   drawPanel: () => render(chat && panelOf(chat), place('chatSurface')),
   status(text) {
     status = { text, failed: false };
-    // The page speaks only when a thread is being opened, and the history makes room for that.
+    // The page speaks only of a thread that the user has just chosen, and the history makes room for that.
     sidebar.closeOverlay();
   },
   fail(error) {
     if (ended) return;
     status = { text: failureText(error), failed: true };
+    drawPage();
+  },
+  forgetFailure() {
+    if (ended || !status.failed) return;
+    status = { text: '', failed: false };
     drawPage();
   },
 };
@@ -95,7 +100,7 @@ async function start(): Promise<void> {
   const unrecovered = await recoverPaidRequests(started.index).catch(error => error);
   checkSignedIn();
   chat = started;
-  stored(storedKeys.chatIndex(owner)).onChange(() => started.attempt(() => started.followIndex()));
+  stored(storedKeys.chatIndex(owner)).onChange(() => started.followIndex().catch(screen.fail));
   window.addEventListener('popstate', () => started.attempt(() => started.followRoute()));
   await started.followRoute();
   if (unrecovered) throw unrecovered;

@@ -27,6 +27,8 @@ export interface ChatScreen {
   drawPanel(): void;
   status(text: string): void;
   fail(error: unknown): void;
+  /** What the last action could not do is no longer said. */
+  forgetFailure(): void;
 }
 
 interface Instance {
@@ -70,6 +72,7 @@ export class ChatWorkbench {
 
   /** Starts something for the user; a failure goes to the page's status line. */
   readonly attempt = async (work: () => unknown): Promise<void> => {
+    this.screen.forgetFailure();
     try {
       await work();
     } catch (error) {

@@ -73,6 +73,8 @@ export async function associateProject(chat: ChatWorkbench, id: string, projectI
     if (index.keyOf(linked) !== key) new LocalProjectDocument<AssistantConversation>(index.keyOf(linked)).save(value);
     index.update(linked);
     chat.disposeInstance(id);
+    // The thread leaves this view, and the user must know where it is.
+    chat.screen.status(`对话已关联到“${chat.projectOf(linked)?.name ?? ''}”，可在该项目的“AI 对话”中继续`);
   };
   await ifFree(key, link, refusing('这段对话仍在处理，请完成后再关联项目'));
 }
