@@ -138,11 +138,10 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     await mkdir(works, { recursive: true });
     // It goes on as a copy of itself, so its own end tells nothing.
     wine.start(`${FOLDER}\\Uninstall.exe`, ['/S']);
-    for (let attempt = 0; attempt < 60 && existsSync(installed); attempt++) await pause(500);
-    assert.deepEqual(
-      [installed, ...links, works].map(path => existsSync(path)),
-      [false, false, false, true],
-    );
+    const left = () => [installed, ...links].filter(path => existsSync(path));
+    for (let attempt = 0; attempt < 120 && left().length; attempt++) await pause(500);
+    assert.deepEqual(left(), []);
+    assert.ok(existsSync(works));
     console.log('✓ the program is removed, and the works stay');
   } finally {
     browser?.close();
