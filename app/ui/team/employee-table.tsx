@@ -2,7 +2,7 @@ import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { failed, MessageLine, NO_MESSAGE, Section } from '../kit/account/account-page.tsx';
 import { Button } from '../kit/design/button.tsx';
-import { openDialog } from '../kit/design/dialog.tsx';
+import { giveFocusBack, openDialog } from '../kit/design/dialog.tsx';
 import { Field } from '../kit/design/field.tsx';
 import { Notice } from '../kit/design/marks.tsx';
 import { type Column, Table } from '../kit/design/table.tsx';
@@ -62,6 +62,13 @@ function editNote(employees: Employees, employee: TeamEmployee): void {
   });
 }
 
+/** A button that its own work disables loses the focus, and whoever uses the keys their place in the table. */
+const acting = (work: () => Promise<void>) => async (event: Event) => {
+  const button = event.currentTarget as HTMLElement;
+  await work();
+  if (document.activeElement === document.body) giveFocusBack(button);
+};
+
 interface Props {
   employees: Employees;
   unlimited: boolean;
@@ -80,7 +87,7 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
 
   const controls = (employee: TeamEmployee) => {
     const { username } = employee;
-    const move = (mode: 'add' | 'deduct') => () => void employees.move(username, mode, amounts.get(username) ?? '');
+    const move = (mode: 'add' | 'deduct') => acting(() => employees.move(username, mode, amounts.get(username) ?? ''));
     return (
       <div class="team-credit">
         <input
@@ -100,7 +107,7 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
         <Button size="s" data-mode="deduct" disabled={locked} onClick={move('deduct')}>
           收回
         </Button>
-        <Button size="s" kind="quiet" class="removes" disabled={locked} onClick={() => void employees.remove(employee)}>
+        <Button size="s" kind="quiet" class="removes" disabled={locked} onClick={acting(() => employees.remove(employee))}>
           删除账号
         </Button>
       </div>
@@ -123,12 +130,14 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
         </>
       ),
     },
-    { head: '邮箱', class: 'team-text', cell: one => one.email || '—' },
+    { head: '邮箱', width: 170, class: 'team-text', cell: one => one.email || '—' },
     {
       head: '备注',
       cell: one => (
         <>
-          <span class={one.teamNote ? 'team-text' : 'muted'}>{one.teamNote || '未填写'}</span>
+          <p class={one.teamNote ? 'team-text team-note' : 'muted'} title={one.teamNote}>
+            {one.teamNote || '未填写'}
+          </p>
           <div class="team-links">
             <Button size="s" kind="quiet" onClick={() => editNote(employees, one)}>
               改备注

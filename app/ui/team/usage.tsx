@@ -43,7 +43,14 @@ const COLUMNS: Column<Row>[] = [
       </>
     ),
   },
-  { head: '备注', class: 'team-text', cell: row => row.teamNote || '—' },
+  {
+    head: '备注',
+    cell: row => (
+      <p class="team-text team-note" title={row.teamNote}>
+        {row.teamNote || '—'}
+      </p>
+    ),
+  },
   amountColumn('当天扣费', row => row.dayCharged),
   amountColumn('已退金额', row => row.dayRefunded),
   amountColumn('当天使用金额', row => row.dayUsed),
