@@ -12,7 +12,7 @@
 //   MAX_DOWNLOAD_BYTES  成片大小上限，默认 2 GiB
 import { createHash, randomUUID } from 'node:crypto';
 import { constants, createReadStream, realpathSync } from 'node:fs';
-import { copyFile, open, readFile, rename, rm } from 'node:fs/promises';
+import { copyFile, link, open, readFile, rename, rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -48,6 +48,10 @@ async function hashOf(file) {
   for await (const chunk of createReadStream(file)) hash.update(chunk);
   return hash.digest('hex');
 }
+
+/** 硬链接一步到位，中断时不会留下半个成片；不支持时才复制。两种方式都不覆盖已有文件。 */
+const place = (from, to) =>
+  link(from, to).catch(error => (error.code === 'EEXIST' ? Promise.reject(error) : copyFile(from, to, constants.COPYFILE_EXCL)));
 
 /** 一次运行。state 是状态文件的内容，只通过 save 落盘。 */
 class Run {
@@ -261,11 +265,11 @@ class Run {
     const output = state.output || wanted || `${this.file}.mp4`;
     const existing = await unlessMissing(hashOf(output));
     if (existing && existing !== state.sha256) fail('输出路径已有不同文件，不覆盖；请更换 OUTPUT_FILE');
+    const partial = `${this.file}.video.part`;
+    await rm(partial, { force: true });
     if (!existing) {
-      const partial = `${this.file}.video.part`;
-      await rm(partial, { force: true });
       await this.save({ output, ...(await this.receive(partial)) });
-      await copyFile(partial, output, constants.COPYFILE_EXCL);
+      await place(partial, output);
       await rm(partial);
     }
     await this.save({ output, stage: 'downloaded' });
