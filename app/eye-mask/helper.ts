@@ -17,7 +17,7 @@ const MISSING_COMPONENT =
 
 export type SoftProcessor = (bytes: Uint8Array, signal: AbortSignal) => Promise<EyeMaskResult>;
 
-export interface HelperOptions {
+interface HelperOptions {
   platform?: NodeJS.Platform;
   /** The program, and what it is given before the three paths. */
   command?: readonly [program: string, ...args: string[]];

@@ -9,13 +9,13 @@ import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { serial } from '../rules/queue.ts';
 import { own, setOwn } from '../rules/records.ts';
 
-export interface EyeMaskPreferencesOptions {
+interface EyeMaskPreferencesOptions {
   file: string;
   origin: string;
   getOwner?: () => string;
 }
 
-export interface EyeMaskPreferences {
+interface EyeMaskPreferences {
   /** Undefined for every request that is none of the settings'. */
   handle(request: Request): Promise<Response | undefined>;
   getMode(model: string): Promise<EyeMaskMode>;

@@ -1,7 +1,7 @@
 // Size and orientation of an encoded picture, read before any decoder sees it: a small file can unpack to gigabytes.
 
 export const MAX_SIDE = 8192;
-export const MAX_AREA = 4_500_000;
+const MAX_AREA = 4_500_000;
 
 export interface ImageHeader {
   /** As stored, before the orientation is applied. */

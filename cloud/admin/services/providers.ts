@@ -15,7 +15,7 @@ export function providerIn(cloud: Cloud, call: Call): Provider {
   return provider;
 }
 
-export const providerView = (provider: Provider): UpstreamProvider => ({
+const providerView = (provider: Provider): UpstreamProvider => ({
   id: provider.id,
   name: provider.name,
   apiBaseUrl: provider.apiBaseUrl,

@@ -8,7 +8,7 @@ const MAX_PIXELS = 24_000_000;
 const MAX_CANDIDATES = 5000;
 const SCORE = 14;
 
-export interface DetectionSettings {
+interface DetectionSettings {
   /** Bound of the long side in the first pass; the second takes half of it. */
   maxSide?: number;
   scoreThreshold?: number;

@@ -18,7 +18,7 @@ export type YuNetOpList = Operation[];
 /** `offset` and `length` count floats in the blob. */
 export type YuNetWeightTable = Record<string, { dims: number[] } & ({ values: number[] } | { offset: number; length: number })>;
 
-export interface FaceNetwork {
+interface FaceNetwork {
   ops: YuNetOpList;
   weights: YuNetWeightTable;
   /** Little-endian 32-bit floats, as base64. */

@@ -93,7 +93,7 @@ export const imageDraftOf = (settings: ImageGenerationSettings) => ({
   tiers: (['1k', '2k', '4k'] as const).map(key => tierDraftOf(key, settings)),
 });
 
-export type ImageDraft = ReturnType<typeof imageDraftOf>;
+type ImageDraft = ReturnType<typeof imageDraftOf>;
 export type TierDraft = ImageDraft['tiers'][number];
 
 function collectTier({ enabled, price, model, sizes }: TierDraft) {

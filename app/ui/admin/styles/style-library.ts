@@ -51,7 +51,7 @@ const PREVIEW_BYTES = 8 * 1024 * 1024;
 const isFull = (style: StyleSummary): style is StudioStyle => 'prompts' in style;
 
 /** A prompt from an archive is named after its folder there, any other after its file. */
-export function importedName(fileName: string, candidateName: string): string {
+function importedName(fileName: string, candidateName: string): string {
   const name = /\.(?:zip|rar|skill)$/i.test(fileName)
     ? candidateName
         .replace(/\s*\/\s*SKILL\.md$/i, '')

@@ -6,7 +6,7 @@ import { number } from '../../frame/parts.tsx';
 
 type Count = 'usage' | 'success' | 'failure' | 'processing' | 'submitting' | 'unrecorded' | 'pending' | 'bindingOnly';
 
-export interface KeyUsage extends Partial<Record<`${Count}Count`, number | null>> {
+interface KeyUsage extends Partial<Record<`${Count}Count`, number | null>> {
   label: string;
   maskedKey: string;
   current: boolean;

@@ -257,7 +257,7 @@ function collectModelCapabilities({ ratios, ...draft }: ModelDraft) {
   };
 }
 
-export interface SaveContext {
+interface SaveContext {
   providers: readonly UpstreamProvider[];
   models: readonly VideoModelCatalogEntry[];
   /** Undefined while the mode is being read or saved, or is one that the cloud doesn't take. */

@@ -28,7 +28,7 @@ export const MODEL_FILTERS = {
 };
 export type ModelFilter = keyof typeof MODEL_FILTERS;
 
-export interface GroupsProps {
+interface GroupsProps {
   admin: AdminConsole;
   filter: ModelFilter;
   editProvider(provider: UpstreamProvider): void;
@@ -168,7 +168,7 @@ const columnsOf = ({ admin, began, editModel }: GroupsProps): Column<Model>[] =>
       model.resolutions?.map(({ label, resolution, price, apiPrice }) => (
         <div key={resolution}>
           {label || resolution} · 网页 {number(price)} / API {number(apiPrice ?? price)}{' '}
-          {model.billingMode === 'per_second' ? '余额/秒' : '余额/次'}
+          <span>{model.billingMode === 'per_second' ? '余额/秒' : '余额/次'}</span>
         </div>
       )),
   },

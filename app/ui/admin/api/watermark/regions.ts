@@ -2,7 +2,7 @@
 import { Failure } from '../../../../rules/failure.ts';
 import { isValidRegion, type Region } from '../../../../rules/video-models.ts';
 
-export type RegionTexts = Record<keyof Region, string>;
+type RegionTexts = Record<keyof Region, string>;
 export interface Point {
   x: number;
   y: number;
