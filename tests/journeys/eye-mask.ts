@@ -99,7 +99,9 @@ export default {
       ...asSent,
       input: { ...asSent.input, media: [{ type: 'reference_image', url: 'http://127.0.0.1:1/a.png' }] },
     };
+    const mouthless = await sharp(frontalPortrait).extract({ left: 130, top: 0, width: 200, height: 130 }).png().toBuffer();
     for (const [body, text] of [
+      [await withPicture(mouthless), '处理第 1 张参考图失败：人脸遮挡区域超出图片'],
       [await withPicture((await grey(500)).subarray(0, 300)), '处理第 1 张参考图失败：图片已损坏'],
       [await withPicture(await grey(3000)), '处理第 1 张参考图失败：图片尚未完成自动缩放'],
       [local, '下载第 1 张参考图失败：参考图片地址解析为非公网地址'],
@@ -109,7 +111,7 @@ export default {
       assert.match(refusal.body.error, new RegExp(`${text}.*；视频尚未提交`));
     }
     assert.deepEqual([paid().length, balance()], [5, before]);
-    tell('a cut picture, a huge one and an address on this machine were refused, and cost nothing');
+    tell('a face without its mouth, a cut picture, a huge one and an address on this machine were refused, and cost nothing');
 
     await submit(await withPicture(await grey(400)));
     const [faceless] = (paid()[5]!.body as Order).localReferenceProcessing!.references;
