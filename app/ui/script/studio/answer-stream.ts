@@ -1,12 +1,20 @@
 // The answer to a studio request: one JSON document, or lines of progress that end in exactly one result. A stream with any
 // fault says nothing about the request, which is then read again by its id.
+import { readBounded } from '../../../rules/bytes.ts';
 import { isRequestMissing, type RequestProgress, StudioRequestError } from '../../kit/durable-request.ts';
 
 const MAX_BYTES = 8 * 1024 * 1024;
+/** The style catalog comes as one document, with all its pictures. */
+const MAX_DOCUMENT = 64 * 1024 * 1024;
 const PHASES = ['waiting', 'receiving', 'validating'] as const;
 
 const unconfirmed = (cause?: unknown) =>
   new StudioRequestError('结果接收中断，正在核对原请求', { code: 'request_unconfirmed', cause });
+
+async function documentOf({ body }: Response): Promise<unknown> {
+  const bytes = body ? await readBounded(body, MAX_DOCUMENT, unconfirmed) : undefined;
+  return JSON.parse(new TextDecoder().decode(bytes));
+}
 
 async function* linesOf(body: ReadableStream<Uint8Array>, signal?: AbortSignal): AsyncGenerator<string> {
   const reader = body.getReader();
@@ -40,7 +48,7 @@ export async function readStudioResponse(
   response: Response,
   { signal, onProgress }: { signal?: AbortSignal; onProgress?: (progress: RequestProgress) => void } = {},
 ): Promise<unknown> {
-  if (!/^application\/x-ndjson\s*(;|$)/i.test(response.headers.get('content-type') ?? '')) return response.json();
+  if (!/^application\/x-ndjson\s*(;|$)/i.test(response.headers.get('content-type') ?? '')) return documentOf(response);
   try {
     if (!response.body) throw unconfirmed();
     let result: object | undefined;

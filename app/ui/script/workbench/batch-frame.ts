@@ -102,6 +102,7 @@ export class BatchFrame {
     };
     try {
       const runner = await embedded(checkedFrame, () => this.runner(), READY);
+      this.studio.retract(this.loadFailure);
       this.loadFailure = '';
       return runner;
     } catch (error) {
