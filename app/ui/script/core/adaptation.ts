@@ -85,7 +85,7 @@ export function validateAdaptationTemplate(value: unknown): asserts value is Ada
   if (!absentOrSkill(value.skill)) throw new Failure('Skill 选择无效');
 }
 
-export interface AdaptationOptions {
+interface AdaptationOptions {
   template?: AdaptationTemplate;
   /** The style whose default template an administrator's template means. */
   templateRef?: StyleRef | null;

@@ -9,7 +9,7 @@ import type { ImageBatchSettings, StudioAsset } from './types.ts';
 
 export { VOICE_SPEEDS, validateCharacterProfile } from '../../../rules/script/studio-assets.ts';
 
-export const IMAGE_AFFIX_LIMIT = 1200;
+const IMAGE_AFFIX_LIMIT = 1200;
 const GENDER_WORDS = { male: '男性', female: '女性', other: '其他性别设定' };
 
 export function validateImageBatchSettings(value: unknown): asserts value is ImageBatchSettings | undefined {

@@ -13,7 +13,7 @@ export const BASE_VERSION = '基础版';
 export { EPISODE_ASSET_LIMIT };
 const CATALOG_LIMIT = 600000;
 
-export type CatalogDraft = Pick<NovelScriptDraft, 'episodes' | 'archives' | 'assetCatalogVersion' | 'projectAssets'>;
+type CatalogDraft = Pick<NovelScriptDraft, 'episodes' | 'archives' | 'assetCatalogVersion' | 'projectAssets'>;
 
 /** The draft whose catalog an episode's view reads. An episode that moves into another draft is bound again. */
 const boundTo = new WeakMap<StudioEpisode, CatalogDraft>();

@@ -21,7 +21,7 @@ export const EPISODE_MANUAL_RULES: Readonly<Record<EpisodeRule, string>> = {
 
 /** The longest text that a model may split into episodes. */
 export const AI_EPISODE_LIMIT = 200000;
-export const EPISODE_TITLE_LIMIT = 80;
+const EPISODE_TITLE_LIMIT = 80;
 
 /** The heading types that each rule cuts at; the first that occurs is used alone. */
 const HEADING_RULES = {
@@ -33,7 +33,7 @@ const HEADING_RULES = {
 
 type HeadingRule = keyof typeof HEADING_RULES;
 
-export interface EpisodeSplitResult {
+interface EpisodeSplitResult {
   parts: EpisodePart[];
   label: string;
   /** Headings of other kinds. */

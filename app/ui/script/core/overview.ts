@@ -2,7 +2,7 @@ import { isFilled } from '../../../rules/text.ts';
 import { projectAssets } from './catalog.ts';
 import type { AssetKind, NovelScriptDraft } from './types.ts';
 
-export type StudioOverview = Record<
+type StudioOverview = Record<
   'episodes' | 'shots' | 'described' | 'characters' | 'scenes' | 'props' | 'images' | 'assets',
   number
 >;

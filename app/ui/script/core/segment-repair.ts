@@ -4,7 +4,7 @@ import { isObject, own, setOwn } from '../../../rules/records.ts';
 import { assertCompleteSegments, joinExplicitSegments, segmentSubshot } from './segments.ts';
 import type { NovelScriptDraft, SegmentGroup, StudioEpisode, StudioShot } from './types.ts';
 
-export interface SegmentRepairPlan {
+interface SegmentRepairPlan {
   shots: StudioShot[];
   groups: SegmentGroup[];
   /** The script and the shots' JSON when the plan was made: it is saved only while both are unchanged. */

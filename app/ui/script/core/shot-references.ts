@@ -6,7 +6,7 @@ import { assetIdentity, assetLabel } from './catalog.ts';
 import type { StudioAsset } from './types.ts';
 
 /** An episode's asset, with the library image that was chosen for it. */
-export type ReferableAsset = StudioAsset & { stored?: { name: string } | null };
+type ReferableAsset = StudioAsset & { stored?: { name: string } | null };
 
 export interface ShotReference<Asset extends ReferableAsset = ReferableAsset> {
   asset: Asset;

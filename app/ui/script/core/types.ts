@@ -5,7 +5,7 @@ import type { StyleChoice, StyleRef } from '../../../rules/studio-styles.ts';
 
 export type { AssetKind, StyleChoice, StyleRef };
 
-export type ByKind<T> = Partial<Record<AssetKind, T>>;
+type ByKind<T> = Partial<Record<AssetKind, T>>;
 
 /** A Skill or template of the personal library that a prompt was taken from. */
 export interface SkillRef {
@@ -15,8 +15,8 @@ export interface SkillRef {
 
 // Settings
 
-export type ExtractionScope = 'all' | 'key';
-export type ExtractionSource = 'script' | 'shots';
+type ExtractionScope = 'all' | 'key';
+type ExtractionSource = 'script' | 'shots';
 /** The chosen shot ids of each episode. */
 export type ExtractionSelection = Record<string, string[]>;
 
@@ -109,7 +109,7 @@ export interface StudioRequestInput {
 }
 
 /** What is added to an input when it is saved, before it is sent. */
-export interface RequestIdentity {
+interface RequestIdentity {
   requestId: string;
   projectId: string;
   modelId?: string;
@@ -137,7 +137,7 @@ export interface AdaptationInput {
 export type AdaptationRequest = AdaptationInput & RequestIdentity;
 
 /** An outline request of the older mode. */
-export interface PlanRequest extends RequestIdentity {
+interface PlanRequest extends RequestIdentity {
   action: 'creative';
   task: 'plan';
   text: string;
@@ -386,13 +386,13 @@ export interface EpisodeAdaptation extends RequestHolder<AdaptationRequest> {
 }
 
 /** An episode split by a model, of older versions: read back and applied, never sent. */
-export interface EpisodeSplit extends RequestHolder {
+interface EpisodeSplit extends RequestHolder {
   source: string;
   requestId?: string;
   result?: { episodes: EpisodePart[] };
 }
 
-export interface EpisodeVersion extends EpisodePart {
+interface EpisodeVersion extends EpisodePart {
   at?: number;
 }
 

@@ -17,7 +17,7 @@ export interface DraftRow {
 }
 
 /** What typing changes. */
-export interface EpisodeChange {
+interface EpisodeChange {
   episode: Pick<StudioEpisode, 'id' | 'title' | 'script' | 'adaptation'>;
   selected: number;
 }

@@ -16,7 +16,7 @@ export const SAVE_FAILED = '项目保存失败';
 const TYPING_PAUSE_MS = 250;
 const TYPING_LONGEST_MS = 1000;
 
-export interface PageListeners {
+interface PageListeners {
   draw(): void;
   /** A status text that the studio shows too. */
   status(text: string, error: boolean): void;

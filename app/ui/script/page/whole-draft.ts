@@ -11,8 +11,6 @@ import type { ScriptPage } from './page.ts';
 
 const NOT_RESTORABLE = '备份已导出，但超过恢复上限，此文件无法再导入。请保留本机恢复点。';
 
-export type WholeDraft = ReturnType<typeof createWholeDraft>;
-
 export function createWholeDraft(page: ScriptPage, models: Models) {
   const backupOf = (draft: NovelScriptDraft) => writeNovelBackup(draft, page.owner, page.projectId);
 

@@ -3,7 +3,7 @@ import { type HostMessage, heard, post, type StudioCompletion } from '../../kit/
 import { STUDIO_STEPS, studioTaskNotices, studioTitle } from '../../kit/page/studio-notices.ts';
 import type { StudioHost, StudioStep } from './contract.ts';
 
-export interface CompletionNotice extends Pick<StudioCompletion, 'kind' | 'assetKind' | 'detail' | 'forceNotice'> {
+interface CompletionNotice extends Pick<StudioCompletion, 'kind' | 'assetKind' | 'detail' | 'forceNotice'> {
   go(): unknown;
   /** Runs in place of the notice when the user is on the result's step. True says that the result was shown. */
   onCurrent?(): boolean;

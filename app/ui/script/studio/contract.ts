@@ -198,7 +198,7 @@ export interface AssetPanels extends Plugin {
   closeShotSkills(): void;
 }
 
-export interface AdaptationPanel extends Plugin {
+interface AdaptationPanel extends Plugin {
   recover(episode: StudioEpisode): Promise<void>;
   resumePending(): Promise<void>;
 }

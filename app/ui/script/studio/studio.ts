@@ -22,7 +22,7 @@ import { StudioSession } from './session.ts';
 import { createStudioOptions } from './views/choice.tsx';
 
 /** What the studio's own views work with. */
-export interface StudioFeatures {
+interface StudioFeatures {
   session: StudioSession;
   navigation: Navigation;
   runs: Runs;
@@ -43,7 +43,7 @@ export interface Studio<Plugins extends StudioPlugins = StudioPlugins> extends S
   readonly plugins: Plugins;
 }
 
-export type PluginFactories<Plugins> = { [Name in keyof Plugins]: (context: StudioContext) => Plugins[Name] };
+type PluginFactories<Plugins> = { [Name in keyof Plugins]: (context: StudioContext) => Plugins[Name] };
 
 export function createScriptStudio<Plugins extends StudioPlugins>(
   host: StudioHost,

@@ -15,9 +15,9 @@ const ALLOWED_HEADINGS = {
   episodes: (row: ManualRow) => isOfType(row, EPISODE_TYPES),
 };
 
-export type DetectedPattern = keyof typeof ALLOWED_HEADINGS;
+type DetectedPattern = keyof typeof ALLOWED_HEADINGS;
 
-export interface ManualDetection extends ManualCandidate {
+interface ManualDetection extends ManualCandidate {
   /** Explicit headings at which the text is not cut. */
   ignored: number;
 }

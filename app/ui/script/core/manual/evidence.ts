@@ -12,7 +12,7 @@ const VISUAL_FIELD =
 const TIMED_FIELD = /^(?:时长|时间|duration|time)[ \t]*[：:]/i;
 
 /** What the text from one row to the next holds. */
-export interface BlockEvidence {
+interface BlockEvidence {
   camera: boolean;
   fields: boolean;
   body: boolean;

@@ -17,7 +17,7 @@ export interface ManualLine {
 }
 
 export type HeadingType = '视频' | '片段' | '分段' | '分镜' | '段落' | '段' | '镜头' | '场景' | '分集' | '章节' | '幕';
-export type RowKind = 'explicit' | 'numbered' | 'markdown' | 'time' | 'table';
+type RowKind = 'explicit' | 'numbered' | 'markdown' | 'time' | 'table';
 
 /** A line at which a shot may begin. Spread the line last when making one: fields added after a spread cost twenty times more. */
 export interface ManualRow extends ManualLine {
@@ -87,7 +87,7 @@ export function linesOf(text: string): ManualLine[] {
   return found;
 }
 
-export interface Unwrapped {
+interface Unwrapped {
   body: string;
   /** The line after the closing bracket. */
   following: string;

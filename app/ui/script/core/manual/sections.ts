@@ -18,7 +18,7 @@ const LEVELS = [
   { id: 'shot', label: '单镜头', rank: 3, pattern: heading(labelled('镜头|分镜|SHOT')) },
 ] as const;
 
-export type SectionLevel = (typeof LEVELS)[number]['id'];
+type SectionLevel = (typeof LEVELS)[number]['id'];
 
 export interface ScriptSections {
   shots: ShotSlice[];

@@ -34,8 +34,6 @@ function readTransfer(json: string, owner: string, projectId: string): Pick<Entr
   return { title: cut(String(name || '导入剧本'), MAX_TITLE), text };
 }
 
-export type SourceImport = ReturnType<typeof createSourceImport>;
-
 export function createSourceImport(session: StudioSession) {
   const { host } = session;
   let dialog: OpenDialog | undefined;

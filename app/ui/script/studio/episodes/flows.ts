@@ -22,11 +22,7 @@ export const modeIsFixed = (episode: StudioEpisode | undefined): boolean =>
   hasProduction(episode) || episode?.inputKind === 'script';
 
 /** Gives the episode its hand-split shots, or appends a new episode with them. */
-export function saveManualSplit(
-  draft: NovelScriptDraft,
-  snapshot: ManualSplitSnapshot,
-  save: () => Promise<void>,
-): Promise<void> {
+function saveManualSplit(draft: NovelScriptDraft, snapshot: ManualSplitSnapshot, save: () => Promise<void>): Promise<void> {
   const { target, text, rules, shots, importFormat } = snapshot;
   const episode =
     target ?? newEpisode({ title: `手动切分 · 第 ${draft.episodes.length + 1} 集`, script: text, notes: '直接从原文按标记切分' });

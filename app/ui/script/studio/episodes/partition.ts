@@ -16,7 +16,7 @@ export const PARTITION_RULES = [
   { value: 'marker', label: '前后缀标记' },
 ] as const;
 
-export interface PartitionRule {
+interface PartitionRule {
   pattern: (typeof PARTITION_RULES)[number]['value'];
   prefix: string;
   suffix: string;

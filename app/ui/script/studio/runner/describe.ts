@@ -23,7 +23,7 @@ import { STUDIO_DESCRIPTION_CONCURRENCY, studioWorkQueue } from './work-queue.ts
 
 const LABEL = 'Davedu创作 · 分镜描述';
 
-export interface DescribeOptions {
+interface DescribeOptions {
   /** Only this shot; without it, every shot that needs a description. */
   shot?: StudioShot;
   plan?: StudioRunPlan;
