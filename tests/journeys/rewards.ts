@@ -101,8 +101,11 @@ export default {
       assert.ok((await register(form, 'installed')).installationInvitation);
       const pending = () => app.page.evaluate(() => window.DaveduInvitation?.read());
       await app.until(async () => (await pending()) === '');
+      // A signed-in page would clear it at once, so the notice tells more than what is pending.
+      await app.page.evaluate(() => window.DaveduInvitation?.onLink(adopted => Object.assign(window, { adopted })));
       await app.startAgain();
       assert.equal(await pending(), '');
+      assert.equal(await app.page.evaluate(() => 'adopted' in window), false);
       tell("the invitation page's file opened the registration, bound the new account and was not adopted again");
 
       form = await signedOut();
