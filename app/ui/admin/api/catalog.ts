@@ -5,6 +5,8 @@ import type { AdminConsole } from '../frame/console.ts';
 export const providerPath = (provider: { id: number }, rest = ''): string => `/api/admin/apis/${provider.id}${rest}`;
 export const modelPath = (id: string, rest = ''): string => `/api/admin/models/${encodeURIComponent(id)}${rest}`;
 
+export const MODEL_CHANGED = '模型已变化，请刷新';
+
 export const isSwitchedOn = (model: VideoModelCatalogEntry): boolean => Boolean(model.modelEnabled ?? 1);
 export const isBoundTo = (model: VideoModelCatalogEntry, provider: { id: number }): boolean =>
   String(model.apiConfigId) === String(provider.id);

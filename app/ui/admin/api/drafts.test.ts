@@ -86,6 +86,7 @@ describe('the model form', () => {
     [{ id: '𠀀' }, '模型标识需为'],
     [{ id: 'other' }, '已被使用'],
     [{ originalId: '' }, '已被使用'],
+    [{ originalId: 'deleted', id: 'deleted' }, '模型已变化'],
     [{ apiConfigId: '' }, '所属接口'],
     [priced(-1), '第 2 行分辨率：网页价格须为'],
     [priced(1, Number.NaN), '第 2 行分辨率：API 价格须为'],

@@ -130,7 +130,8 @@ function StylesView({ library }: Props): VNode {
           ))}
         </nav>
         <form id="styleForm" data-unsaved={String(library.dirty)} onSubmit={submitting(() => library.save())}>
-          <div class="admin-scroll long-form">
+          {/* Without a style nothing inside takes the focus, and it must still be scrolled by keyboard. */}
+          <div class="admin-scroll long-form" tabIndex={current ? undefined : 0}>
             <Group disabled={locked}>
               <Basics library={library} />
               <Prompt library={library} />

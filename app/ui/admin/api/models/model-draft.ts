@@ -17,7 +17,7 @@ import {
   type VideoModelSettings,
 } from '../../../../rules/video-models.ts';
 import { type CallDraft, callDraftOf, collectCallFields, collectProtocolControls, hasKeys } from '../call-draft.ts';
-import { defaultsOf } from '../catalog.ts';
+import { defaultsOf, MODEL_CHANGED } from '../catalog.ts';
 import { collectModelUpscaleConfig, type UpscaleDraft, upscaleDraftOf } from './upscale-option.ts';
 
 export type VariantDraft = Record<keyof ModelVariant, string>;
@@ -270,8 +270,11 @@ export function modelBody(draft: ModelDraft, context: SaveContext): VideoModelSe
   const { apiConfigId, supportsAudio, supportsVideo, eyeMaskEnabled, privateFixedPrompt } = draft;
   const id = draft.id.trim();
   if (!isModelId(id)) throw new Failure(INVALID_MODEL_ID);
-  // The cloud takes a known id for an edit: a new model would replace one that is on sale.
-  if (id !== draft.originalId && context.models.some(model => model.id === id)) throw new Failure(TAKEN_MODEL_ID);
+  const isKnown = (wanted: string) => context.models.some(model => model.id === wanted);
+  // The cloud takes a known id for an edit, and any other for a new model: that would replace one that is on sale, and this would
+  // bring a deleted one back.
+  if (id !== draft.originalId && isKnown(id)) throw new Failure(TAKEN_MODEL_ID);
+  if (draft.originalId && !isKnown(draft.originalId)) throw new Failure(MODEL_CHANGED);
   if (!context.providers.some(provider => String(provider.id) === apiConfigId))
     throw new Failure('请选择一个已保存且有效的所属接口');
   if (!context.eyeMaskMode) throw new Failure('挡眼设置尚未同步完成，请稍后重试');

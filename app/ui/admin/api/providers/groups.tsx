@@ -12,7 +12,7 @@ import { localTime } from '../../../kit/times.ts';
 import type { AdminConsole } from '../../frame/console.ts';
 import { ActionButton, number } from '../../frame/parts.tsx';
 import { request } from '../../frame/request.ts';
-import { isBoundTo, isSwitchedOn, modelPath, providerPath } from '../catalog.ts';
+import { isBoundTo, isSwitchedOn, MODEL_CHANGED, modelPath, providerPath } from '../catalog.ts';
 import { openProviderKeyStats } from '../keys/key-dialog.tsx';
 import { openModelWatermark } from '../watermark/watermark-dialog.tsx';
 
@@ -119,7 +119,7 @@ async function switchModel(
 }
 
 function editWatermark(admin: AdminConsole, model: Model): Promise<void> {
-  if (!admin.data.models.some(other => other.id === model.id)) throw new Failure('模型已变化，请刷新');
+  if (!admin.data.models.some(other => other.id === model.id)) throw new Failure(MODEL_CHANGED);
   return openModelWatermark(admin, model);
 }
 
