@@ -14,7 +14,12 @@ import { Terms } from './terms.tsx';
 const query = new URLSearchParams(location.search);
 const view = query.get('view') === 'invite' ? 'invite' : 'signin';
 const modal = query.get('modal') === '1';
-const rewards: Rewards = new Rewards(view, { draw, askForRecharge: () => askForRecharge(rewards) });
+const rewards: Rewards = new Rewards(view, {
+  draw,
+  // It stands at the top, and some buttons far below.
+  showAnswer: () => document.getElementById('rewardsStatus')?.scrollIntoView({ block: 'nearest' }),
+  askForRecharge: () => askForRecharge(rewards),
+});
 
 function draw(): void {
   const { state, message, blockedBy, busy } = rewards;

@@ -48,7 +48,7 @@ export class Rewards {
 
   constructor(
     readonly view: Activity,
-    private readonly page: { draw(): void; askForRecharge(): void },
+    private readonly page: { draw(): void; showAnswer(): void; askForRecharge(): void },
   ) {}
 
   get rechargeRequired(): boolean {
@@ -111,6 +111,7 @@ export class Rewards {
     }
     this.busy = false;
     this.page.draw();
+    if (body) this.page.showAnswer();
     if (!resets && this.view === 'signin' && this.blockedBy) this.page.askForRecharge();
   }
 

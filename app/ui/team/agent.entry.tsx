@@ -47,14 +47,14 @@ const employees: Employees = new Employees(team, {
     ledger.reload();
   },
   noteSaved() {
-    void videos.load();
-    void usage.load();
+    void videos.loadVideos();
+    void usage.loadUsage();
   },
   deleted() {
     reloadProfile();
     ledger.reload();
     void videos.loadAmong(employees.list ?? []);
-    void usage.load();
+    void usage.loadUsage();
   },
 });
 
@@ -83,7 +83,7 @@ async function refresh(): Promise<void> {
   draw();
   try {
     await loadProfile();
-    await Promise.all([videos.load(), ...(team.manager ? [employees.load(), ledger.load(), usage.load()] : [])]);
+    await Promise.all([videos.loadVideos(), ...(team.manager ? [employees.load(), ledger.loadLedger(), usage.loadUsage()] : [])]);
   } catch (error) {
     if (statusOf(error) === 401 || statusOf(error) === 403) team.profile = null;
     if (team.profile) sayFailure(error);
@@ -129,14 +129,14 @@ function ownerView({ unlimited = false, balance }: Profile): VNode {
       <EmployeeForm
         onCreated={() => {
           employees.load().catch(sayFailure);
-          void usage.load();
+          void usage.loadUsage();
         }}
       />
       <EmployeeTable
         employees={employees}
         unlimited={unlimited}
         showVideos={({ username }) => {
-          void videos.load({ employee: username, q: '', page: 1 }).then(() => scrollTo('teamVideos'));
+          void videos.loadVideos({ employee: username, q: '', page: 1 }).then(() => scrollTo('teamVideos'));
         }}
         showUsage={employee => {
           usage.show(employee);

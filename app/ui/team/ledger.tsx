@@ -51,7 +51,7 @@ export function createLedger(team: TeamPage) {
   let message = NO_MESSAGE;
   let latest = 0;
 
-  async function load(page = shown.page): Promise<void> {
+  async function loadLedger(page = shown.page): Promise<void> {
     const mine = ++latest;
     message = NO_MESSAGE;
     const {
@@ -65,7 +65,7 @@ export function createLedger(team: TeamPage) {
 
   /** Says its failure itself. */
   function reload(page?: number): void {
-    load(page).catch(error => {
+    loadLedger(page).catch(error => {
       message = failed(error);
       team.draw();
     });
@@ -86,5 +86,5 @@ export function createLedger(team: TeamPage) {
     </Section>
   );
 
-  return { view, load, reload };
+  return { view, loadLedger, reload };
 }

@@ -72,7 +72,7 @@ export function createUsage(team: TeamPage) {
     report = null;
   }
 
-  async function load(change: Partial<typeof query> = {}): Promise<void> {
+  async function loadUsage(change: Partial<typeof query> = {}): Promise<void> {
     Object.assign(query, change);
     drop();
     if (!team.manager) return;
@@ -87,7 +87,7 @@ export function createUsage(team: TeamPage) {
       if (signal.aborted) return;
       people = reply.employees;
       const last = pageCount(reply.total, reply.pageSize);
-      if (query.page > last) return load({ page: last });
+      if (query.page > last) return loadUsage({ page: last });
       report = reply;
       message = NO_MESSAGE;
     } catch (error) {
@@ -97,7 +97,7 @@ export function createUsage(team: TeamPage) {
     team.draw();
   }
 
-  const choose = (change: Partial<typeof query>) => void load({ ...change, page: 1 });
+  const choose = (change: Partial<typeof query>) => void loadUsage({ ...change, page: 1 });
 
   function changeUsageDate(steps: number): void {
     const date = shiftDay(query.date || beijingDay(), steps);
@@ -118,7 +118,7 @@ export function createUsage(team: TeamPage) {
         <Pager
           page={query.page}
           pages={pages}
-          onChange={page => void load({ page })}
+          onChange={page => void loadUsage({ page })}
         >{`第 ${query.page} / ${pages} 页 · ${shown.total} 位员工`}</Pager>
       </>
     );
@@ -129,7 +129,7 @@ export function createUsage(team: TeamPage) {
       id="teamUsage"
       title="员工每日用量"
       about="选择日期查看当天使用金额，累计已用额度不受日期筛选影响。"
-      tools={<Button onClick={() => void load()}>刷新用量</Button>}
+      tools={<Button onClick={() => void loadUsage()}>刷新用量</Button>}
     >
       <div class="team-filters" data-unsaved="false">
         <Field label="员工">
@@ -166,7 +166,7 @@ export function createUsage(team: TeamPage) {
 
   return {
     view,
-    load,
+    loadUsage,
     drop,
     show(person: Person) {
       if (!people.some(({ username }) => username === person.username)) people = [...people, person];

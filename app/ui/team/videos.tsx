@@ -72,7 +72,7 @@ export function createVideos(team: TeamPage) {
   let latest = 0;
   let typing: ReturnType<typeof setTimeout> | undefined;
 
-  async function load(change: Partial<typeof query> = {}): Promise<void> {
+  async function loadVideos(change: Partial<typeof query> = {}): Promise<void> {
     Object.assign(query, change);
     const mine = ++latest;
     shown = null;
@@ -83,7 +83,7 @@ export function createVideos(team: TeamPage) {
       const reply = await request<Videos>(`/api/agent/videos?${search}`);
       if (mine !== latest) return;
       const last = pageCount(reply.total, reply.pageSize);
-      if (query.page > last) return load({ page: last });
+      if (query.page > last) return loadVideos({ page: last });
       shown = reply;
       message = { text: '视频历史保留 24 小时，请及时下载保存。', kind: 'ok' };
     } catch (error) {
@@ -95,7 +95,7 @@ export function createVideos(team: TeamPage) {
   function type(text: string): void {
     query.q = text;
     clearTimeout(typing);
-    typing = setTimeout(() => void load({ page: 1 }), SEARCH_DELAY_MS);
+    typing = setTimeout(() => void loadVideos({ page: 1 }), SEARCH_DELAY_MS);
   }
 
   function view(employees: TeamEmployee[]): VNode {
@@ -118,7 +118,7 @@ export function createVideos(team: TeamPage) {
                 label="员工"
                 value={query.employee}
                 options={[{ value: '', label: '全部员工' }, ...options]}
-                onChange={employee => void load({ employee, page: 1 })}
+                onChange={employee => void loadVideos({ employee, page: 1 })}
               />
             )}
             <input
@@ -129,7 +129,7 @@ export function createVideos(team: TeamPage) {
               value={query.q}
               onInput={event => type(event.currentTarget.value)}
             />
-            <Button onClick={() => void load()}>刷新视频</Button>
+            <Button onClick={() => void loadVideos()}>刷新视频</Button>
           </>
         }
       >
@@ -140,7 +140,7 @@ export function createVideos(team: TeamPage) {
           ))}
         </div>
         {shown?.tasks.length === 0 && <p class="blank">暂无符合条件的视频</p>}
-        <Pager page={query.page} pages={pages} disabled={!shown} onChange={page => void load({ page })}>
+        <Pager page={query.page} pages={pages} disabled={!shown} onChange={page => void loadVideos({ page })}>
           {shown ? `第 ${query.page} / ${pages} 页 · ${shown.total} 个视频` : `第 ${query.page} 页`}
         </Pager>
       </Section>
@@ -149,9 +149,9 @@ export function createVideos(team: TeamPage) {
 
   return {
     view,
-    load,
+    loadVideos,
     /** An employee who is no longer listed can't stay chosen. */
     loadAmong: (employees: TeamEmployee[]) =>
-      load(employees.some(one => one.username === query.employee) ? {} : { employee: '' }),
+      loadVideos(employees.some(one => one.username === query.employee) ? {} : { employee: '' }),
   };
 }
