@@ -95,3 +95,44 @@ test('a disk that never answers ends in a refusal, and the next try opens anew',
     vi.useRealTimers();
   }
 });
+
+test('a page that writes its own list keeps the tasks of another page that the cloud never took', async () => {
+  const row = (id: string, more: object = {}) => ({
+    parent_task_id: id,
+    local_id: id,
+    local_only: true,
+    status: 'submit_failed',
+    ...more,
+  });
+  const idsOnDisk = async () => (JSON.parse(await onDisk()) as { parent_task_id: string }[]).map(task => task.parent_task_id);
+  const [one, other] = [createTaskRecordStore(), createTaskRecordStore()];
+  const write = async (store: typeof one, ...rows: object[]) => {
+    store.set(KEY, JSON.stringify(rows));
+    await store.flush(KEY);
+  };
+  await one.ready(KEY);
+  await write(one, row('both'));
+  await other.ready(KEY);
+
+  const waiting = row('shot', { status: 'queued', automation_references: {} });
+  await write(
+    other,
+    row('both'),
+    row('refused'),
+    waiting,
+    row('unseen', { status: 'queued' }),
+    row('paid', { local_only: false }),
+  );
+  await write(one, row('own'));
+  expect(await idsOnDisk()).toEqual(['own', 'refused', 'shot']);
+  await write(one, row('own'), row('next'));
+  expect(await idsOnDisk()).toEqual(['own', 'next', 'refused', 'shot']);
+
+  // What its own page has removed since then doesn't come back.
+  await write(other, row('refused'));
+  await write(one, row('own'));
+  expect(await idsOnDisk()).toEqual(['own', 'refused']);
+  one.remove(KEY);
+  await one.flush(KEY);
+  expect(await idsOnDisk()).toEqual([]);
+});

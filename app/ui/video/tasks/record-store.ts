@@ -4,6 +4,7 @@
 // The general database helper closes its connections and knows no time limits. Here an open database serves every progress
 // change of every task, and a disk that no longer answers must end in a refusal instead of a submission that waits for ever.
 import { databases } from '../../../rules/databases.ts';
+import { OtherPagesTasks } from './other-pages.ts';
 
 export type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' | 'unavailable' | 'unknown';
 
@@ -23,6 +24,7 @@ interface Entry {
   ready: boolean;
   loading: Promise<void> | null;
   raw: string;
+  others: OtherPagesTasks;
   /** The last write scheduled for the key. */
   tail: Promise<void> | null;
   /** The one write that waits; newer texts take its place. */
@@ -76,7 +78,8 @@ export function createTaskRecordStore(): TaskRecordStore {
   const entryFor = (key: string): Entry => {
     let entry = entries.get(key);
     if (!entry) {
-      entry = { ready: false, loading: null, raw: '', tail: null, pending: null, behind: false, failure: null };
+      const others = new OtherPagesTasks('');
+      entry = { ready: false, loading: null, raw: '', others, tail: null, pending: null, behind: false, failure: null };
       entries.set(key, entry);
     }
     return entry;
@@ -167,11 +170,21 @@ export function createTaskRecordStore(): TaskRecordStore {
     });
   };
 
-  const write = (key: string, raw: string) =>
-    transaction<void>((store, give) => {
-      store.put({ raw }, key);
-      give();
+  const write = async (key: string, raw: string, others: OtherPagesTasks) => {
+    const text = await transaction<string>((store, give, refuse) => {
+      const row = store.get(key);
+      row.onsuccess = () => {
+        try {
+          const joined = others.joinedTo(raw, row.result?.raw ?? '');
+          store.put({ raw: joined }, key);
+          give(joined);
+        } catch (error) {
+          refuse(error);
+        }
+      };
     });
+    others.left(text);
+  };
 
   /** A row is the only authority, an empty list included. Only a key that never had one takes over the old store's text. */
   const load = (key: string) =>
@@ -195,7 +208,7 @@ export function createTaskRecordStore(): TaskRecordStore {
     if (entry.ready) return;
     entry.loading ??= load(key).then(
       ({ raw, imported }) => {
-        Object.assign(entry, { raw, ready: true, loading: null, failure: null });
+        Object.assign(entry, { raw, others: new OtherPagesTasks(raw), ready: true, loading: null, failure: null });
         try {
           if (imported !== null && localStorage.getItem(key) === imported) localStorage.removeItem(key);
         } catch {
@@ -238,7 +251,7 @@ export function createTaskRecordStore(): TaskRecordStore {
       .catch(() => undefined)
       .then(() => {
         entry.pending = null;
-        return write(key, job.raw);
+        return write(key, job.raw, entry.others);
       })
       .then(
         () => {
@@ -260,7 +273,10 @@ export function createTaskRecordStore(): TaskRecordStore {
     ready,
     get: (key: string) => loaded(key).raw,
     set,
-    remove: (key: string) => set(key, EMPTY),
+    remove(key: string) {
+      loaded(key).others.clear();
+      return set(key, EMPTY);
+    },
     async flush(key: string) {
       await ready(key);
       await entryFor(key).tail;

@@ -1,0 +1,46 @@
+// Every page writes the account's whole task list, and knows only its own copy. What another page has added meanwhile comes back
+// from the cloud's history, except for tasks that the cloud never took: without their record nobody could make them anew.
+import { isObject, type JsonObject } from '../../../rules/records.ts';
+
+function rowsOf(text: string): JsonObject[] {
+  try {
+    const list: unknown = JSON.parse(text);
+    return Array.isArray(list) ? list.filter(isObject).filter(row => row.parent_task_id) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Most tasks that wait are sent by themselves at the next start. That must not happen to one that nobody has seen since. */
+const isKept = (row: JsonObject) => Boolean(row.local_only) && (row.status !== 'queued' || Boolean(row.automation_references));
+
+export class OtherPagesTasks {
+  private rows: JsonObject[] = [];
+
+  /** `known` is the stored list as this page has last read or left it. */
+  constructor(private known: string) {}
+
+  /** The list that this page writes, with the tasks that only other pages know. `stored` is what stands there now. */
+  joinedTo(own: string, stored: string): string {
+    if (stored !== this.known) {
+      const joined = new Set(this.rows.map(row => row.parent_task_id));
+      const mine = new Set(rowsOf(this.known).map(row => row.parent_task_id));
+      this.rows = rowsOf(stored).filter(row => isKept(row) && (joined.has(row.parent_task_id) || !mine.has(row.parent_task_id)));
+    }
+    if (!this.rows.length) return own;
+    const ownRows = rowsOf(own);
+    const shown = new Set(ownRows.flatMap(row => [row.parent_task_id, row.local_id]));
+    const others = this.rows.filter(row => !shown.has(row.parent_task_id) && !shown.has(row.local_id));
+    return others.length ? JSON.stringify([...ownRows, ...others]) : own;
+  }
+
+  /** The joined list has reached the disk. */
+  left(text: string): void {
+    this.known = text;
+  }
+
+  /** The user clears the list. */
+  clear(): void {
+    this.rows = [];
+  }
+}
