@@ -11,7 +11,7 @@ const REFUSED_ADDRESS = '不允许的收银台地址';
 const BACKGROUNDS = { light: '#f8f8f6', dark: '#141414' };
 type Theme = keyof typeof BACKGROUNDS;
 
-export interface CheckoutOptions {
+interface CheckoutOptions {
   channels: Channels;
   openWindow: OpenPrivateWindow;
   getWindow(): Pick<DesktopWindow, 'url' | 'bringForward'> | null;

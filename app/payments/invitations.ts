@@ -57,7 +57,7 @@ export interface InvitationLinks {
   prepare(request: Request): Promise<Request>;
 }
 
-export interface InvitationOptions {
+interface InvitationOptions {
   app: Pick<DesktopApp, 'folder' | 'packaged'>;
   getWindow(): Pick<DesktopWindow, 'isDestroyed' | 'url' | 'push'> | null;
   /** The service is made before the configured origin has been checked. */

@@ -49,7 +49,7 @@ export interface Entry {
   refunds?: string;
 }
 
-export interface Movement {
+interface Movement {
   /** The operation's id: the same operation never moves anything twice. */
   id: string;
   wallet: string;

@@ -1,6 +1,6 @@
 // Adds a header and one button to the gateway's page. Every element of the gateway stays, with its behaviour.
 
-export type Template = 'modern' | 'legacy';
+type Template = 'modern' | 'legacy';
 
 const MODERN = ['.pay-main .checkout .pay-card #qrStage #qrImage', '.checkout .pay-summary', '.checkout .receipt', '.pay-foot'];
 const LEGACY = ['.container', '#order-qrcode'];

@@ -32,7 +32,7 @@ function whiteSurface(width: number, height: number): CanvasRenderingContext2D {
 }
 
 /** Where the code lies and the margin it needs; null when it is large already or has no plausible shape. */
-export function cropBox({ location, version }: Decoded, source: { width: number; height: number }) {
+function cropBox({ location, version }: Decoded, source: { width: number; height: number }) {
   const corners = [location.topLeftCorner, location.topRightCorner, location.bottomRightCorner, location.bottomLeftCorner];
   const xs = corners.map(corner => corner.x);
   const ys = corners.map(corner => corner.y);

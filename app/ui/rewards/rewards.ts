@@ -31,7 +31,7 @@ export interface RewardsState {
 }
 
 export type Activity = 'signin' | 'invite';
-export type RewardAction =
+type RewardAction =
   | { action: 'enroll' | 'signin'; activity: Activity }
   | { action: 'signin'; day: string }
   | { action: 'reset_device'; requestId: string };

@@ -10,7 +10,7 @@ export const LARGEST_AMOUNT = 1_000_000;
 const pathOf = ({ username }: TeamEmployee) => `/api/agent/employees/${encodeURIComponent(username)}`;
 
 /** What the rest of the page has to read again. */
-export interface EmployeeChanges {
+interface EmployeeChanges {
   balanceMoved(teamBalance: number): void;
   noteSaved(): void;
   deleted(): void;
