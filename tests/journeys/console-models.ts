@@ -103,6 +103,12 @@ async function saveUntouched(app: App, page: Frame): Promise<void> {
   assert.equal(await comparable(), before);
   assert.deepEqual(app.cloud.inside.catalog.models.get(MODEL)?.callConfig, {});
 
+  await press(page, '#upscaleService > summary');
+  await shows(page, '#upscaleServiceMsg', '配置已读取');
+  const elsewhere = { '#upscaleService [name=endpoint]': 'https://elsewhere.example' };
+  await refused(app, page, elsewhere, '#upscaleService [type=submit]', '请重新填写 API Key');
+  await press(page, '#upscaleService > summary');
+
   await press(page, `[data-model="${MODEL}"] [data-action=watermark]`);
   await press(page, '[data-aspect="16:9"] button');
   const atEdge = { 'dialog [name=x]': '90', 'dialog [name=y]': '5', 'dialog [name=w]': '10', 'dialog [name=h]': '5' };

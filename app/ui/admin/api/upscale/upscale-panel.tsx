@@ -3,8 +3,10 @@ import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
 import { type JsonObject, stringOf } from '../../../../rules/records.ts';
 import { NIMBUS_DOCUMENTATION_URL } from '../../../../rules/upstream-addresses.ts';
+import { KEY_NEEDED_AGAIN } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Field } from '../../../kit/design/field.tsx';
+import { changesOrigin } from '../../../kit/design/secret-field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { latest } from '../../../kit/scope.ts';
 import { controlsOf, done, failed, Group, optionsOf, plainChoices } from '../../forms/controls.tsx';
@@ -53,10 +55,18 @@ function draftOf(settings: JsonObject) {
     enabled: String(settings.enabled === true),
     apiKey: '',
     apiKeyConfigured: settings.apiKeyConfigured === true,
+    savedEndpoint: texts.endpoint ?? '',
   };
 }
 
 type Draft = ReturnType<typeof draftOf>;
+
+/** The cloud would send the stored key to whatever address this names. */
+function connectionOf({ endpoint, apiKey, ...stored }: Draft) {
+  const usesStored = stored.apiKeyConfigured && !apiKey.trim() && endpoint.trim();
+  if (usesStored && changesOrigin(stored.savedEndpoint, endpoint)) throw new Failure(KEY_NEEDED_AGAIN);
+  return { endpoint: endpoint.trim(), apiKey };
+}
 
 /** The fields of both protocols are sent, so that a switch and back loses nothing. */
 function bodyOf(draft: Draft): JsonObject {
@@ -69,7 +79,7 @@ function bodyOf(draft: Draft): JsonObject {
     fixed: json(draft.fixed, '{}'),
     protocol: draft.nimbus ? 'nimbus' : 'generic',
     enabled: draft.enabled === 'true',
-    apiKey: draft.apiKey,
+    ...connectionOf(draft),
     optionalEnabled: false,
   };
 }
@@ -142,7 +152,7 @@ export function createUpscalePanel(admin: AdminConsole) {
     discoveryStatus = { text: '正在读取可用模型…' };
     admin.redraw();
     try {
-      const json = { protocol: 'nimbus', endpoint: draft.endpoint.trim(), apiKey: draft.apiKey };
+      const json = { protocol: 'nimbus', ...connectionOf(draft) };
       const { models = [], unsupported } = await request<{ models?: UpscaleCatalogModel[]; unsupported?: number }>(
         '/api/admin/video-upscale-models',
         { method: 'POST', json },
