@@ -26,10 +26,13 @@ function showState(): void {
   for (const control of document.querySelectorAll<HTMLElement>(CONTROLS)) {
     control.classList.toggle('active', light);
     control.setAttribute('aria-pressed', String(light));
-    control.setAttribute('aria-label', light ? '切换到黑色主题' : '切换到白色主题');
     control.title = light ? '切换黑色主题' : '切换白色主题';
+    const action = light ? '切换到黑色主题' : '切换到白色主题';
+    const shown = light ? '白色' : '黑色';
     const label = control.querySelector('b, strong');
-    if (label) label.textContent = light ? '白色' : '黑色';
+    if (label) label.textContent = shown;
+    // Speech input calls a control by the words that it shows.
+    control.setAttribute('aria-label', label ? `${shown}，${action}` : action);
   }
 }
 
