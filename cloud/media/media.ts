@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { appendFile, copyFile, type FileHandle, open, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { appendFile, copyFile, rename, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileBody } from '../../app/road/file-body.ts';
 import { readRange, strongTag } from '../../app/rules/http-range.ts';
 import { pool, shared } from '../../app/rules/queue.ts';
 import { encodeClip, frameSize } from './clips.ts';
@@ -175,29 +176,6 @@ export function serveFile(
   const { start, end } = range === 'whole' ? { start: 0, end: file.size - 1 } : range;
   headers.set('Content-Length', String(end - start + 1));
   if (range !== 'whole') headers.set('Content-Range', `bytes ${start}-${end}/${file.size}`);
-  const body = request.method === 'HEAD' || !file.size ? null : read(file.path, start, end);
+  const body = request.method === 'HEAD' || !file.size ? null : fileBody(file.path, start, end);
   return new Response(body, { status: range === 'whole' ? 200 : 206, headers });
 }
-
-/** A part of a file, read as fast as it is taken. The file is opened with the first piece, so a reply nobody reads holds none. */
-function read(path: string, start: number, end: number): ReadableStream<Uint8Array> {
-  let file: FileHandle | undefined;
-  let at = start;
-  return new ReadableStream<Uint8Array>(
-    {
-      async pull(controller) {
-        file ??= await open(path);
-        const piece = new Uint8Array(Math.min(PIECE_SIZE, end + 1 - at));
-        const { bytesRead } = await file.read(piece, 0, piece.length, at);
-        at += bytesRead;
-        if (bytesRead) controller.enqueue(piece.subarray(0, bytesRead));
-        if (bytesRead && at <= end) return;
-        controller.close();
-        await file.close();
-      },
-      cancel: () => file?.close(),
-    },
-    { highWaterMark: 0 },
-  );
-}
-const PIECE_SIZE = 1 << 18;
