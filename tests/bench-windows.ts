@@ -18,8 +18,8 @@ import { WebSocket } from 'undici';
 import { pageFile } from '../app/rules/routes.ts';
 import { findBrowser } from '../app/shell/browser.ts';
 import { createIdentity } from '../app/shell/certificate.ts';
+import { buildFolder } from '../scripts/build-folder.mjs';
 
-const buildFolder = process.env['DAVEDU_BUILD_DIR'] || join(import.meta.dirname, '../build');
 const headless = process.env['DAVEDU_BENCH_SHOWN'] !== '1';
 
 /** An open window. */

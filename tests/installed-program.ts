@@ -4,9 +4,9 @@ import { copyFileSync, cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSy
 import { dirname, join } from 'node:path';
 import { type AppRelease, packagePath } from '../app/rules/releases.ts';
 import { releaseOf, sha256 } from '../app/updates/installer/test-releases.ts';
+import { buildFolder } from '../scripts/build-folder.mjs';
 
 const root = join(import.meta.dirname, '..');
-const build = process.env['DAVEDU_BUILD_DIR'] || join(root, 'build');
 
 export const partsOf = (folder: string) => ({
   executable: join(folder, 'DaveduAI.exe'),
@@ -22,7 +22,7 @@ export function installProgram(folder: string, version: string): void {
   const { executable, resources } = partsOf(folder);
   mkdirSync(resources, { recursive: true });
   copyFileSync(process.execPath, executable);
-  cpSync(build, resources, { recursive: true });
+  cpSync(buildFolder, resources, { recursive: true });
   symlinkSync(join(root, 'node_modules'), join(resources, '../node_modules'));
   const description = JSON.parse(readFileSync(versionFile(folder), 'utf8'));
   writeFileSync(versionFile(folder), JSON.stringify({ ...description, version }));

@@ -7,9 +7,10 @@ import { extname, join } from 'node:path';
 import { build } from 'esbuild';
 import { type Browser, launch, type Page } from 'puppeteer-core';
 import { findBrowser } from '../app/shell/browser.ts';
+import { buildFolder } from '../scripts/build-folder.mjs';
 
 const root = join(import.meta.dirname, '..');
-const built = join(process.env.DAVEDU_BUILD_DIR || join(root, 'build'), 'ui');
+const built = join(buildFolder, 'ui');
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript',
