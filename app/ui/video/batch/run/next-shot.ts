@@ -163,6 +163,8 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return;
   const generation = taskList.taskClearGeneration;
+  // The panel has shown another project meanwhile, and has read this batch anew.
+  if (!run.generations.has(batch)) return run.pause();
   if (run.generations.get(batch) !== generation) {
     run.abandon(batch);
     return session.say('任务列表已清理，后续分镜已暂停。');
