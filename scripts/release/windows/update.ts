@@ -1,7 +1,6 @@
 /** Installs the program as a user gets it, updates it twice, and removes it: real installers, real processes, a simulated cloud. */
 import assert from 'node:assert/strict';
 import { generateKeyPairSync } from 'node:crypto';
-import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -22,10 +21,6 @@ import type { Wine } from './wine.ts';
 const root = join(import.meta.dirname, '../../..');
 const FOLDER = 'C:\\应用 程序\\Davedu AI';
 const PROXY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
-/** The installer reads its folder from the end of the line, so nobody may put quotes around it. */
-const RUN_VERBATIM = `const [program, ...args] = process.argv.slice(1);
-  const { status } = require('child_process').spawnSync(program, args, { windowsVerbatimArguments: true, argv0: '"' + program + '"' });
-  process.exit(status ?? 99);`;
 /** Holds a file from the moment that another one is there. */
 const HOLD = `const { existsSync, openSync } = require('fs');
   const [, file, sign] = process.argv;
@@ -48,8 +43,9 @@ export async function checkUpdate(wine: Wine): Promise<void> {
 
   const release = (version: string, change?: (code: string) => Promise<void>) =>
     releaseQuickly({ folder: scratch, webRoot, version, key, cloudOrigin, change });
+  // The installer reads its folder from the end of the line, and no quotes may stand around it: so each word is an argument.
   const install = (installer: string, ...args: string[]) =>
-    wine.node(['-e', RUN_VERBATIM, wine.toWindows(installer), '/S', ...args, `/D=${FOLDER}`]);
+    wine.run(wine.toWindows(installer), ['/S', ...args, ...`/D=${FOLDER}`.split(' ')]);
 
   const cloud = createCloud({ releases: webRoot });
   const hosts = [cloudOrigin, DOWNLOAD_SITE, DOWNLOAD_CDN].map(origin => new URL(origin).host);
@@ -79,7 +75,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
     const isBeforeLastStep = () =>
       ['.old/resources', 'resources', `.new/${NAME}.exe`].every(path => existsSync(join(installed, path)));
     for (let attempt = 0; attempt < 2400 && !isBeforeLastStep(); attempt++) await pause(50);
-    await once(wine.start('taskkill', ['/f', '/im', basename(secondSetup), '/im', 'node.exe']), 'exit');
+    await wine.run('taskkill', ['/f', '/im', basename(secondSetup), '/im', 'node.exe']);
     await Promise.all([held, cutOff]);
     assert.ok(isBeforeLastStep());
 
@@ -88,7 +84,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
       ['ProxyEnable', 'REG_DWORD', '1'],
       ['ProxyServer', 'REG_SZ', `127.0.0.1:${internet.port}`],
     ] as const) {
-      await once(wine.start('reg', ['add', PROXY, '/v', name, '/t', type, '/d', value, '/f']), 'exit');
+      await wine.run('reg', ['add', PROXY, '/v', name, '/t', type, '/d', value, '/f']);
     }
     browser = await installBrowser(wine, join(installed, `${NAME}.exe`));
     wine.start(executable, [], { NODE_EXTRA_CA_CERTS: wine.toWindows(certificates) });
@@ -133,7 +129,7 @@ export async function checkUpdate(wine: Wine): Promise<void> {
       console.log(`✓ ${next.version}, ${way}, is installed after the restart and opens its workspace`);
     }
 
-    await once(wine.start('taskkill', ['/f', '/im', `${NAME}.exe`]), 'exit');
+    await wine.run('taskkill', ['/f', '/im', `${NAME}.exe`]);
     const works = join(wine.home, 'Desktop/Davedu素材区');
     await mkdir(works, { recursive: true });
     // It goes on as a copy of itself, so its own end tells nothing.

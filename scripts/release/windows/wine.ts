@@ -18,7 +18,9 @@ export interface Wine {
   toWindows(path: string): string;
   /** Starts a program; `log` takes what it prints. */
   start(program: string, args?: string[], env?: NodeJS.ProcessEnv, cwd?: string): ChildProcess;
-  /** Runs a script of Node.js to its end and gives the exit code. */
+  /** Runs a program to its end and gives the exit code. */
+  run(...given: Parameters<Wine['start']>): Promise<number | null>;
+  /** The same with a script of Node.js. */
   node(args: string[], env?: NodeJS.ProcessEnv, cwd?: string): Promise<number | null>;
   log(): Promise<string>;
   close(): Promise<void>;
@@ -44,7 +46,7 @@ export async function openWine(): Promise<Wine> {
       closeSync(output);
     }
   };
-  const run = async (...given: Parameters<Wine['start']>): Promise<number | null> => (await once(start(...given), 'exit'))[0];
+  const run: Wine['run'] = async (...given) => (await once(start(...given), 'exit'))[0];
 
   await run('wineboot', ['-i']);
   await run('winecfg', ['-v', 'win10']);
@@ -66,6 +68,7 @@ export async function openWine(): Promise<Wine> {
     toHere: path => path.replace(/^Z:/i, '').replace(/^C:/i, join(prefix, 'drive_c')).replaceAll('\\', '/'),
     toWindows,
     start,
+    run,
     node: (args, env, cwd) => run(node, args, env, cwd),
     log: () => readFile(log, 'utf8'),
     async close() {
