@@ -1,5 +1,6 @@
 // The desktop's bridges stand in the top window alone; frames of the same origin reach them there.
 // A top window that can't be read (another origin, no desktop) has none.
+import { messageOf } from '../../rules/failure.ts';
 import type { DesktopBridges } from './contracts/bridges.ts';
 
 function bridge<Name extends keyof DesktopBridges>(name: Name): DesktopBridges[Name] | null {
@@ -30,4 +31,4 @@ export const localMode = (): boolean => desktop.files()?.enabled === true;
 
 /** The message of a refused bridge call, without the prefix that names the channel. */
 export const bridgeMessage = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).replace(/^Error invoking remote method '[^']*': (?:Error: )?/, '');
+  messageOf(error).replace(/^Error invoking remote method '[^']*': (?:Error: )?/, '');

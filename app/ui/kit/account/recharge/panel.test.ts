@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { CASHIER_ORIGIN } from '../../../../rules/cashier.ts';
 import { RechargePanel } from './panel.ts';
 
 afterEach(() => {
@@ -15,9 +16,8 @@ async function opened(...states: string[]) {
     if (path.endsWith('config')) return Response.json({ channels: [{ provider: 'alipay', min: 30, max: 300 }] });
     sent.push({ path, ...JSON.parse(body), kept: sessionStorage.getItem('davedu-payment-request:demo') });
     const status = states.length > 1 ? states.shift() : states[0];
-    return Response.json({
-      order: { id: 'P1', provider: 'alipay', amount: 50, status, expires: Date.now() + 60_000, qr: 'pay-me' },
-    });
+    const order = { id: 'P1', provider: 'alipay', amount: 50, status, expires: Date.now() + 60_000, qr: 'pay-me' };
+    return Response.json({ order: { ...order, checkoutUrl: `${CASHIER_ORIGIN}/pay/1` } });
   });
   const panel = new RechargePanel({ draw() {}, isOpen: () => true, reopen() {}, presentScan() {}, closeScan() {} });
   await panel.open('demo');
@@ -45,6 +45,21 @@ test('the gateway is asked every 12 s, and at once only when it has sent the use
   expect(checks()).toBe(1);
   await panel.cashierReturned({ orderId: 'P1', reason: 'merchant-return' });
   expect(checks()).toBe(2);
+});
+
+test('a cashier that did not open is told of until it is tried again', async () => {
+  // The bridge belongs to the top window, and so do its errors.
+  const refusal = { message: "Error invoking remote method 'desktop:payment-checkout': Error: 收银台加载失败，请重试打开原订单" };
+  const open = vi.fn().mockRejectedValueOnce(refusal).mockResolvedValue(true);
+  vi.stubGlobal('DaveduPaymentCheckout', { open, warm: async () => true, complete: async () => true, onReturn: () => () => {} });
+  const { panel } = await opened('pending');
+  await panel.confirm();
+  await panel.cashierReturned({ orderId: 'P1', reason: 'closed' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([panel.scan.title, panel.scan.result]).toEqual(['收银台连接未完成', '收银台加载失败，请重试打开原订单']);
+  await panel.openCashier();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(panel.scan.title).toBe('收银台付款');
 });
 
 test('a payment is announced once, and not to the next account', async () => {

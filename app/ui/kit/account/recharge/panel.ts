@@ -43,6 +43,7 @@ interface PanelDialogs {
   closeScan(): void;
 }
 
+const HOW_TO_OPEN = '请点击“打开收银台付款”，在电脑上显示收款码后用手机扫描。';
 const NO_SCAN = { state: '', loading: false, title: '扫码完成充值', hint: '', result: '' };
 const failureText = (error: unknown) => messageOf(withUserMessage(error));
 
@@ -72,6 +73,8 @@ export class RechargePanel {
   #lastGatewayCheck = 0;
   /** The order whose cashier window this panel opened and that has not come back yet. */
   #cashierOrder = '';
+  /** Why the shown order has no cashier window. It stays said while the order is read again every other second. */
+  #cashierFailure = '';
   #paidNotified = new Set<string>();
   #pollTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -182,9 +185,10 @@ export class RechargePanel {
     const address = order && cashierOf(order);
     if (!order || !address) return;
     const bridge = desktop.checkout();
-    if (!bridge) return this.#setScan({ hint: '请点击“打开收银台付款”，在电脑上显示收款码后用手机扫描。' });
+    if (!bridge) return this.#setScan({ hint: HOW_TO_OPEN });
     const shown = () => this.order?.id === order.id;
     this.#cashierOrder = order.id;
+    this.#cashierFailure = '';
     this.#setScan({ loading: true, hint: '订单已就绪，正在连接收银台…' });
     try {
       await bridge.open(address, { theme: document.documentElement.dataset.theme === 'light' ? 'light' : 'dark' });
@@ -192,9 +196,9 @@ export class RechargePanel {
       if (shown() && this.order?.status !== 'paid') this.#setScan({ hint: '支付窗口已打开，扫描窗口中的付款码。' });
     } catch (error) {
       // A payment closes the window, also one that is still loading.
-      if (!shown() || this.order?.status === 'paid') return;
-      this.#setScan({ title: '收银台连接未完成' });
-      this.#say(bridgeMessage(error) || '请重新打开当前订单');
+      if (!shown() || !this.order || this.order.status === 'paid') return;
+      this.#cashierFailure = notice.text(bridgeMessage(error) || '请重新打开当前订单');
+      this.#show(this.order);
     } finally {
       if (shown()) this.#setScan({ loading: false });
     }
@@ -347,6 +351,7 @@ export class RechargePanel {
     const order = { ...reported, expired: isExpired(reported) };
     const paid = order.status === 'paid';
     const loading = this.scan.loading && this.order?.id === order.id && !paid;
+    if (this.order?.id !== order.id || !cashierOf(order)) this.#cashierFailure = '';
     this.order = order;
     this.amount = Number(order.amount);
     if (this.config?.channels.some(({ provider }) => provider === order.provider)) this.provider = order.provider;
@@ -356,6 +361,13 @@ export class RechargePanel {
     const { status, result } = reportOf(order, this.config?.demo === true);
     this.status = notice.text(status);
     this.scan = { state: order.status, loading, title: titleOf(order, hasCode), hint: hintOf(order, hasCode), result };
+    if (this.#cashierFailure) {
+      Object.assign(this.scan, {
+        title: '收银台连接未完成',
+        result: this.#cashierFailure,
+        ...(!hasCode && { hint: HOW_TO_OPEN }),
+      });
+    }
     if (order.expired || isFinal(order)) this.#forgetRequest();
     this.dialogs.draw();
     if (paid) this.#announce(order.id);
