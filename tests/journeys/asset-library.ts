@@ -28,6 +28,18 @@ const names = (page: Frame) => page.$$eval('.asset b', all => all.map(({ textCon
 const message = (page: Frame, text: string) =>
   page.waitForFunction(start => document.querySelector('#assetMessage')?.textContent?.startsWith(start), {}, text);
 
+/** What is dropped next is read as if from a slow disk: only once the page is told to. */
+const readFoldersOnCall = (page: Frame) =>
+  page.evaluate(() => {
+    const items = DataTransferItem.prototype as DataTransferItem & { getAsFileSystemHandle(): Promise<unknown> };
+    const read = items.getAsFileSystemHandle;
+    items.getAsFileSystemHandle = function () {
+      const handle = read.call(this);
+      items.getAsFileSystemHandle = read;
+      return new Promise(done => addEventListener('read-folders', () => done(handle), { once: true }));
+    };
+  });
+
 /** Every asset that the library lists, with the bytes that its record's file has on the disk. */
 async function listed(app: App): Promise<{ id: string; name: string; projectId: string; file: Buffer }[]> {
   const { body } = await app.request('GET', '/api/library/assets?offset=0');
@@ -54,6 +66,17 @@ export default {
     await message(page, '资产上传完成：成功 3 个，失败 0 个；已忽略 1 个');
     assert.deepEqual(await names(page), ['斗笠客', '江上客栈', '红灯笼'].sort());
     tell(`dropped a folder: ${(await names(page)).join('、')}`);
+
+    await readFoldersOnCall(page);
+    await dropFiles(app.page, page, '#assetGrid', [folder]);
+    page = await app.open('/?project=snow#assets');
+    await page.waitForSelector('#assetGrid > .blank');
+    await page.evaluate(() => dispatchEvent(new Event('read-folders')));
+    await message(page, '账号或项目已切换');
+    assert.deepEqual(await names(page), []);
+    page = await app.open('/?project=tea-house#assets');
+    await page.waitForFunction(() => document.querySelectorAll('.asset').length === 3);
+    tell('a folder that was still being read when the project changed came into neither the other project nor this one');
 
     await (await page.waitForSelector('[aria-label="修改名称 红灯笼"]'))?.click();
     await keyboard.type('斗笠客');

@@ -35,7 +35,7 @@ import {
   setAssetSelected,
 } from './selection.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
-import { assetListState, assetMsg, type Guard, libraryTypeAssets, libraryTypeCounts } from './store.ts';
+import { assetListState, assetMsg, captureScope, type Guard, libraryTypeAssets, libraryTypeCounts, SWITCHED } from './store.ts';
 import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
 import { LibraryView, TYPE_WORDS } from './view.tsx';
 
@@ -327,7 +327,14 @@ export function createReferenceLibraryCore({ mutate, save, upload, remove, load 
       event.preventDefault();
       view?.classList.remove('over');
       if (!event.dataTransfer || !isMediaTab(assetLibraryType())) return;
-      collectDataTransferFiles(event.dataTransfer).then(take, tell('保存失败，请重试'));
+      // A large folder takes long to read; the files belong to the project that they were dropped on.
+      const scope = captureScope();
+      collectDataTransferFiles(event.dataTransfer)
+        .then(files => {
+          scope.guard(SWITCHED);
+          return take(files);
+        })
+        .catch(tell('保存失败，请重试'));
     });
   }
 

@@ -233,7 +233,9 @@ export async function assetDbClear(): Promise<void> {
 
 // ---- The page's list
 
-const captureScope = () => capture(signedInName, assetProjectId);
+/** Whose assets the page shows: what was begun for others must not end here. */
+export const captureScope = () => capture(signedInName, assetProjectId);
+export const SWITCHED = '账号或项目已切换，请重新打开资产库';
 
 /** Whose list the page holds, and how reading it went: an empty list says nothing before it was read. */
 let lastRead: { scope: ReturnType<typeof captureScope>; failure: string } | null = null;
@@ -259,6 +261,7 @@ let sequence = 0;
 /** Another account or project is here: its assets are read next. */
 export function forgetAssets(): void {
   sequence += 1;
+  assetMsg('');
   assetLibrary.set({ assets: [], selectedAssetIds: new Set() });
 }
 
@@ -318,7 +321,7 @@ export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>):
     return undefined;
   }
   const scope = captureScope();
-  const guard = () => scope.guard('账号或项目已切换，请重新打开资产库');
+  const guard = () => scope.guard(SWITCHED);
   assetLibrary.set({ assetMutationBusy: true });
   sequence += 1;
   try {
