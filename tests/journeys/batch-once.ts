@@ -1,33 +1,12 @@
-// Nobody watches a batch, and every shot costs money: whatever ends the page, each shot is paid once and nothing goes on unasked.
+// Nobody watches a batch, and every shot costs money: wherever the program is killed, each shot is paid once and nothing goes on unasked.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import type { Frame } from 'puppeteer-core';
 import { databases } from '../../app/rules/databases.ts';
-import { storedKeys } from '../../app/rules/stored-keys.ts';
 import type { Armed } from '../../cloud/core/scenarios.ts';
-import {
-  chooseModel,
-  chooseRange,
-  enterProject,
-  furnishProject,
-  openPanel,
-  orders,
-  POST,
-  PROJECT,
-  press,
-  says,
-  storedBatch,
-  textOf,
-  uploadDocument,
-} from '../batch-page.ts';
-import type { App } from '../harness.ts';
+import { furnishProject, POST, storedBatch } from '../batch-page.ts';
+import { BACKUP, Runs } from '../batch-runs.ts';
 import type { Journey } from '../journey.ts';
-import { atRequest, atStoreWrite, filesBelow, type Kills, startKills } from '../kills/index.ts';
+import { atRequest, atStoreWrite, startKills } from '../kills/index.ts';
 
-const PER_ROUND = 2;
-const BACKUP = 'rozudovu-1-5';
-const KEY = storedKeys.batch('demo', PROJECT.id);
 const database = databases.taskRecords;
 
 const MOMENTS = {
@@ -40,129 +19,14 @@ const MOMENTS = {
   }),
 };
 
-/** What else ends or cuts off a running batch. */
-const UPSETS: Record<string, (app: App, runs: Runs) => Promise<unknown>> = {
-  reloaded: app => app.reload(),
-  async 'cut off'(app, runs) {
-    app.unreachable = true;
-    await runs.idle();
-    app.unreachable = false;
-    await app.reload();
-  },
-  async 'signed out'(app, runs) {
-    await app.signOut();
-    await runs.idle();
-    await app.signIn('demo');
-  },
-};
-
-/** One long batch, of which every round runs the next few shots. */
-class Runs {
-  page!: Frame;
-  /** Shots that the record had forgotten although the cloud had their orders. */
-  forgotten = 0;
-  private first = 1 - PER_ROUND;
-
-  constructor(private readonly kills: Kills) {}
-
-  async import(rounds: number): Promise<void> {
-    const { app } = this.kills;
-    await this.enter();
-    const shots = Array.from({ length: rounds * PER_ROUND }, (_, index) => `@红灯笼 在第〔${index + 1}〕个夜里亮起`);
-    await uploadDocument(app, this.page, '分镜.json', JSON.stringify(shots));
-    await says(this.page, '#batchNotice', `导入 ${shots.length} 个分镜`);
-    await this.page.select('#batchFallback', `${BACKUP} 480p`);
-    // A user takes longer than the browser needs to write a new batch to the disk.
-    const onDisk = () => filesBelow(join(app.userData, 'browser')).filter(file => /Local ?Storage/.test(file));
-    await app.until(() => onDisk().some(file => readFileSync(file).includes(Buffer.from(BACKUP, 'utf16le'))));
-  }
-
-  async enter(): Promise<void> {
-    this.page = await enterProject(this.kills.app);
-    await openPanel(this.page);
-  }
-
-  async chooseNext(): Promise<void> {
-    this.first += PER_ROUND;
-    await chooseRange(this.page, this.first, PER_ROUND);
-  }
-
-  async start(): Promise<void> {
-    await press(this.page, '#batchStart');
-    await chooseModel(this.page, 'yunjing-2-lite', '720p', 5);
-  }
-
-  /** Lets enough of the program's time pass for a shot to be shown and sent. */
-  idle(): Promise<void> {
-    const end = this.kills.now() + 15_000;
-    return this.kills.until(() => this.kills.now() > end);
-  }
-
-  private get numbers(): number[] {
-    return Array.from({ length: PER_ROUND }, (_, index) => this.first + index);
-  }
-
-  private tasksOf(number: number) {
-    return [...this.kills.app.cloud.inside.tasks.tasks.values()].filter(task => task.prompt.includes(`〔${number}〕`));
-  }
-
-  /** Comes back after the page has ended. `record` is put in the place of what the browser has kept. */
-  async comeBack(record?: string): Promise<void> {
-    const { app } = this.kills;
-    const sent = orders(app).length;
-    if (record) await app.page.evaluate((key, text) => localStorage.setItem(key, text), KEY, record);
-    const { shots } = await storedBatch(app.page.mainFrame());
-    this.forgotten += this.numbers.filter(number => this.tasksOf(number).length && !shots[number - 1]?.taskId).length;
-    await this.enter();
-    await this.idle();
-    assert.equal(orders(app).length, sent, 'something was sent before the user went on');
-  }
-
-  /** Presses what the panel offers until every shot of the round has its video. */
-  async finish(): Promise<void> {
-    const { page } = this;
-    const offered = () => page.$eval('#batchStart', button => (button.matches(':enabled') ? (button.textContent ?? '') : ''));
-    const isDone = async () => new RegExp(`· ${this.first + PER_ROUND - 1} 个完成$`).test(await textOf(page, '#batchSummary'));
-    // The range is among what a power cut may take back.
-    if (await page.$('#batchCount:enabled')) await chooseRange(page, this.first, PER_ROUND);
-    await this.kills
-      .until(async () => {
-        const label = await offered();
-        if (await page.$('#batchModelDialog[open]:not([inert])')) await chooseModel(page, 'yunjing-2-lite', '720p', 5);
-        else if (label && !label.startsWith('继续剩余'))
-          await page.$eval('#batchStart', button => (button as HTMLElement).click());
-        else return isDone();
-        return false;
-      })
-      .catch(async cause => {
-        throw new Error(`The round doesn't end: ${await textOf(page, '#batchRunnerDialog > footer')}`, { cause });
-      });
-  }
-
-  /** One video for each shot, and the backup model only for what has failed. */
-  check(when: string): void {
-    const { app } = this.kills;
-    for (let number = 1; number < this.first + PER_ROUND; number++) {
-      const tasks = this.tasksOf(number);
-      const details = `${when}, shot ${number}: ${JSON.stringify(tasks.map(({ modelId, failure, key }) => ({ modelId, failure, key })))}`;
-      assert.equal(tasks.filter(task => !task.failure).length, 1, details);
-      assert(!tasks.at(-1)?.failure, details);
-    }
-    const backups = orders(app).filter(({ model }) => model === BACKUP);
-    assert.equal(new Set(backups.map(order => order.sourceTaskId)).size, backups.length, `${when}: two backups for one failure`);
-  }
-}
-
 export default {
-  title: 'A batch that is killed, reloaded, cut off or signed out pays for each shot once, and goes on only when it is told to',
+  title: 'A batch that is killed pays for each shot once, and goes on only when it is told to',
   async run(traveller) {
     const kills = await startKills(traveller, { as: 'demo' });
     const { app } = kills;
-    const upsets = Object.entries(UPSETS);
-    const upsetRounds = Math.max(upsets.length, Math.ceil(traveller.times / 3));
     await furnishProject(app);
     const runs = new Runs(kills);
-    await runs.import(Math.max(traveller.times, Object.keys(MOMENTS).length) + upsetRounds);
+    await runs.import(Math.max(traveller.times, Object.keys(MOMENTS).length));
 
     let trouble: Armed | undefined;
     let recordAtStart = '';
@@ -187,33 +51,7 @@ export default {
     });
     assert(runs.forgotten > 0 || process.env['MOMENT']);
     traveller.tell(`${runs.forgotten} shots were paid for without their record knowing it`);
-
-    for (let round = 0; round < upsetRounds; round++) {
-      const [name, upset] = upsets[round % upsets.length]!;
-      await runs.chooseNext();
-      const sent = orders(app).length;
-      const held = app.cloud.arm('hold', { match: POST });
-      await runs.start();
-      const isAtOrder = round % 2 === 0;
-      await kills.until(async () =>
-        isAtOrder ? orders(app).length > sent : (await runs.page.$('#batchShotNote')) || orders(app).length > sent,
-      );
-      const upsetting = upset(app, runs);
-      await app.cloud.log.quiet(Math.random() * 100, POST);
-      held.disarm();
-      held.release();
-      await upsetting;
-      await runs.comeBack();
-      await runs.finish();
-      runs.check(`${name} ${isAtOrder ? 'during an order' : 'while a shot was shown'}`);
-    }
-    const tasks = [...app.cloud.inside.tasks.tasks.values()];
-    const paid = tasks.filter(task => !task.failure);
-    const { body } = await app.request('GET', '/api/credits');
-    assert.equal(body.credits, Math.round((500 - paid.reduce((sum, task) => sum + task.amount, 0)) * 1e6) / 1e6);
-    traveller.tell(`${upsetRounds} times reloaded, cut off or signed out`);
-    traveller.tell(
-      `${paid.length} shots paid once each, ${paid.filter(task => task.modelId === BACKUP).length} of them on the backup model`,
-    );
+    const { paid, backups } = await runs.checkBalance();
+    traveller.tell(`${paid} shots paid once each, ${backups} of them on the backup model`);
   },
 } satisfies Journey;

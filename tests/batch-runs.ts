@@ -1,0 +1,130 @@
+// One long batch that a journey runs a few shots at a time, upsetting the program meanwhile, and what must hold afterwards.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from 'puppeteer-core';
+import { storedKeys } from '../app/rules/stored-keys.ts';
+import {
+  chooseModel,
+  chooseRange,
+  enterProject,
+  openPanel,
+  orders,
+  PROJECT,
+  press,
+  says,
+  storedBatch,
+  textOf,
+  uploadDocument,
+} from './batch-page.ts';
+import { filesBelow, type Kills } from './kills/index.ts';
+
+const PER_ROUND = 2;
+export const BACKUP = 'rozudovu-1-5';
+const KEY = storedKeys.batch('demo', PROJECT.id);
+
+/** One long batch, of which every round runs the next few shots. */
+export class Runs {
+  page!: Frame;
+  /** Shots that the record had forgotten although the cloud had their orders. */
+  forgotten = 0;
+  private first = 1 - PER_ROUND;
+
+  constructor(private readonly kills: Kills) {}
+
+  async import(rounds: number): Promise<void> {
+    const { app } = this.kills;
+    await this.enter();
+    const shots = Array.from({ length: rounds * PER_ROUND }, (_, index) => `@红灯笼 在第〔${index + 1}〕个夜里亮起`);
+    await uploadDocument(app, this.page, '分镜.json', JSON.stringify(shots));
+    await says(this.page, '#batchNotice', `导入 ${shots.length} 个分镜`);
+    await this.page.select('#batchFallback', `${BACKUP} 480p`);
+    // A user takes longer than the browser needs to write a new batch to the disk.
+    const onDisk = () => filesBelow(join(app.userData, 'browser')).filter(file => /Local ?Storage/.test(file));
+    await app.until(() => onDisk().some(file => readFileSync(file).includes(Buffer.from(BACKUP, 'utf16le'))));
+  }
+
+  async enter(): Promise<void> {
+    this.page = await enterProject(this.kills.app);
+    await openPanel(this.page);
+  }
+
+  async chooseNext(): Promise<void> {
+    this.first += PER_ROUND;
+    await chooseRange(this.page, this.first, PER_ROUND);
+  }
+
+  async start(): Promise<void> {
+    await press(this.page, '#batchStart');
+    await chooseModel(this.page, 'yunjing-2-lite', '720p', 5);
+  }
+
+  /** Lets enough of the program's time pass for a shot to be shown and sent. */
+  idle(): Promise<void> {
+    const end = this.kills.now() + 15_000;
+    return this.kills.until(() => this.kills.now() > end);
+  }
+
+  private get numbers(): number[] {
+    return Array.from({ length: PER_ROUND }, (_, index) => this.first + index);
+  }
+
+  private tasksOf(number: number) {
+    return [...this.kills.app.cloud.inside.tasks.tasks.values()].filter(task => task.prompt.includes(`〔${number}〕`));
+  }
+
+  /** Comes back after the page has ended. `record` is put in the place of what the browser has kept. */
+  async comeBack(record?: string): Promise<void> {
+    const { app } = this.kills;
+    const sent = orders(app).length;
+    if (record) await app.page.evaluate((key, text) => localStorage.setItem(key, text), KEY, record);
+    const { shots } = await storedBatch(app.page.mainFrame());
+    this.forgotten += this.numbers.filter(number => this.tasksOf(number).length && !shots[number - 1]?.taskId).length;
+    await this.enter();
+    await this.idle();
+    assert.equal(orders(app).length, sent, 'something was sent before the user went on');
+  }
+
+  /** Presses what the panel offers until every shot of the round has its video. */
+  async finish(): Promise<void> {
+    const { page } = this;
+    const offered = () => page.$eval('#batchStart', button => (button.matches(':enabled') ? (button.textContent ?? '') : ''));
+    const isDone = async () => new RegExp(`· ${this.first + PER_ROUND - 1} 个完成$`).test(await textOf(page, '#batchSummary'));
+    // The range is among what a power cut may take back.
+    if (await page.$('#batchCount:enabled')) await chooseRange(page, this.first, PER_ROUND);
+    await this.kills
+      .until(async () => {
+        const label = await offered();
+        if (await page.$('#batchModelDialog[open]:not([inert])')) await chooseModel(page, 'yunjing-2-lite', '720p', 5);
+        else if (label && !label.startsWith('继续剩余'))
+          await page.$eval('#batchStart', button => (button as HTMLElement).click());
+        else return isDone();
+        return false;
+      })
+      .catch(async cause => {
+        throw new Error(`The round doesn't end: ${await textOf(page, '#batchRunnerDialog > footer')}`, { cause });
+      });
+  }
+
+  /** One video for each shot, and the backup model only for what has failed. */
+  check(when: string): void {
+    const { app } = this.kills;
+    for (let number = 1; number < this.first + PER_ROUND; number++) {
+      const tasks = this.tasksOf(number);
+      const details = `${when}, shot ${number}: ${JSON.stringify(tasks.map(({ modelId, failure, key }) => ({ modelId, failure, key })))}`;
+      assert.equal(tasks.filter(task => !task.failure).length, 1, details);
+      assert(!tasks.at(-1)?.failure, details);
+    }
+    const backups = orders(app).filter(({ model }) => model === BACKUP);
+    assert.equal(new Set(backups.map(order => order.sourceTaskId)).size, backups.length, `${when}: two backups for one failure`);
+  }
+
+  /** Compares the balance with the videos. Gives how many were paid, and how many of them on the backup model. */
+  async checkBalance(): Promise<{ paid: number; backups: number }> {
+    const { app } = this.kills;
+    const paid = [...app.cloud.inside.tasks.tasks.values()].filter(task => !task.failure);
+    const { body } = await app.request('GET', '/api/credits');
+    assert.equal(body.credits, Math.round((500 - paid.reduce((sum, task) => sum + task.amount, 0)) * 1e6) / 1e6);
+    return { paid: paid.length, backups: paid.filter(task => task.modelId === BACKUP).length };
+  }
+}

@@ -1,0 +1,57 @@
+// A batch whose page is reloaded, cut off from the cloud or signed out pays for each shot once, and goes on only when it is told to.
+import { furnishProject, orders, POST } from '../batch-page.ts';
+import { Runs } from '../batch-runs.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { startKills } from '../kills/index.ts';
+
+/** What ends or cuts off a running batch while the program goes on. */
+const UPSETS: Record<string, (app: App, runs: Runs) => Promise<unknown>> = {
+  reloaded: app => app.reload(),
+  async 'cut off'(app, runs) {
+    app.unreachable = true;
+    await runs.idle();
+    app.unreachable = false;
+    await app.reload();
+  },
+  async 'signed out'(app, runs) {
+    await app.signOut();
+    await runs.idle();
+    await app.signIn('demo');
+  },
+};
+
+export default {
+  title: 'A batch that is reloaded, cut off or signed out pays for each shot once, and goes on only when it is told to',
+  async run(traveller) {
+    const kills = await startKills(traveller, { as: 'demo' });
+    const { app } = kills;
+    const upsets = Object.entries(UPSETS);
+    const rounds = Math.max(upsets.length, traveller.times);
+    await furnishProject(app);
+    const runs = new Runs(kills);
+    await runs.import(rounds);
+    for (let round = 0; round < rounds; round++) {
+      const [name, upset] = upsets[round % upsets.length]!;
+      await runs.chooseNext();
+      const sent = orders(app).length;
+      const held = app.cloud.arm('hold', { match: POST });
+      await runs.start();
+      const isAtOrder = round % 2 === 0;
+      await kills.until(async () =>
+        isAtOrder ? orders(app).length > sent : (await runs.page.$('#batchShotNote')) || orders(app).length > sent,
+      );
+      const upsetting = upset(app, runs);
+      await app.cloud.log.quiet(Math.random() * 100, POST);
+      held.disarm();
+      held.release();
+      await upsetting;
+      await runs.comeBack();
+      await runs.finish();
+      runs.check(`${name} ${isAtOrder ? 'during an order' : 'while a shot was shown'}`);
+    }
+    const { paid, backups } = await runs.checkBalance();
+    traveller.tell(`${rounds} times reloaded, cut off or signed out`);
+    traveller.tell(`${paid} shots paid once each, ${backups} of them on the backup model`);
+  },
+} satisfies Journey;
