@@ -37,7 +37,7 @@ export interface AssistantOptions extends TurnServices {
 }
 
 /** "edit" is the text of the stopped message that is being edited. */
-export type TypedField = 'draft' | 'memory' | 'edit';
+type TypedField = 'draft' | 'memory' | 'edit';
 
 export class WorkflowAssistant implements TurnHost {
   readonly owner: string;

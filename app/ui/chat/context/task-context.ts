@@ -49,7 +49,7 @@ interface FileEntry {
   framesInThisMessage?: number;
 }
 
-export interface TaskContext extends BoundedContext {
+interface TaskContext extends BoundedContext {
   history: (ContextTurn & { files?: string[] })[];
   conversationSummary: string;
   earlierRelevant?: string;

@@ -10,7 +10,7 @@ import { isPdfPasswordFailure, pdfPageText, withPdf } from '../../kit/media/pdf-
 import { shrinkToFit } from '../../kit/media/picture.ts';
 import { docxText, readScriptFile } from '../../kit/script-file.ts';
 
-export type ChatFileKind = 'document' | 'image' | 'video' | 'audio';
+type ChatFileKind = 'document' | 'image' | 'video' | 'audio';
 
 export interface ChatFileRecord {
   id: string;

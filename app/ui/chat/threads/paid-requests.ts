@@ -39,7 +39,7 @@ export const forgetPaidRequest = (owner: string, threadId: string): Promise<void
   rows.run(['requests'], 'readwrite', tx => tx.delete('requests', [owner, threadId]));
 
 /** The same value when the request is not missing from it. */
-export function withPaidRequest(value: AssistantConversation, request: PaidRequest): AssistantConversation {
+function withPaidRequest(value: AssistantConversation, request: PaidRequest): AssistantConversation {
   const id = 'pending' in request ? request.pending.requestId : request.turn.id;
   const isAside = value.archive?.some(entry => entry.pending?.requestId === id || entry.history?.some(turn => turn.id === id));
   const known = value.history?.find(turn => turn.id === id);

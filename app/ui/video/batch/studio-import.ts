@@ -63,7 +63,7 @@ function voiceRolesOf(roles: unknown, library: Library): VoiceRoles {
   return Object.fromEntries(entries);
 }
 
-export function batchFromStudio(payload: StudioBatchPayload, previous: BatchRecord, assets: readonly PageAsset[]): BatchRecord {
+function batchFromStudio(payload: StudioBatchPayload, previous: BatchRecord, assets: readonly PageAsset[]): BatchRecord {
   const library = new Map(assets.map(asset => [asset.id, asset]));
   const shots = payload.shots.map(shot => shotOf(shot, library));
   return {
@@ -77,7 +77,7 @@ export function batchFromStudio(payload: StudioBatchPayload, previous: BatchReco
   };
 }
 
-export interface ImportHost {
+interface ImportHost {
   open(): Promise<void>;
   isOpen(): boolean;
   isRunning(batch: BatchRecord): boolean;

@@ -25,13 +25,13 @@ export interface LabTarget {
   apply(result: { parts: { text: string; images: PageAsset[] }[]; mode: MatchMode; label: string; message: string }): void;
 }
 
-export interface LabAsset extends Matchable {
+interface LabAsset extends Matchable {
   preview: string;
   /** The aliases as they are typed. */
   aliasText: string;
 }
 
-export interface LabInput {
+interface LabInput {
   prompt: string;
   mode: MatchMode;
   split: 'whole' | 'markers';

@@ -86,7 +86,7 @@ export function dockStatus({ batch, busy, running, taskFor }: Standing, isRecogn
 
 const CATEGORIES = ['就绪', '素材提醒', '排队中', '生成中', '待确认', '完成', '失败', '已取消'] as const;
 
-export interface ShotStatus {
+interface ShotStatus {
   text: string;
   /** The classes of its badge. */
   badge: string;

@@ -42,7 +42,7 @@ function followPointer(press: PointerEvent, moved: (x: number, y: number) => voi
   handle.addEventListener('lostpointercapture', () => drag.abort(), drag);
 }
 
-export interface PanelHost {
+interface PanelHost {
   onRestore(): void;
   /** Before the panel goes, into the dock or altogether. */
   onLeave(): void;

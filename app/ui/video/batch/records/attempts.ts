@@ -24,7 +24,7 @@ export interface Attempt {
 export const hasFailed = (task: { status: string } | undefined): boolean =>
   task?.status === 'failed' || task?.status === 'submit_failed';
 
-export const isConfirmedFailure = (task: Attempt | undefined): boolean =>
+const isConfirmedFailure = (task: Attempt | undefined): boolean =>
   hasFailed(task) && !task?.reconciliationRequired && !task?.reconciliationPending && !task?.reconciliation_required;
 
 // ---- The backup model

@@ -10,7 +10,7 @@ import { start } from '../run/start.ts';
 import type { BatchSession } from '../session.ts';
 import { ReviewView } from './view.tsx';
 
-export interface MatchFeedback {
+interface MatchFeedback {
   text: string;
   isError: boolean;
 }

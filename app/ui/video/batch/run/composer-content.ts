@@ -24,7 +24,7 @@ const HEADER = 'batch-shot-references';
 
 export const composerPanel = (): HTMLElement | null => element('studioGenerateView')?.querySelector('.composer') ?? null;
 const optionSelects = () => [...(composerPanel()?.querySelectorAll<HTMLSelectElement>('.pay select') ?? [])];
-export const copiesOf = <T extends object>(items: readonly T[]): T[] => items.map(item => ({ ...item }));
+const copiesOf = <T extends object>(items: readonly T[]): T[] => items.map(item => ({ ...item }));
 
 // ---- Reading
 

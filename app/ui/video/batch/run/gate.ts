@@ -11,7 +11,7 @@ import type { BatchControl } from '../records/batch.ts';
 import { readControl } from '../records/store.ts';
 
 /** Lets one regenerated task through, whatever its batch does. */
-export interface RetryGrant {
+interface RetryGrant {
   running: boolean;
   owner: string;
   generation: number;

@@ -13,7 +13,7 @@ import { ratioText } from '../../models/selects.ts';
 import { batchFallbackCost } from '../records/attempts.ts';
 import type { BatchSettings } from '../records/batch.ts';
 
-export interface ModelQuestion {
+interface ModelQuestion {
   count?: number;
   retry?: boolean;
   unlimited?: boolean;

@@ -19,7 +19,7 @@ import { changeControl } from '../records/store.ts';
 import { chooseBatchModel } from './model-dialog.tsx';
 import type { BatchRun } from './run.ts';
 
-export interface StartOptions {
+interface StartOptions {
   retryOnly?: boolean;
   /** The one failed shot to retry. */
   shotId?: string;

@@ -31,7 +31,7 @@ import {
   signatureOf,
 } from './composer-content.ts';
 
-export interface PreviewHost {
+interface PreviewHost {
   eligible(task: VideoTaskRecord): boolean;
   /** Stops the run that the task belongs to. */
   pause(task: VideoTaskRecord): void;

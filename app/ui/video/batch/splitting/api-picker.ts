@@ -15,7 +15,7 @@ import { requestBatchSplit } from './ai-split.ts';
 
 export type ApiKind = SelectedApi['kind'];
 
-export interface PickerHost {
+interface PickerHost {
   /** The account and project of the batch; none when they are no longer the page's. */
   scope(): { owner: string; projectId: string } | undefined;
   /** Keeps every other action of the panel waiting. */
