@@ -27,11 +27,11 @@ export class OtherPagesTasks {
       const mine = new Set(rowsOf(this.known).map(row => row.parent_task_id));
       this.rows = rowsOf(stored).filter(row => isKept(row) && (joined.has(row.parent_task_id) || !mine.has(row.parent_task_id)));
     }
-    if (!this.rows.length) return own;
-    const ownRows = rowsOf(own);
-    const shown = new Set(ownRows.flatMap(row => [row.parent_task_id, row.local_id]));
+    // Only a plain list can be added to.
+    if (!this.rows.length || !own.startsWith('[')) return own;
+    const shown = new Set(rowsOf(own).flatMap(row => [row.parent_task_id, row.local_id]));
     const others = this.rows.filter(row => !shown.has(row.parent_task_id) && !shown.has(row.local_id));
-    return others.length ? JSON.stringify([...ownRows, ...others]) : own;
+    return others.length ? JSON.stringify([...JSON.parse(own), ...others]) : own;
   }
 
   /** The joined list has reached the disk. */
