@@ -5,8 +5,9 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import puppeteer, { type Browser, Frame, type Page } from 'puppeteer-core';
+import puppeteer, { type Browser, ElementHandle, type Frame, type Page } from 'puppeteer-core';
 import type { Fetch } from '../app/road/fetch.ts';
+import { isCloudRoute } from '../app/rules/cloud-paths.ts';
 import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
@@ -54,6 +55,8 @@ export interface App {
   readonly process: ChildProcess;
   /** What the program wrote to its terminal. */
   readonly output: string;
+  /** Errors that no page caught, and page files that aren't there: no journey may meet one. */
+  readonly faults: string[];
   /** Opens a page of the workspace, as a click on the rail would, and gives its frame. */
   open(route: RouteKey | string): Promise<Frame>;
   /** The frame of a page that is already there. */
@@ -94,10 +97,10 @@ export interface PageReply {
 export const HELPER = 'globalThis.__name ??= value => value';
 
 /** A click aims at a place, and would miss what still moves or isn't enabled yet. */
-const clickAtOnce = Frame.prototype.click;
-Frame.prototype.click = async function (selector, options) {
-  const element = await this.waitForSelector(selector);
-  await element?.evaluate(async target => {
+const clickAtOnce = ElementHandle.prototype.click;
+ElementHandle.prototype.click = async function (options) {
+  await this.evaluate(async target => {
+    if (!(target instanceof Element)) return;
     // What never rests, such as a sign of running work, is clicked where it is.
     for (let before = '', tries = 60; tries && target.isConnected; tries--) {
       await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
@@ -106,7 +109,7 @@ Frame.prototype.click = async function (selector, options) {
       before = now;
     }
   });
-  await clickAtOnce.call(this, selector, options);
+  await clickAtOnce.call(this, options);
 };
 
 /** A browser profile that has been through its first start, which takes longest. */
@@ -143,6 +146,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   let browser: Browser | undefined;
   let page: Page | undefined;
   let output = '';
+  const faults: string[] = [];
 
   const launch = () => {
     const preload = (options.preload ?? []).map(file => `--import=${pathToFileURL(file)}`);
@@ -178,6 +182,11 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
     if (!page) throw new Error('The workspace has no page.');
     page.setDefaultTimeout(WAIT_MS);
+    page.on('pageerror', error => faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error)));
+    page.on('response', reply => {
+      const { origin, pathname } = new URL(reply.url());
+      if (reply.status() === 404 && origin === cloudOrigin && !isCloudRoute(pathname)) faults.push(`${pathname} is missing.`);
+    });
     await page.evaluateOnNewDocument(HELPER);
     await Promise.all(page.frames().map(frame => frame.evaluate(HELPER).catch(() => {})));
   };
@@ -208,6 +217,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     get output() {
       return output;
     },
+    faults,
 
     async open(route) {
       const address = route in routes ? (routes[route as RouteKey].paths[0] ?? '/') : route;

@@ -74,6 +74,7 @@ async function run(name: string, times: number | undefined, shared: boolean): Pr
     await app.close().catch(error => {
       failure ??= error;
     });
+    if (app.faults.length) failure ??= new Error(`A page failed:\n${[...new Set(app.faults)].join('\n')}`);
   }
   const seconds = ((performance.now() - began) / 1000).toFixed(1);
   const report = [`${name} · ${title} (${seconds} s)`, ...lines];

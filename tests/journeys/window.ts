@@ -189,6 +189,10 @@ async function everyDocumentLeadsBack(app: App, { tell }: Traveller) {
       await app.until(() => isWorkspace().catch(() => false));
     }
   }
+  // These were asked for; the browser wants a picture for the tab of an error document.
+  const missing = new Set(app.faults.splice(0));
+  missing.delete('/favicon.ico is missing.');
+  assert.deepEqual([...missing], ['/no-such-page is missing.']);
   tell('from an error document and from a reply of the cloud, Escape, F5 and the close button led back');
 
   // As a middle click on a link of the rail does.
