@@ -6,14 +6,24 @@ import { authState, hasUnlimitedCredits } from './state.ts';
 
 const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** `value` is the balance, or nothing while it isn't known. */
+/** `value` is the balance, or nothing while it isn't known. What it is good for stands in its tooltip. */
 export function renderCredits(value?: number | null): void {
   const text = element('creditText');
-  if (!text) return;
-  const isKnown = authState.authenticated && !hasUnlimitedCredits() && isAmount(value);
-  text.textContent = isKnown ? moneyText(Math.max(0, value)) : hasUnlimitedCredits() ? '无限' : '--';
-  text.parentElement?.classList.toggle('low', isKnown && value <= 0);
-  text.parentElement?.classList.toggle('ok', isKnown && value > 0);
+  const place = text?.parentElement;
+  if (!place) return;
+  const [amount, detail, mark] = balanceTexts(value);
+  text.textContent = amount;
+  place.title = detail;
+  place.classList.toggle('low', mark === 'low');
+  place.classList.toggle('ok', mark === 'ok');
+}
+
+function balanceTexts(value: unknown): [amount: string, detail: string, mark?: 'low' | 'ok'] {
+  if (!authState.authenticated) return ['--', '登录后查看'];
+  if (hasUnlimitedCredits()) return ['无限', '管理员账号 · 免扣费'];
+  if (!isAmount(value)) return ['--', '正在获取余额'];
+  const amount = moneyText(Math.max(0, value));
+  return value > 0 ? [amount, '可用于生成视频', 'ok'] : [amount, '余额不足，请充值', 'low'];
 }
 
 /** Reads the balance. A failed read leaves the one that the sign-in gave, and never reaches the caller. */
