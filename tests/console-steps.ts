@@ -6,7 +6,8 @@ import { findBrowser } from '../app/shell/browser.ts';
 import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
 import type { SimulatedCloud } from '../cloud/index.ts';
 import { openCloudServer } from '../cloud/serve.ts';
-import { type App, buildFolder } from './harness.ts';
+import { buildFolder } from '../scripts/build-folder.mjs';
+import type { App } from './harness.ts';
 import { press, shows } from './script-steps.ts';
 
 export { press, shows };

@@ -12,11 +12,10 @@ import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
 import { createCloud, type SimulatedCloud } from '../cloud/index.ts';
 import { type RemoteEnd, serveCloud } from '../cloud/remote.ts';
 import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
+import { buildFolder } from '../scripts/build-folder.mjs';
 import { type Desktop, fakeDesktop } from './harness-desktop.ts';
 import { partsOf } from './installed-program.ts';
 
-const root = join(import.meta.dirname, '..');
-export const buildFolder = process.env['DAVEDU_BUILD_DIR'] || join(root, 'build');
 export const cloudOrigin = 'https://cloud.davedu.example';
 /** Waiting ends as soon as it can, so only a real failure pays for patience with a busy machine. */
 const OPEN_MS = 120_000;

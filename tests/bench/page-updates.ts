@@ -9,7 +9,7 @@ import { signer } from '../../scripts/release/keys.ts';
 import { signPages } from '../../scripts/release/pages.ts';
 import type { Measurement } from '../bench.ts';
 import { median, round } from '../bench-windows.ts';
-import { buildFolder } from '../harness.ts';
+import { buildFolder } from '../../scripts/build-folder.mjs';
 
 const filesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
