@@ -95,15 +95,19 @@ export interface PageReply {
 /** The compiler marks named functions with this, also those that a test sends into a page. */
 export const HELPER = 'globalThis.__name ??= value => value';
 
-/** A click aims at a place, and would miss what still moves or isn't enabled yet. */
+/** A click aims at a place, and would miss what still moves, isn't enabled yet, or lies under a dialog on its way out. */
 const clickAtOnce = ElementHandle.prototype.click;
 ElementHandle.prototype.click = async function (options) {
   await this.evaluate(async target => {
     if (!(target instanceof Element)) return;
+    target.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
     // What never rests, such as a sign of running work, is clicked where it is.
     for (let before = '', tries = 60; tries && target.isConnected; tries--) {
       await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
-      const now = target.matches(':disabled') ? '' : JSON.stringify(target.getBoundingClientRect());
+      const box = target.getBoundingClientRect();
+      const top = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2);
+      const isFree = !target.matches(':disabled') && (target.contains(top) || top?.contains(target));
+      const now = isFree ? JSON.stringify(box) : '';
       if (now && now === before) return;
       before = now;
     }

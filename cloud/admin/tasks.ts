@@ -9,7 +9,7 @@ import { billingOf } from '../video/video-views.ts';
 import { iso, namesOf, pageOf, searchOf } from './common.ts';
 
 /** An upscale that a user once ordered for a finished video. They are no longer sold; their records stay. */
-export interface OptionalUpscale {
+interface OptionalUpscale {
   taskId: string;
   username: string;
   sourceTaskId: string;

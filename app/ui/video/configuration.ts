@@ -8,7 +8,7 @@ export const normalizeBackendBase = (value: unknown): string =>
     .replace(/\s+/g, '')
     .replace(/\/+$/, '');
 
-export interface ServerEntry {
+interface ServerEntry {
   name: string;
   url: string;
 }
@@ -44,9 +44,9 @@ export function configuredServerList(): ServerEntry[] {
   return [{ name: 'default', url: !url || SAMPLE_BACKEND.test(url) ? normalizeBackendBase(FIXED_BACKEND_BASE) : url }];
 }
 
-export const LOCAL_SERVER = 'http://127.0.0.1:8787';
+const LOCAL_SERVER = 'http://127.0.0.1:8787';
 
-export const openedFromFile = () => location.protocol === 'file:';
+const openedFromFile = () => location.protocol === 'file:';
 
 /** The page's own origin: where every choice of server ends when nothing else is configured. */
 export const FIXED_BACKEND_BASE = openedFromFile() ? LOCAL_SERVER : location.origin;

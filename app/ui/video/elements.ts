@@ -146,8 +146,8 @@ export const elementTypes = {
   sendEditedPromptBtn: HTMLButtonElement,
 } as const;
 
-export type ElementId = keyof typeof elementTypes;
-export type PageElement<Id extends ElementId> = InstanceType<(typeof elementTypes)[Id]>;
+type ElementId = keyof typeof elementTypes;
+type PageElement<Id extends ElementId> = InstanceType<(typeof elementTypes)[Id]>;
 
 /** An element of this page; null on a page, or in a test, that has only a part of the markup. */
 export const element = <Id extends ElementId>(id: Id): PageElement<Id> | null =>

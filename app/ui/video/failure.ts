@@ -1,7 +1,7 @@
 import { Failure, type FailureFields } from '../../rules/failure.ts';
 
 /** What a failed request or refused submission of the video page tells beside its text. */
-export interface VideoFailureFields extends FailureFields {
+interface VideoFailureFields extends FailureFields {
   /** The reply's `error` as it was sent. */
   error?: unknown;
   /** The task that the reply names, also when it refuses. */

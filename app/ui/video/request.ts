@@ -59,7 +59,7 @@ export function appendQueryParam(rawUrl: string, key: string, value: string): st
 
 // ---- General requests
 
-export interface JsonRequestOptions {
+interface JsonRequestOptions {
   method?: string;
   headers?: Record<string, string>;
   /** A plain object is sent as JSON text. Only sent with a method that has a body. */
@@ -150,7 +150,7 @@ function creationTimeout(body: unknown): number | null {
   return 480_000 + 60_000 * (Math.min(9, distinct) - 1);
 }
 
-export interface DerodoRequestOptions extends Omit<RequestInit, 'signal'> {
+interface DerodoRequestOptions extends Omit<RequestInit, 'signal'> {
   timeoutMs?: number;
   /** Takes the place of the time limit. */
   signal?: AbortSignal;

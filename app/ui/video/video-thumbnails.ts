@@ -17,7 +17,7 @@ export const videoThumbnails = {
   },
 };
 
-export interface ThumbnailMarks {
+interface ThumbnailMarks {
   readyClass?: string;
   errorClass?: string;
   unsupportedClass?: string;

@@ -45,7 +45,7 @@ function allowed(wanted: string): View {
   return named && current && !projects.isCanvas(current) ? view : 'projects';
 }
 
-export interface ShowOptions {
+interface ShowOptions {
   updateHash?: boolean;
   focus?: boolean;
 }

@@ -29,7 +29,7 @@ const SCENE_HEADING =
   /[ \t]*(?:第[一二三四五六七八九十百\d]+[场幕集章]|场景[一二三四五六七八九十百\d：:]|\d+[-－]\d|内景|外景|INT\.|EXT\.)/y;
 
 /** An offset at which a piece may end. The higher its rank, the better. */
-export interface CutPoint {
+interface CutPoint {
   end: number;
   rank: number;
 }

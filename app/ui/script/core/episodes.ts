@@ -8,7 +8,7 @@ import type { InputKind, NovelScriptDraft, StudioEpisode } from './types.ts';
 
 export { newEpisode };
 
-export interface EpisodePartition {
+interface EpisodePartition {
   /** How many episodes the text seems to hold. */
   count: number;
   ready: boolean;

@@ -16,7 +16,7 @@ const LOCATION = new RegExp(`^(?:${PLACE}\\s+${DAYTIME}[\\s·/／-]*[内外]景?
 /** Far more than a location line can hold; longer lines aren't tried. */
 const LOCATION_LENGTH = 200;
 
-export interface SceneHeading {
+interface SceneHeading {
   start: number;
   end: number;
   text: string;

@@ -301,7 +301,7 @@ export interface SegmentGroup {
   count: number;
 }
 
-export interface SegmentRepair {
+interface SegmentRepair {
   at: number;
   originalShots: StudioShot[];
   originalExtractionSettings: Partial<StudioSettings>;

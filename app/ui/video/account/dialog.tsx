@@ -232,7 +232,7 @@ function SignIn(): VNode {
   );
 }
 
-export function drawSignIn(): void {
+function drawSignIn(): void {
   const dialog = element('configModal');
   const view = dialog?.querySelector('.account-view');
   if (!dialog || !view) return;

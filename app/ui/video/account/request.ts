@@ -7,7 +7,7 @@ import { RequestFailure, request } from '../../kit/request.ts';
 export const AUTH_REQUEST_TIMEOUT_MS = 30_000;
 export const AUTH_MUTATION_TIMEOUT_MS = 60_000;
 
-export interface AuthRequestOptions {
+interface AuthRequestOptions {
   method?: string;
   /** JSON text. */
   body?: string;

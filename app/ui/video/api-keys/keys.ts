@@ -83,7 +83,7 @@ const stateOf = (owner: string) => ({
   busy: new Set<string>(),
 });
 
-export interface ApiKeysOptions {
+interface ApiKeysOptions {
   say(text: string, error?: boolean): void;
   changed(): void;
 }

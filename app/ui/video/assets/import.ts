@@ -27,7 +27,7 @@ const FILES_IN_TOOLTIP = 4;
 
 export const MEDIA_TYPE_LABELS = { image: '图片', audio: '音频', video: '视频' } as const;
 
-export interface BatchSummary extends Pick<AssetBatchReport, 'total' | 'success' | 'failed'> {
+interface BatchSummary extends Pick<AssetBatchReport, 'total' | 'success' | 'failed'> {
   verified?: number;
   verification?: AssetBatchReport['verification'];
   batchId?: string;
@@ -80,7 +80,7 @@ async function read({ file, fileName, name, type }: Queued, projectId: string): 
   };
 }
 
-export interface BatchOptions {
+interface BatchOptions {
   concurrency?: number;
   mediaType?: string;
   projectId?: string;

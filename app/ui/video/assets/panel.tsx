@@ -40,7 +40,7 @@ import { hydrateAssetLibraryThumbnails } from './thumbnails.ts';
 import { LibraryView, TYPE_WORDS } from './view.tsx';
 
 /** What the library does with what the user asks for. */
-export interface LibraryServices {
+interface LibraryServices {
   /** Runs a change by itself. */
   mutate<T>(action: (guard: Guard) => Promise<T>): Promise<T | undefined>;
   save(asset: PageAsset): Promise<void>;

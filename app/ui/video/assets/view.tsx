@@ -48,7 +48,7 @@ const LETTERS = ['all', ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ', '#'];
 const letterTitle = (letter: string) =>
   letter === 'all' ? '全部素材' : letter === '#' ? '数字或其他字符开头' : `${letter} · 中文按拼音首字母`;
 
-export interface LibraryViewProps {
+interface LibraryViewProps {
   tab: LibraryTab;
   counts: Record<AssetMediaType, number>;
   shown: number;

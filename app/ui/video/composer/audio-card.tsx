@@ -10,7 +10,7 @@ import { keepsCaret } from './caret.ts';
 import { referenceAudioTime } from './helpers.ts';
 import { RemoveClip } from './remove-clip.tsx';
 
-export interface ReferenceAudioCard {
+interface ReferenceAudioCard {
   element: HTMLElement;
   player: HTMLAudioElement;
   item: ReferenceMediaItem;
@@ -24,7 +24,7 @@ export interface ReferenceAudioCard {
 
 export type AudioCards = Map<string, ReferenceAudioCard>;
 
-export interface AudioCardOptions {
+interface AudioCardOptions {
   /** Of these cards only one plays at a time. */
   cards: AudioCards;
   insert(item: ReferenceMediaItem): void;

@@ -18,7 +18,7 @@ import { type ImageUploadOptions, uploadFiles, uploadFilesToImageList } from './
 import { exportPrompt } from './prompt-text.ts';
 import { composer } from './state.ts';
 
-export interface ReferenceOptions {
+interface ReferenceOptions {
   /** Turns false when nobody wants the references any more. */
   isCurrent?: () => boolean;
   /** Lists to fill instead of the composer's. */

@@ -10,7 +10,7 @@ import { composer } from './state.ts';
 import { createRefTag, isTag, typeOfTag } from './tags.ts';
 
 /** The references of a request, when the text is to name them by their places in it. */
-export interface CapturedReferences {
+interface CapturedReferences {
   images: readonly { id: string }[];
   videos: readonly { id: string }[];
 }

@@ -13,7 +13,7 @@ import type { PackageProgress } from './progress.tsx';
 import { type FetchedVideo, fetchVideo } from './video-bytes.ts';
 
 /** What the job asks of the page that started it. */
-export interface PackingPage {
+interface PackingPage {
   show(progress: PackageProgress): void;
   say(status: string): void;
   /** The package's file name. Asked for when there is something to save. */

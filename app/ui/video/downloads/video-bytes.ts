@@ -5,7 +5,7 @@ import { withUserMessage } from '../../kit/request.ts';
 import { nextTurn } from '../../kit/turn.ts';
 import { requireVideoReply } from './errors.ts';
 
-export interface FetchProgress {
+interface FetchProgress {
   loaded: number;
   /** Absent while the size isn't known. */
   total?: number;

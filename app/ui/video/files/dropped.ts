@@ -3,7 +3,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { base64ToBytesClient, isImageFile } from './kinds.ts';
 
 /** A file with its path inside the dropped folder. */
-export type DroppedFile = File & { relativePath?: string };
+type DroppedFile = File & { relativePath?: string };
 
 const MOST_WEB_IMAGES = 20;
 

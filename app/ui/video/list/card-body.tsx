@@ -92,7 +92,7 @@ function Time({ time, today }: { time: number; today: string }): VNode | null {
 const NEVER_SENT = new Set(['saving', 'preparing', 'queued', 'submitting', 'paused', 'submit_failed']);
 
 /** Under which the account's bill lists the task; empty for a task that was never accepted. */
-export function billingId(task: VideoTaskRecord & { taskId?: string }): string {
+function billingId(task: VideoTaskRecord & { taskId?: string }): string {
   const own = task.localOnly || NEVER_SENT.has(task.status) ? '' : task.id;
   const id = [task.parentTaskId, task.taskId, own].map(value => String(value ?? '').trim()).find(Boolean) ?? '';
   return /^local-|^(?:提交中|失败)(?:\s|$)/i.test(id) ? '' : id;

@@ -12,7 +12,7 @@ import { taskInCurrentProject } from '../tasks/project-scope.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { lookAround, savesItself } from './status.ts';
 
-export interface HoverState {
+interface HoverState {
   /** What is shown; another key ends the preview. */
   key: string;
   /** Empty while nothing can be played yet. */
@@ -23,7 +23,7 @@ export interface HoverState {
   ratio: number;
 }
 
-export interface TaskVideoHover {
+interface TaskVideoHover {
   bind(button: HTMLElement, getState: () => HoverState | null): void;
   close(): void;
 }

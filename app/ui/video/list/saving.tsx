@@ -20,7 +20,7 @@ function savingText({ localResult }: VideoTaskRecord): string {
   return total > 0 ? `自动保存 ${Math.min(99, Math.floor((done / total) * 100))}%` : '自动保存中…';
 }
 
-export interface SavingControl {
+interface SavingControl {
   text: string;
   title: string;
   act?: 'reveal' | 'retry';

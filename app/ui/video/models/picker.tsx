@@ -24,7 +24,7 @@ const NUMBERED: readonly [RegExp, string][] = [
   [/(?:可灵|\bkling)()/i, '可灵 Kling'],
 ];
 
-export function modelFamily(name: string): string {
+function modelFamily(name: string): string {
   for (const [pattern, family] of NUMBERED) {
     const match = pattern.exec(name);
     if (match) return match[1] ? `${family} ${match[1]}` : family;

@@ -52,7 +52,7 @@ export interface BindingPlan<A extends PlanAsset = PlanAsset> {
   speakers: string[];
 }
 
-export interface PlanChoices {
+interface PlanChoices {
   /** The user's own choice for this shot; an empty list binds nothing. */
   selection?: readonly ChosenAsset[] | null;
   excluded?: readonly string[];

@@ -2,7 +2,7 @@
 import { nameKey } from '../../../rules/references.ts';
 import { clean, isBlank, type KnownNames, knownNames, leadingGroup, piecesOf, trimPrefix, walk } from './prompt-layout.ts';
 
-export interface DeclaredName {
+interface DeclaredName {
   name: string;
   /** The notes in brackets behind the name. */
   annotation: string;

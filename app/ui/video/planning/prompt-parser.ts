@@ -27,7 +27,7 @@ export interface Dialogue extends Speaker {
   index: number;
 }
 
-export interface ParsedPrompt {
+interface ParsedPrompt {
   chunks: Chunk[];
   dialogues: Dialogue[];
   unquoted: string;

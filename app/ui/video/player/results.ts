@@ -10,7 +10,7 @@ import { pollTaskUntilDone } from '../tasks/polling.ts';
 import { removeTaskRecordsFromClient } from '../tasks/removal.ts';
 import { taskList } from '../tasks/state.ts';
 
-export type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
+type MediaErrorKind = 'unsupported' | 'source' | 'network' | 'aborted' | 'unknown';
 
 const KINDS: Record<number, MediaErrorKind> = { 1: 'aborted', 2: 'network', 3: 'unsupported', 4: 'source' };
 

@@ -31,7 +31,7 @@ const isLookedAt = (): boolean => inView() && (currentView() === 'generate' || i
 const isSaved = (task: VideoTaskRecord): boolean =>
   task.localResult?.state === 'saved' || taskManualDownloadRecord(task).state === 'completed';
 
-export function expiresSoon(row: JsonObject | undefined): boolean {
+function expiresSoon(row: JsonObject | undefined): boolean {
   const left = timeOf(row?.expiresAt ?? row?.expires_at) - Date.now();
   return row?.status === 'succeeded' && left > 0 && left <= WARNING_MS;
 }

@@ -44,7 +44,7 @@ const CAPACITY_CODES = new Set([
   'request_capacity',
 ]);
 
-export interface EnqueueOptions {
+interface EnqueueOptions {
   /** The new tasks stand directly above this one. */
   insertAfter?: VideoTaskRecord | null;
   statusText?: string;

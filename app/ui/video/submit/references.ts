@@ -30,11 +30,11 @@ const KINDS: Record<Kind, { label: string; maxBytes: number }> = {
 const STAGES: Record<string, string> = { queue: '（等待读取通道）', response: '（等待响应）', body: '（读取文件内容）' };
 
 /** Images and clips share nearly all fields; which are read depends on the reference's type. */
-export type ReferenceItem = ReferenceImageItem | ReferenceMediaItem;
+type ReferenceItem = ReferenceImageItem | ReferenceMediaItem;
 type AnyItem = Partial<Omit<ReferenceImageItem, 'frameRole'> & Omit<ReferenceMediaItem, 'type'>>;
 
 /** One reference of a task; `index` is its place among the task's distinct images, or among its clips. */
-export interface TaskReference {
+interface TaskReference {
   item: ReferenceItem;
   index: number;
   type: string;

@@ -24,7 +24,7 @@ import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
 
 /** What is given, even when it is empty, takes the place of the old task's value. */
-export interface RegenerateOverrides {
+interface RegenerateOverrides {
   label?: string;
   prompt?: string;
   fixedPrompt?: string;

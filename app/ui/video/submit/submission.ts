@@ -53,7 +53,7 @@ export interface SubmissionResult {
   response: Reply;
 }
 
-export interface SubmitOptions {
+interface SubmitOptions {
   /** Whether the submission is still wanted. Whoever passes it keeps the task's record by itself. */
   isActive?: () => boolean;
 }
@@ -149,7 +149,7 @@ async function storeTask(): Promise<void> {
 
 // ---- The request
 
-export interface SubmittedMedia {
+interface SubmittedMedia {
   type: string;
   url: string;
   name?: string;

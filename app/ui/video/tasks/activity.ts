@@ -18,7 +18,7 @@ export function taskIsActive(task: VideoTaskRecord | null | undefined, generatio
   );
 }
 
-export type Cancellable = Identified & { cancelled?: unknown; idempotencyKey?: unknown; idempotency_key?: unknown };
+type Cancellable = Identified & { cancelled?: unknown; idempotencyKey?: unknown; idempotency_key?: unknown };
 
 /** Works on tasks, on stored entries and on bare keys, so that deleted tasks are neither stored nor restored. */
 export function taskIsCancelled(task: Cancellable | string | null | undefined): boolean {

@@ -1,7 +1,7 @@
 // The "主体" block with which older batch prompts name their pictures: "主体：林雨=@，客厅=@". Such prompts are read, never made.
 import { nameKey } from '../../../rules/references.ts';
 
-export interface SubjectInfo {
+interface SubjectInfo {
   subjectText: string;
   promptText: string;
   fields: { type: 'asset'; name: string }[];

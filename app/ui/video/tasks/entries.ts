@@ -23,7 +23,7 @@ import { type PersistenceFailure, taskList } from './state.ts';
 export { compareStoredTaskEntries, sortTaskNoGroupsPreservingBlocks } from './entry-order.ts';
 
 /** A stored task as it is written. */
-export type StoredTaskRow = ReturnType<typeof rowOf>;
+type StoredTaskRow = ReturnType<typeof rowOf>;
 
 const storageReady = (): boolean => {
   const key = taskStorageKey();

@@ -31,7 +31,7 @@ import { loadStoredTaskIndex, raiseTaskNumbers, restoreNextStoredTaskBatch, rest
 import { taskList } from './state.ts';
 
 /** A row of the cloud's task history, in either spelling. */
-export type HistoryRow = Record<string, unknown>;
+type HistoryRow = Record<string, unknown>;
 
 const trimmed = (value: unknown): string => stringOf(value).trim();
 const requestKey = (row: HistoryRow): string => trimmed(row.clientRequestKey);

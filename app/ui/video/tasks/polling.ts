@@ -127,7 +127,7 @@ function noteFailedQuery(task: VideoTaskRecord, error: unknown, failures: number
 
 const refreshBalance = () => void refreshLoginStatus().catch(() => undefined);
 
-export type ReconciledQuery = 'succeeded' | 'failed' | 'processing' | 'retry' | 'inactive';
+type ReconciledQuery = 'succeeded' | 'failed' | 'processing' | 'retry' | 'inactive';
 
 /** When the cloud refuses to tell a task's state, the account's history decides; if it is silent too, the user asks again. */
 export async function reconcileTaskQueryError(

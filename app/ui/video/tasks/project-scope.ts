@@ -3,7 +3,7 @@ import { currentGenerationProjectId, projectWorkspaceEnabled } from '../project.
 import type { VideoTaskRecord } from './record.ts';
 import { taskList } from './state.ts';
 
-export type OwnedByProject = { projectId?: unknown; project_id?: unknown };
+type OwnedByProject = { projectId?: unknown; project_id?: unknown };
 
 export const taskProjectId = (task: OwnedByProject | null | undefined): string =>
   String(task?.projectId || task?.project_id || '');

@@ -173,7 +173,7 @@ export function isTaskTransientQueryError(error: unknown): boolean {
 
 // ---- The account's history, when a task can't be read itself
 
-export interface HistoryPage {
+interface HistoryPage {
   tasks?: JsonObject[] | null;
   nextCursor?: string | null;
   next_cursor?: string | null;

@@ -6,9 +6,9 @@
 import { databases } from '../../../rules/databases.ts';
 import { OtherPagesTasks } from './other-pages.ts';
 
-export type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' | 'unavailable' | 'unknown';
+type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' | 'unavailable' | 'unknown';
 
-export interface TaskRecordStore {
+interface TaskRecordStore {
   /** Loads a key once; only then may it be read or written. */
   ready(key: string): Promise<void>;
   get(key: string): string;

@@ -18,7 +18,7 @@ export interface VideoSubmissionLookup {
   message?: string;
 }
 
-export interface LookupSchedule {
+interface LookupSchedule {
   attempts: number;
   nextAt: number;
   stopped: boolean;

@@ -13,7 +13,7 @@ import type { StoredTaskEntry, VideoTaskRecord } from './record.ts';
 import { taskSelection } from './selection.ts';
 import { taskList } from './state.ts';
 
-export interface DeletionPayload {
+interface DeletionPayload {
   taskIds: string[];
   requestKeys: string[];
 }

@@ -19,7 +19,7 @@ const TEMPORARY = new Set([408, 429, 500, 502, 503, 504]);
 const READ_TIMEOUT = 'reference_read_timeout';
 const INCOMPLETE = 'reference_read_incomplete';
 
-export interface ReferenceFile {
+interface ReferenceFile {
   chunks: Uint8Array<ArrayBuffer>[];
   type: string;
 }

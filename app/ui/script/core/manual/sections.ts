@@ -20,7 +20,7 @@ const LEVELS = [
 
 type SectionLevel = (typeof LEVELS)[number]['id'];
 
-export interface ScriptSections {
+interface ScriptSections {
   shots: ShotSlice[];
   /** The levels that occur. */
   candidates: { id: SectionLevel; label: string; count: number }[];

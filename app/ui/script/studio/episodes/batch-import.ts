@@ -8,7 +8,7 @@ import type { StudioSession } from '../session.ts';
 
 const NAMED_MISSING = 12;
 
-export type BatchScope = 'current' | 'all';
+type BatchScope = 'current' | 'all';
 
 function confirmMissingImages(shots: number, missing: { episode: string; name: string }[]): Promise<boolean> {
   const names = missing.slice(0, NAMED_MISSING).map(({ episode, name }) => `${episode} · ${name}`);

@@ -18,7 +18,7 @@ import { extractJob, splitJob } from './jobs.ts';
 const MAX_DESIGN_STYLE = 2000;
 const DESCRIPTION_PENDING = '有待确认的分镜描述，请先点击对应镜头的“查询原描述请求”';
 
-export interface Production {
+interface Production {
   task: StudioTask;
   draft: NovelScriptDraft;
   kind: BatchKind;

@@ -37,7 +37,7 @@ export function automationReferenceExpectation(references: References): {
 
 export const HEADER_LABELS: Record<ReferenceKind, string> = { image: '图片参考：', audio: '音频参考：', video: '视频参考：' };
 
-export interface SentReference {
+interface SentReference {
   assetId: string;
   name: string;
   type: ReferenceKind;
