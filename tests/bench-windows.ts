@@ -5,7 +5,7 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { createSecureServer, type Http2ServerRequest, type Http2ServerResponse } from 'node:http2';
 import type { AddressInfo } from 'node:net';
@@ -122,7 +122,7 @@ async function attach(
 }
 
 export async function openTrack(): Promise<Track> {
-  const identity = createIdentity();
+  const identity = createIdentity(Date.now(), 'localhost');
   const server = createSecureServer({ key: identity.key, cert: identity.cert, allowHTTP1: true }, (request, reply) => {
     answer(request, reply).catch(() => reply.stream?.destroy());
   });
@@ -131,6 +131,8 @@ export async function openTrack(): Promise<Track> {
   await once(server, 'listening');
   const origin = `https://localhost:${(server.address() as AddressInfo).port}`;
   const folder = mkdtempSync(join(tmpdir(), 'davedu-bench-'));
+  const certificate = join(folder, 'server.pem');
+  writeFileSync(certificate, identity.cert);
   const children = new Set<ChildProcess>();
   // However a run ends, no window stays behind.
   process.on('exit', () => {
@@ -190,8 +192,7 @@ export async function openTrack(): Promise<Track> {
           ...(cloud === 'server' ? { DAVEDU_CLOUD_ORIGIN: origin } : { DAVEDU_CLOUD: join(folder, 'cloud') }),
           DAVEDU_DEBUGGING: '1',
           DAVEDU_HEADLESS: headless ? '1' : '',
-          // The server's certificate was made a moment ago, for this run alone.
-          NODE_TLS_REJECT_UNAUTHORIZED: '0',
+          NODE_EXTRA_CA_CERTS: certificate,
           NODE_NO_WARNINGS: '1',
         },
       });

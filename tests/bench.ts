@@ -26,25 +26,35 @@ const folder = join(import.meta.dirname, 'bench');
 const wanted = process.argv.slice(2);
 const files = readdirSync(folder).filter(file => !wanted.length || wanted.includes(file.replace(/\.ts$/, '')));
 
+const WIDTH = 70;
+const show = (line: Line) => {
+  const value = `${line.value}${line.unit ? ` ${line.unit}` : ''}`;
+  console.log(
+    `${meets(line) ? '✓' : '✗'} ${line.name.padEnd(WIDTH)}  ${value.padStart(10)}  ${line.aim.padEnd(8)}  ${line.detail ?? ''}`,
+  );
+};
+
 const track = await openTrack();
 const lines: Line[] = [];
+let failed = false;
 try {
   for (const file of files.sort()) {
-    const { default: measure } = (await import(pathToFileURL(join(folder, file)).href)) as { default: Measurement };
-    lines.push(...(await measure(track)));
+    // Together they take long, so each is shown at once, and one that fails doesn't cost the others.
+    try {
+      const { default: measure } = (await import(pathToFileURL(join(folder, file)).href)) as { default: Measurement };
+      const measured = await measure(track);
+      measured.forEach(show);
+      lines.push(...measured);
+    } catch (error) {
+      failed = true;
+      console.log(`✗ ${file} could not be measured: ${error instanceof Error ? error.stack : error}`);
+    }
   }
 } finally {
   await track.close();
 }
 
-const width = Math.max(...lines.map(line => line.name.length));
-for (const line of lines) {
-  const value = `${line.value}${line.unit ? ` ${line.unit}` : ''}`;
-  console.log(
-    `${meets(line) ? '✓' : '✗'} ${line.name.padEnd(width)}  ${value.padStart(10)}  ${line.aim.padEnd(8)}  ${line.detail ?? ''}`,
-  );
-}
 console.log(
   JSON.stringify({ results: lines.map(line => ({ name: line.name, value: line.value, aim: line.aim, ok: meets(line) })) }),
 );
-process.exit();
+process.exit(failed ? 1 : 0);
