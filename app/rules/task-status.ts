@@ -14,10 +14,8 @@ export const words = {
   rowFailed: set('failed failure error canceled cancelled submit_failed'),
   /** Rows of the history that still run. */
   rowRunning: set('processing pending queued queueing running submitted submitting reconciliation_required'),
-  /** Nothing more will come: the task may be generated anew. */
+  /** A new attempt in one of these no longer keeps its source from being generated once more. */
   settled: set('succeed succeeded success completed complete done failed submit_failed rejected cancelled canceled expired'),
-  /** A page's own tasks that are over. */
-  pageFinal: set('succeed failed submit_failed'),
 } as const;
 
 /** A word as the sets hold it. */

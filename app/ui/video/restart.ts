@@ -62,6 +62,7 @@ export const answerRestarts = (): void => void onRestart(mayRestart);
 
 // ---- Quiet reload of the pages
 
+/** Any other status keeps the page from being reloaded. */
 const ENDED = new Set(['succeed', 'succeeded', 'failed', 'submit_failed', 'cancelled']);
 
 /** Only a page on which nothing is begun and nothing runs may be reloaded without a word. */

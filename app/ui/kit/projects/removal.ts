@@ -14,6 +14,7 @@ import { siteConfirm } from '../site-dialogs.tsx';
 import { stored } from '../stored.ts';
 import type { ProjectContext } from './context.ts';
 
+/** Any other status makes the question before a removal warn of running work. */
 const FINISHED_TASK = new Set(['succeed', 'succeeded', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
 const RUNNING_JOB = new Set(['preparing', 'submitting', 'processing', 'saving']);
 

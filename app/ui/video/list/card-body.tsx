@@ -15,7 +15,7 @@ import { restoreTask } from '../player/restore.ts';
 import { projectWorkspaceEnabled } from '../project.ts';
 import { writeClipboard } from '../status-line.ts';
 import { regenerateTask } from '../submit/regeneration.ts';
-import type { ReferenceImageItem, VideoTaskRecord } from '../tasks/record.ts';
+import { hasEnded, type ReferenceImageItem, type VideoTaskRecord } from '../tasks/record.ts';
 import { restartTaskPolling, submissionLookupTasks } from '../tasks/recovery.ts';
 import { deleteVersion, deletion, isDeletable } from '../versions/changes.ts';
 import { openVersionDialog } from '../versions/dialog.tsx';
@@ -89,6 +89,7 @@ function Time({ time, today }: { time: number; today: string }): VNode | null {
   );
 }
 
+/** Until then a card's id is made up here, and no bill has it. */
 const NEVER_SENT = new Set(['saving', 'preparing', 'queued', 'submitting', 'paused', 'submit_failed']);
 
 /** Under which the account's bill lists the task; empty for a task that was never accepted. */
@@ -218,7 +219,6 @@ function Downloads({ task, number, around }: CardBodyProps): VNode | null {
 }
 
 const ASK_AGAIN = new Set(['retry', 'reconciliation_required']);
-const ENDED = new Set(['succeed', 'failed', 'submit_failed']);
 
 function Actions(props: CardBodyProps): VNode {
   const { task, around, resubmitted, group } = props;
@@ -236,7 +236,7 @@ function Actions(props: CardBodyProps): VNode {
           {asking ? '查询中…' : '重新查询'}
         </Action>
       )}
-      {ENDED.has(task.status) && (
+      {hasEnded(task) && (
         <Button
           kind="quiet"
           size="s"

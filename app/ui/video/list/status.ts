@@ -34,6 +34,7 @@ const wasOrderedHere = (task: VideoTaskRecord): boolean => Boolean(task.localId 
 export const savesItself = (task: VideoTaskRecord, { services }: Around): boolean =>
   Boolean(services.localFiles?.runtimeReady === true && services.projects?.enabled && task.projectId) && wasOrderedHere(task);
 
+/** The tasks whose card tells how saving or downloading their video stands. */
 const FINISHED = new Set(['succeed', 'succeeded', 'completed']);
 
 const SAVING_HINTS: Record<string, string> = {

@@ -26,6 +26,7 @@ const IDS_PER_READ = 30;
 const UNREADABLE = '暂时无法读取视频处理状态';
 
 const LABELS: Record<string, string> = { succeeded: '生成完成', failed: '视频处理失败', uncertain: '结果核对中' };
+/** Tasks whose upscaled result the cloud is asked for. */
 const FINISHED = new Set(['succeed', 'succeeded', 'success', 'completed']);
 
 const account = (): string => window.DaveduProjects?.owner() ?? '';

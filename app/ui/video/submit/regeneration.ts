@@ -13,6 +13,7 @@ import { displayTaskNo } from '../tasks/numbers.ts';
 import { claimTask } from '../tasks/ownership.ts';
 import {
   type AutomationReferences,
+  hasEnded,
   makeGenerationTask,
   type ReferenceImageItem,
   type ReferenceMediaItem,
@@ -91,7 +92,7 @@ export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: Reg
 
 /** Queues a new paid task in place of a finished one, or beside it as a further version. */
 export function regenerateTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): boolean {
-  if (!words.pageFinal.has(sourceTask.status) || !taskIsActive(sourceTask) || taskList.taskClearInFlight) return false;
+  if (!hasEnded(sourceTask) || !taskIsActive(sourceTask) || taskList.taskClearInFlight) return false;
   if (taskHasPendingResubmission(sourceTask)) {
     setStatus('已重新提交，请等待该次任务结束后再试', true);
     return false;

@@ -64,6 +64,7 @@ function rowOf(entry: StoredTaskEntry) {
   };
 }
 
+/** Without a cloud id, a task in one of these is known to this computer only. */
 const UNANSWERED = new Set(['queued', 'submitting', 'failed', 'submit_failed', 'reconciliation_required']);
 export const INTERRUPTED_PREPARATION = '素材准备已中断，视频尚未提交；可重新生成';
 

@@ -97,6 +97,7 @@ export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: 
 
 const IDENTITY_LOOKUPS = 4;
 const IDENTITY_WAIT_MS = 60_000;
+/** A task without a cloud id may nevertheless have been accepted, unless it still waits here. */
 const UNACKNOWLEDGED = new Set(['submitting', 'submit_failed', 'failed', 'reconciliation_required']);
 
 /** Asks for the ids of submissions that never got their answer. Their state follows from the history's rows. */

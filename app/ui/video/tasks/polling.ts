@@ -1,7 +1,6 @@
 // From the cloud's acceptance to the result: one loop a task asks the cloud until the task leaves "processing". A failed query
 // only says that reading failed. It never makes a failed generation, and the user is told not to pay again.
 import { messageOf } from '../../../rules/failure.ts';
-import { words } from '../../../rules/task-status.ts';
 import { backOff } from '../../../rules/waits.ts';
 import { refreshLoginStatus } from '../account/credits.ts';
 import { factsOf } from '../failure.ts';
@@ -18,7 +17,7 @@ import {
   queryTaskWithFallback,
   recoverTaskFromServerHistory,
 } from './query.ts';
-import type { VideoTaskRecord } from './record.ts';
+import { hasEnded, type VideoTaskRecord } from './record.ts';
 import { removeTaskRecordsFromClient } from './removal.ts';
 import { sendable, taskList } from './state.ts';
 
@@ -77,7 +76,7 @@ export async function pollTaskUntilDone(task: VideoTaskRecord): Promise<void> {
         const { data } = await queryTaskWithFallback(task);
         if (!taskIsActive(task, generation)) return;
         // The history may have settled the task while the answer was on its way; an older answer doesn't wind it back.
-        if (words.pageFinal.has(task.status)) return refreshBalance();
+        if (hasEnded(task)) return refreshBalance();
         failures = 0;
         taskList.update(task, { pollFailureCount: 0 });
         const final = normalizeDerodoQueryTaskResult(task, data);

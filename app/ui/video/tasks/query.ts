@@ -250,5 +250,6 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
 
 export const hasRestoringTasks = (): boolean => taskList.tasks.some(task => task.status === 'restoring' || task.restorePending);
 
+/** Stored entries that are shown as they are, without asking the cloud. */
 const ENDED = new Set(['succeed', 'succeeded', 'success', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
 export const storedTaskNeedsRecovery = (entry: { status?: unknown }): boolean => !ENDED.has(statusWord(entry.status));

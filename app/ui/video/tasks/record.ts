@@ -101,6 +101,21 @@ export type TaskStatus =
   | 'failed'
   | 'submit_failed';
 
+const ENDED: Record<TaskStatus, boolean> = {
+  queued: false,
+  submitting: false,
+  processing: false,
+  restoring: false,
+  retry: false,
+  reconciliation_required: false,
+  succeed: true,
+  failed: true,
+  submit_failed: true,
+};
+
+/** The outcome is known: nothing more is asked about the task, and its video may be ordered anew. */
+export const hasEnded = ({ status }: { status: TaskStatus }): boolean => ENDED[status] ?? false;
+
 export type SubmissionPhase = '' | 'preparing' | 'dispatching';
 
 export interface StyleRef {

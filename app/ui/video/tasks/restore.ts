@@ -1,6 +1,5 @@
 // Brings an account's tasks back after a start or a change of account: first what still needs work, a few at a time, and
 // finished tasks only as the user scrolls to them. A long history costs nothing at start-up.
-import { words } from '../../../rules/task-status.ts';
 import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
@@ -20,7 +19,7 @@ import {
   queryTaskWithFallback,
   storedTaskNeedsRecovery,
 } from './query.ts';
-import { makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from './record.ts';
+import { hasEnded, makePlaceholderTask, type StoredTaskEntry, type VideoTaskRecord } from './record.ts';
 import { DaveduTaskRecordStore } from './record-store.ts';
 import { RECEIPT_MISSING, recoverPendingTaskSubmissions } from './recovery.ts';
 import { taskVersions } from './selection.ts';
@@ -212,7 +211,7 @@ export async function restoreTaskDetailsOnce(task: VideoTaskRecord): Promise<voi
   try {
     const { data } = await queryTaskWithFallback(task);
     if (!taskIsActive(task, generation)) return;
-    if (!words.pageFinal.has(task.status)) normalizeDerodoQueryTaskResult(task, data);
+    if (!hasEnded(task)) normalizeDerodoQueryTaskResult(task, data);
     if (task.status === 'restoring') followAgain(task, '');
   } catch (error) {
     if (!taskIsActive(task, generation)) return;

@@ -8,10 +8,10 @@ import { request } from '../../kit/request.ts';
 import { owner as currentOwner, project as currentProject } from '../../kit/scope.ts';
 import { checkTrash, type FileAction, quoted, SAVED_FILES, trash } from '../../kit/trash.ts';
 import { persistTaskList } from '../tasks/entries.ts';
-import type { LocalResult, VideoTaskRecord } from '../tasks/record.ts';
+import { hasEnded, type LocalResult, type VideoTaskRecord } from '../tasks/record.ts';
 import { removeSingleProjectTask } from '../tasks/removal.ts';
 import { taskList } from '../tasks/state.ts';
-import { hasEnded, hasFailed, versionId } from './groups.ts';
+import { hasFailed, versionId } from './groups.ts';
 import { actOnFiles, pollSavedVideos, READ_MS, RESULTS } from './save-state.ts';
 
 const WITH_FILE = new Set(['saved', 'missing']);

@@ -10,7 +10,6 @@ export const versionId = (task: Versioned): string => String(task.localId || tas
 const groupKey = (task: Versioned): string => `${task.projectId ?? ''}\n${task.versionGroupId || versionId(task)}`;
 
 export const hasFailed = ({ status }: VideoTaskRecord): boolean => status === 'failed' || status === 'submit_failed';
-export const hasEnded = (task: VideoTaskRecord): boolean => task.status === 'succeed' || hasFailed(task);
 
 export function isPlayable(task: VideoTaskRecord, services: TaskServices = pageTaskServices()): boolean {
   const delivery = services.upscale?.primary?.(task);

@@ -12,6 +12,7 @@ const LOOK_MS = 250;
 const MOST_AT_ONCE = 10;
 const NEVER = Number.POSITIVE_INFINITY;
 
+/** What neither counts as running beside a batch nor keeps it from being over. */
 export const FINAL_STATUSES: ReadonlySet<string> = new Set(['succeed', 'failed', 'submit_failed', 'cancelled']);
 
 export const queueConcurrency = (unset: number): number =>
