@@ -36,6 +36,14 @@ it('reads the paragraphs of a Word document', async () => {
   expect(await read('a.docx', await deflated(xml))).toBe('甲\t乙\n丙\n丁');
 });
 
+it('reads a text box once, after the paragraph that it is tied to, and an emoji from its fallback', async () => {
+  const box = '<w:txbxContent><w:p><w:r><w:t>旁白</w:t></w:r></w:p><w:p><w:r><w:t>夜</w:t></w:r></w:p></w:txbxContent>';
+  const either = (choice: string, fallback: string) =>
+    `<w:r><mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"><mc:Choice Requires="wps">${choice}</mc:Choice><mc:Fallback>${fallback}</mc:Fallback></mc:AlternateContent></w:r>`;
+  const xml = body(`<w:p><w:r><w:t>甲</w:t></w:r>${either(box, box)}${either('', '<w:t>😊</w:t>')}</w:p><w:p/>`);
+  expect(await read('a.docx', await docx(xml))).toBe('甲😊\n旁白\n夜\n');
+});
+
 it.each([
   ['a.txt', [], '请选择非空文件'],
   ['a.rtf', [65], '支持 TXT、Markdown 和 DOCX'],

@@ -10,6 +10,7 @@ const MAX_ENTRIES = 5000;
 const MAX_BODY = 8 * MIB;
 const BODY_NAME = 'word/document.xml';
 const WORD_NAMESPACE = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+const COMPATIBILITY_NAMESPACE = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
 const UNREADABLE = '文件包含无法识别的字符，请另存为 UTF-8 TXT';
 
 interface ScriptFileLimits {
@@ -52,12 +53,23 @@ export async function docxText(file: Uint8Array | ArrayBuffer): Promise<string> 
   if (/<!(?:DOCTYPE|ENTITY)/i.test(xml)) throw new Failure('DOCX 正文包含不支持的结构');
   const parsed = new DOMParser().parseFromString(xml, 'application/xml');
   if (parsed.querySelector('parsererror')) throw new Failure('DOCX 正文无法解析');
+  keepOneAlternative(parsed);
   return Array.from(parsed.getElementsByTagNameNS(WORD_NAMESPACE, 'p'), paragraphText).join('\n');
+}
+
+/** A text box comes as a choice and as its fallback. An emoji comes in the fallback alone, as its choice is no text. */
+function keepOneAlternative(document: XMLDocument): void {
+  for (const alternatives of Array.from(document.getElementsByTagNameNS(COMPATIBILITY_NAMESPACE, 'AlternateContent'))) {
+    const withText = Array.from(alternatives.children).filter(each => each.getElementsByTagNameNS(WORD_NAMESPACE, 't').length);
+    for (const repeated of withText.slice(1)) repeated.remove();
+  }
 }
 
 function paragraphText(paragraph: Element): string {
   let text = '';
   for (const element of paragraph.getElementsByTagNameNS(WORD_NAMESPACE, '*')) {
+    // The paragraphs of a text box stand inside the one that the box is tied to, and are lines of their own.
+    if (element.closest('p') !== paragraph) continue;
     if (element.localName === 't') text += element.textContent;
     else if (element.localName === 'tab') text += '\t';
     else if (element.localName === 'br' || element.localName === 'cr') text += '\n';
