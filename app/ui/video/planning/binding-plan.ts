@@ -109,7 +109,9 @@ export interface AssetIndex<A extends PlanAsset> {
   voicesByRole: ReadonlyMap<string, A[]>;
   /** By their exact names, with their places in the library. */
   pictures: ReadonlyMap<string, Picture<A>[]>;
-  /** The lengths of the pictures' names, by their first code unit: a text is searched once, not once for each picture. */
+  /** All names that a text may hold. */
+  spellings: ReadonlySet<string>;
+  /** Their lengths, by their first code unit: a text is searched once, not once for each name. */
   nameLengths: ReadonlyMap<number, ReadonlySet<number>>;
   names: KnownNames;
   namesAndRoles: KnownNames;
@@ -119,11 +121,14 @@ export function indexAssets<A extends PlanAsset>(assets: readonly A[], voiceRole
   const library = assets.filter(asset => asset.id && asset.name);
   const names = library.map(asset => asset.name);
   const voices = library.filter(asset => typeOf(asset) === 'audio');
-  const pictures = library.filter(asset => typeOf(asset) === 'image' && !RESERVED.test(asset.name));
+  const nameable = library.filter(asset => !RESERVED.test(asset.name));
+  const pictures = nameable.filter(asset => typeOf(asset) === 'image');
+  const spellings = new Set(nameable.map(asset => asset.name));
   const nameLengths = new Map<number, Set<number>>();
-  for (const { name } of pictures)
+  for (const name of spellings)
     nameLengths.set(name.charCodeAt(0), (nameLengths.get(name.charCodeAt(0)) ?? new Set<number>()).add(name.length));
   return {
+    spellings,
     nameLengths,
     byId: new Map(library.map(asset => [asset.id, asset])),
     byName: groupBy(library, asset => nameKey(asset.name)),
@@ -137,25 +142,26 @@ export function indexAssets<A extends PlanAsset>(assets: readonly A[], voiceRole
   };
 }
 
-/** The pictures whose names stand anywhere in the text, in the library's order. */
-function picturesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): Picture<A>[] {
-  const found = new Set<Picture<A>>();
+/** Where the library's names stand in the text. Of names that overlap only the longest stands: "顾望舒走来" says nothing of 顾. */
+function namesIn<A extends PlanAsset>(text: string, library: AssetIndex<A>): ReadonlyMap<string, number[]> {
+  const found: { name: string; at: number; end: number }[] = [];
   for (let at = 0; at < text.length; at++) {
-    const lengths = library.nameLengths.get(text.charCodeAt(at));
-    if (!lengths) continue;
-    for (const length of lengths)
-      for (const picture of library.pictures.get(text.slice(at, at + length)) ?? []) found.add(picture);
+    for (const length of library.nameLengths.get(text.charCodeAt(at)) ?? []) {
+      const name = text.slice(at, at + length);
+      if (library.spellings.has(name)) found.push({ name, at, end: at + length });
+    }
   }
-  return [...found].sort((a, b) => a.place - b.place);
+  const standing: typeof found = [];
+  for (const one of found.sort((a, b) => b.name.length - a.name.length))
+    if (!standing.some(longer => longer.at < one.end && one.at < longer.end)) standing.push(one);
+  const places = new Map<string, number[]>();
+  for (const { name, at } of standing) places.set(name, [...(places.get(name) ?? []), at]);
+  return places;
 }
 
-/** Whether the name stands in the clause as the one who does something or is somewhere. */
-function actsIn(clause: string, name: string): boolean {
-  for (let at = clause.indexOf(name); at >= 0; at = clause.indexOf(name, at + 1)) {
-    if ((at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length))) return true;
-  }
-  return false;
-}
+/** Whether a name that stands at this place of the clause is the one who does something or is somewhere. */
+const actsAt = (clause: string, name: string, at: number): boolean =>
+  (at === 0 || /[\s，,：:]/.test(clause.charAt(at - 1))) && ACTS.test(clause.slice(at + name.length));
 
 /** The clauses that say what is seen, without speech, asides and what is said not to be there. */
 function visualClauses(text: string, chunks: readonly Chunk[]): { label: string; clause: string; placeKey: string }[] {
@@ -277,16 +283,21 @@ class Binder<A extends PlanAsset> {
   }
 
   readVisualText(text: string, chunks: readonly Chunk[]): void {
-    const clauses = visualClauses(text, chunks);
+    const clauses = visualClauses(text, chunks).map(clause => ({ ...clause, places: namesIn(clause.clause, this.library) }));
     // A place counts whatever its case and width.
-    const places = clauses.flatMap(({ placeKey }) => this.library.byName.get(placeKey) ?? []).map(({ name }) => name);
-    const seen = [...clauses.map(({ clause }) => clause), ...places].join('\n');
-    const pictures = picturesIn(seen, this.library).filter(({ key }) => !this.declared.has(key));
+    const fields = clauses.flatMap(({ placeKey }) => this.library.byName.get(placeKey) ?? []).map(({ name }) => name);
+    const names = new Set([...clauses.flatMap(({ places }) => [...places.keys()]), ...fields]);
+    const pictures = [...names]
+      .flatMap(name => this.library.pictures.get(name) ?? [])
+      .filter(({ key }) => !this.declared.has(key))
+      .sort((a, b) => a.place - b.place);
     const uncertain = new Set<A>();
-    for (const { label, clause, placeKey } of clauses) {
+    for (const { label, clause, placeKey, places } of clauses) {
       for (const { asset, key } of pictures) {
-        if (placeKey === key || actsIn(clause, asset.name)) this.attach(asset, `${label}：${clause}`, '动作或场景依据');
-        else if (clause.includes(asset.name) && !this.visibleSpeakers.has(key) && !OFF_SCREEN.test(clause)) uncertain.add(asset);
+        const standing = places.get(asset.name) ?? [];
+        if (placeKey === key || standing.some(at => actsAt(clause, asset.name, at)))
+          this.attach(asset, `${label}：${clause}`, '动作或场景依据');
+        else if (standing.length && !this.visibleSpeakers.has(key) && !OFF_SCREEN.test(clause)) uncertain.add(asset);
       }
     }
     for (const asset of uncertain) {
