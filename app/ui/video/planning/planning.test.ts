@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildAutomationBindingPlan, type PlanAsset } from './binding-plan.ts';
 import { declarationNames } from './declarations.ts';
 import { parseAutomationPrompt } from './prompt-parser.ts';
-import { batchBindingPreview, inferredVoiceRoles, planBatchShot } from './shot-plan.ts';
+import { asksForTheSame, batchBindingPreview, inferredVoiceRoles, planBatchShot } from './shot-plan.ts';
 
 const NAMES = ['林川', '老郑'];
 
@@ -92,4 +92,12 @@ test('a voice whose name was emptied speaks for nobody, and a replaced file chan
   expect(planBatchShot({ text: '林川：“走”' }, LIBRARY, { '林川 · 音色': '' }).issues).toEqual(['林川：未绑定人物音色']);
   const fingerprint = (version: number) => planBatchShot({ text: '@林川' }, [asset('林川', { version })]).fingerprint;
   expect(new Set([1, 1, 2].map(fingerprint)).size).toBe(2);
+  expect(asksForTheSame(fingerprint(1), fingerprint(2))).toBe(false);
+});
+
+test('a picture that a shot only mentions can come to the library during a run', () => {
+  const text = '林川走进客栈';
+  const [before, after] = [LIBRARY, [...LIBRARY, asset('客栈')]].map(library => planBatchShot({ text }, library));
+  expect(after?.issues).toEqual([unsure('客栈')]);
+  expect(asksForTheSame(before!.fingerprint, after!.fingerprint)).toBe(true);
 });

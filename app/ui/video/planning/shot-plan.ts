@@ -44,6 +44,15 @@ export function inferredVoiceRoles(assets: readonly PlanAsset[], overrides: Voic
   return Object.fromEntries(voices.map(voice => [voice.id, own(overrides, voice.id) ?? roleOf(voice)]));
 }
 
+/** Whether two fingerprints stand for the same order. Reminders in them change with every picture that comes to the library. */
+export function asksForTheSame(one: string, other: string): boolean {
+  const order = (fingerprint: string) => {
+    const { source, bindings, media } = JSON.parse(fingerprint);
+    return JSON.stringify([source, bindings, media]);
+  };
+  return one === other || order(one) === order(other);
+}
+
 const TOKEN_TYPES: Record<string, ReferenceKind> = { 图: 'image', 图片: 'image', 音频: 'audio', 视频: 'video' };
 
 /** "@图2" counts places in the request, which only the user's own choice of assets fixes. */

@@ -6,7 +6,7 @@ import type { PageAsset } from '../../assets/state.ts';
 import { assetListState } from '../../assets/store.ts';
 import { projectEditor } from '../../composer/drafts.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
-import { batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
+import { asksForTheSame, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
 import { requireGenerationProject } from '../../project.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
@@ -118,7 +118,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
     guard(preparation);
     session.updateLibrary();
     const plan = session.plans.of(shot);
-    if (plan.fingerprint !== preparation.fingerprint) throw new Failure(otherwise);
+    if (!asksForTheSame(plan.fingerprint, preparation.fingerprint)) throw new Failure(otherwise);
     return plan;
   };
   const { assets } = unchangedPlan('提示词或素材已变化，请重新匹配此镜后运行');
