@@ -1,12 +1,26 @@
 // @vitest-environment node
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { crc32 } from '../../../rules/bytes.ts';
 import { writeZip } from '../../../rules/zip.ts';
 import { promptsInFile, unpackFailureText } from './unpack.ts';
 
 const bytesOf = async (path: string) => new Uint8Array(await readFile(path));
 const decoder = async () => (await bytesOf('node_modules/node-unrar-js/esm/js/unrar.wasm')).buffer;
 const sample = async (name: string, cut?: number) => new File([(await bytesOf(`tests/files/${name}`)).slice(0, cut)], name);
+
+/** The sample RAR, with its second file turned into a link as Unix packs one. */
+async function rarWithLink(): Promise<File> {
+  const data = await bytesOf('tests/files/prompts.rar');
+  const header = new DataView(data.buffer, data.byteOffset + 0x52, 0x35);
+  header.setUint8(15, 3);
+  header.setUint32(28, 0o120777, true);
+  header.setUint16(0, crc32(data.subarray(0x54, 0x52 + 0x35)) & 0xffff, true);
+  return new File([data], 'link.rar');
+}
+
+/** What macOS packs beside every file. */
+const companion = (name: string) => new File([Uint8Array.of(0, 5, 22, 7)], name);
 const json = (value: unknown) => new File([JSON.stringify(value)], 'a.json');
 
 async function zip(name: string, ...files: File[]): Promise<File> {
@@ -40,6 +54,14 @@ test.each<[string, () => File | Promise<File>, string[]]>([
   ['a RAR', () => sample('prompts.rar'), ['example/foo/bar.txt=foobar', 'example/hoge.txt=hogehoge']],
   ['three levels', () => nested(3), ['2.zip / 1.zip / a.txt=正文']],
   ['a Skill package', () => zip('a.skill', new File(['主'], 'x/skill.md'), new File(['次'], 'b.txt')), ['x/skill.md=主']],
+  [
+    'a ZIP packed by macOS',
+    async () => {
+      const inner = await zip('内.zip', new File(['甲'], 'a.txt'), companion('._a.txt'));
+      return zip('mac.zip', inner, companion('__MACOSX/._内.zip'), companion('__MACOSX/规则/._b.txt'));
+    },
+    ['内.zip / a.txt=甲'],
+  ],
   ['GB18030 under any name', () => new File([Uint8Array.of(0xbe, 0xe7, 0xb1, 0xbe, 13, 10)], 'a.xyz'), ['a.xyz=剧本\r\n']],
   ['a list that is a document', () => json(['甲', 1]), ['a.json=["甲",1]']],
   [
@@ -61,6 +83,7 @@ test.each<[string, () => File | Promise<File>, string]>([
   ['four levels', () => nested(4), '压缩包嵌套过深'],
   ['an encrypted RAR', () => sample('locked.rar'), 'RAR 已加密'],
   ['a RAR that breaks off', () => sample('prompts.rar', 78), 'RAR 读取失败'],
+  ['a RAR with a link', rarWithLink, 'RAR 读取失败，文件可能损坏或压缩方式不兼容'],
   ['an encrypted ZIP', () => sample('locked.zip'), '加密'],
   ['a ZIP that breaks off', () => sample('nested.zip', 300), 'ZIP 目录损坏'],
   ['an archive without text', () => zip('a.zip', new File(['字'], 'a.xyz')), '压缩包中没有可读取的文字提示词'],

@@ -20,7 +20,11 @@ const MAX_RAR_HEADERS = 1024;
 const TEXT_NAME =
   /\.(?:md|markdown|txt|text|jsonc?|jsonl|ndjson|ya?ml|toml|xml|[ct]sv|prompt|skill|html?|ini|log|srt|vtt|js|ts|py|css|sql)$/i;
 const ARCHIVE_NAME = /\.(?:zip|rar)$/i;
+/** macOS packs a file of its own beside every file, under that file's name. */
+const COMPANION = /(?:^|\/)(?:__MACOSX\/|\._[^/]*$)/;
 const SKILL_ENTRY = /(?:^|\/ ?)SKILL\.md$/i;
+
+const RAR_UNREADABLE = 'RAR 读取失败，文件可能损坏或压缩方式不兼容';
 
 const startsWith = (data: Uint8Array, mark: number[]) => mark.every((byte, at) => data[at] === byte);
 const rarPath = (name: string) => packagePath(name.replaceAll('\\', '/').replace(/\/$/, ''));
@@ -46,10 +50,15 @@ async function readRar(data: Uint8Array, decoder: RarDecoder): Promise<Entry[]> 
   const { files } = archive.extract({
     files: ({ name, flags }) => !flags.directory && (TEXT_NAME.test(name) || ARCHIVE_NAME.test(name)),
   });
-  return Array.from(files, ({ fileHeader, extraction }) => {
-    if (extraction?.length !== fileHeader.unpSize) throw new Failure('RAR 内容长度校验失败');
-    return { path: rarPath(fileHeader.name), data: extraction };
-  });
+  try {
+    return Array.from(files, ({ fileHeader, extraction }) => {
+      if (extraction?.length !== fileHeader.unpSize) throw new Failure('RAR 内容长度校验失败');
+      return { path: rarPath(fileHeader.name), data: extraction };
+    });
+  } catch (error) {
+    // The reader looks for the data of a link, which has none.
+    throw error instanceof TypeError ? new Failure(RAR_UNREADABLE, { cause: error }) : error;
+  }
 }
 
 /** `spent` is one running total for the whole file: nested archives can't multiply the limits. */
@@ -57,9 +66,10 @@ async function unpack(file: Entry, decoder: RarDecoder, depth = 0, spent = { fil
   const isRar = startsWith(file.data, [0x52, 0x61, 0x72, 0x21]) || /\.rar$/i.test(file.path);
   if (!isRar && !startsWith(file.data, [0x50, 0x4b]) && !/\.zip$/i.test(file.path)) return [file];
   if (depth >= MAX_DEPTH) throw new Failure('压缩包嵌套过深，请先解压后选择提示词');
-  const entries = isRar ? await readRar(file.data, decoder) : await readZip(file.data);
+  const packed = isRar ? await readRar(file.data, decoder) : await readZip(file.data);
+  const entries = packed.filter(entry => !COMPANION.test(entry.path));
   spent.files += entries.length;
-  for (const entry of entries) spent.bytes += entry.data.length;
+  for (const entry of packed) spent.bytes += entry.data.length;
   if (spent.files > PACKAGE_LIMITS.files || spent.bytes > PACKAGE_LIMITS.total)
     throw new Failure('压缩包累计文件数或解压大小超过限制');
 
@@ -88,5 +98,5 @@ export async function promptsInFile(file: File, decoder: RarDecoder): Promise<Pr
 export function unpackFailureText(error: unknown): string {
   const reason = error instanceof Error && 'reason' in error ? String(error.reason) : '';
   if (!reason) return messageOf(error, '提示词文件读取失败');
-  return /password/i.test(reason) ? 'RAR 已加密，请解压后选择提示词' : 'RAR 读取失败，文件可能损坏或压缩方式不兼容';
+  return /password/i.test(reason) ? 'RAR 已加密，请解压后选择提示词' : RAR_UNREADABLE;
 }
