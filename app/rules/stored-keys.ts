@@ -42,8 +42,6 @@ export const storedKeys = {
   adminDiagnostics: 'admin-session-diagnostics',
   /** On a simulated cloud: that the account has been given its sample records. What it deletes of them stays away. */
   sampleRecords: (owner: string) => `davedu-sample-records:${encoded(owner)}`,
-  /** The same of the clips on the editing page. */
-  sampleClips: (owner: string) => `davedu-sample-clips:${encoded(owner)}`,
   /** Left by older versions; removed at start. */
   oldStudioBackground: 'rozudovu-studio-background-v1',
 

@@ -21,15 +21,18 @@ export default {
       const { body } = await app.request('GET', '/api/desktop-storage/status');
       return body.count === 24;
     });
+    tell('script, conversation and gallery are there; the library and the new pictures lie in the project folder');
+
     const editing = await app.open('/auto-edit/materials');
-    await editing.waitForFunction(() => document.querySelectorAll('#autoEditList .clip').length === 3);
-    tell('script, conversation, gallery and clips are there; the library and the new pictures lie in the project folder');
+    await editing.waitForSelector('#autoEditFiles:enabled');
 
     const canvas = await openCanvas(app, PROJECT);
     assert.equal((await storedBoards(canvas)).length, 1);
     await canvas.click('[aria-label^="删除画布"]');
     await canvas.click('#siteConfirmDialog .btn.danger');
     await app.until(async () => (await storedBoards(canvas)).length === 0);
+    // The film that is cut here is the customer's own.
+    assert.equal((await editing.$$('#autoEditList .clip')).length, 0);
     await app.quit();
     await app.start();
     assert.equal((await storedBoards(await openCanvas(app, PROJECT))).length, 0);

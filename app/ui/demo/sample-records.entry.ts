@@ -2,7 +2,6 @@
 // there when an account is first seen, while nothing but the list of projects is open: pages find it as if they had written it.
 import type { BrowserRecords, RecordGroup } from '../../rules/browser-records.ts';
 import { databases } from '../../rules/databases.ts';
-import { parseRoute } from '../../rules/routes.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import { announceLibraryChange } from '../kit/assets/library-signal.ts';
 import { database } from '../kit/database.ts';
@@ -11,7 +10,6 @@ import { heard, type PageMessage } from '../kit/page/frame-client.ts';
 import { readAccount } from '../kit/projects/project-page.ts';
 import { request } from '../kit/request.ts';
 import { stored } from '../kit/stored.ts';
-import { layClips } from './clips.ts';
 
 type Rows = Record<string, object>;
 
@@ -55,19 +53,8 @@ const add = (owner: string) => {
   last = last.then(() => addSamples(owner)).catch(error => console.warn('The sample records could not be added.', error));
 };
 
-/** Clips live only as long as the editing page, so the first one that an account opens gets them. */
-async function addClips(page: Window): Promise<void> {
-  const owner = await readAccount();
-  const done = stored(storedKeys.sampleClips(owner));
-  if (!owner || done.get()) return;
-  await layClips(page);
-  done.set('1');
-}
-
 window.addEventListener('message', event => {
   const message = heard<PageMessage>(event);
   if (message?.type === 'owner' && typeof message.owner === 'string') add(message.owner);
-  const page = message?.type === 'ready' && parseRoute(message.url, location.href)?.key === 'editing' && event.source;
-  if (page) addClips(page as Window).catch(error => console.warn('The sample clips could not be added.', error));
 });
 readAccount().then(add, () => {});
