@@ -13,7 +13,8 @@ interface Found {
 }
 
 const LONGEST_PREVIEW = 80;
-const isOnlyDividers = (text: string) => !text.replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, '').trim();
+/** Where text begins that is more than blank and divider lines; -1 without any. */
+const firstWords = (text: string) => text.replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, line => ' '.repeat(line.length)).search(/\S/);
 
 class MarkedDocument {
   constructor(
@@ -78,10 +79,11 @@ class MarkedDocument {
       const opening = this.find(this.start, cursor);
       const closing = this.find(this.end, cursor);
       if (closing && (!opening || closing.at < opening.at)) throw this.unmatchedEnd(closing.at);
-      if (!isOnlyDividers(this.text.slice(cursor, opening?.boundary))) {
+      const outside = firstWords(this.text.slice(cursor, opening?.boundary));
+      if (outside >= 0) {
         throw new Failure(
           opening || shots.length
-            ? `第 ${this.lineNumber(cursor)} 行起有正文不在首尾标记内，请补齐标记，避免漏掉内容`
+            ? `第 ${this.lineNumber(cursor + outside)} 行起有正文不在首尾标记内，请补齐标记，避免漏掉内容`
             : `没有找到开始标记“${this.start}”，请检查文字和匹配位置`,
         );
       }
