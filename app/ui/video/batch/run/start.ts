@@ -1,6 +1,6 @@
 // Starts a run, resumes it, or retries its failed shots. Everything that can be checked is checked for all shots before the
 // first is prepared, and a start that fails leaves the batch as it was.
-import { Failure } from '../../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../../rules/failure.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { authState, hasUnlimitedCredits, signedInName } from '../../account/state.ts';
 import { currentFixedPrompt } from '../../composer/drafts.ts';
@@ -52,11 +52,20 @@ function orderOf(run: BatchRun, batch: BatchRecord, { retryOnly = false, shotId 
   return { shots, isRetry, isContinuation };
 }
 
-function checkReferences(plans: readonly ShotPlan[], options: RunOptions): void {
-  for (const { bindings } of plans) {
-    const images = bindings.filter(({ type }) => type === 'image').map(({ assetId: id, name }) => ({ id, name }));
-    const media = bindings.flatMap(({ assetId: id, name, type }) => (type === 'image' ? [] : [{ id, name, type }]));
-    validateTaskMedia(options.model, images, media, options.video_aspect_ratio);
+interface PlannedShot {
+  number: number;
+  plan: ShotPlan;
+}
+
+function checkReferences(shots: readonly PlannedShot[], options: RunOptions): void {
+  for (const { number, plan } of shots) {
+    const images = plan.bindings.filter(({ type }) => type === 'image').map(({ assetId: id, name }) => ({ id, name }));
+    const media = plan.bindings.flatMap(({ assetId: id, name, type }) => (type === 'image' ? [] : [{ id, name, type }]));
+    try {
+      validateTaskMedia(options.model, images, media, options.video_aspect_ratio);
+    } catch (error) {
+      throw new Failure(`第 ${number} 镜：${messageOf(error)}`, { cause: error });
+    }
   }
 }
 
@@ -64,7 +73,7 @@ function checkReferences(plans: readonly ShotPlan[], options: RunOptions): void 
 function checkedOptions(
   batch: BatchRecord,
   settings: BatchSettings,
-  plans: readonly ShotPlan[],
+  shots: readonly PlannedShot[],
   catalog: readonly VideoServiceModel[],
 ): RunOptions {
   const { resolution, ratio, duration } = settings;
@@ -82,10 +91,10 @@ function checkedOptions(
       throw new Failure('备用模型请选与主模型不同的模型或规格');
     }
     const backup = catalog.find(({ id }) => id === fallbackModel);
-    checkReferences(plans, batchFallbackOptions({ options }, backup, fallbackResolution));
+    checkReferences(shots, batchFallbackOptions({ options }, backup, fallbackResolution));
   }
-  checkReferences(plans, options);
-  if (!canAfford(batchFallbackCost(model, options, plans.length)))
+  checkReferences(shots, options);
+  if (!canAfford(batchFallbackCost(model, options, shots.length)))
     throw new Failure('余额不足以运行此批，请减少分镜数量或充值后重试');
   return options;
 }
@@ -170,8 +179,8 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   const attempts = session.attempts(batch);
   if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))
     throw new Failure('分镜状态已变化，请检查最新结果后再试');
-  const plans = shots.map(shot => session.plans.of(shot));
-  const options = checkedOptions(batch, settings, plans, session.catalog);
+  const planned = shots.map(shot => ({ number: batch.shots.indexOf(shot) + 1, plan: session.plans.of(shot) }));
+  const options = checkedOptions(batch, settings, planned, session.catalog);
   const advanced = settings.model === composer.model ? collectAdvancedOptions({ notify: true }) : {};
   begin(run, batch, order, settings, { ...options, ...advanced });
 }
