@@ -5,7 +5,7 @@
 import { fromBase64, toBase64 } from './bytes.ts';
 import { Failure } from './failure.ts';
 import { isObject } from './records.ts';
-import { assertArchiveSize, foldPath, packagePath, readZip, writeZip } from './zip.ts';
+import { addedByMacOs, assertArchiveSize, foldPath, packagePath, readZip, writeZip } from './zip.ts';
 
 export interface PackageFile {
   path: string;
@@ -145,6 +145,6 @@ export function skillPackageZip(value: SkillPackage): Promise<Blob> {
 export async function readSkillZip(file: Pick<File, 'name' | 'size' | 'arrayBuffer'>): Promise<ReadPackage & { name: string }> {
   assertArchiveSize(file.size);
   const entries = await readZip(new Uint8Array(await file.arrayBuffer()));
-  const files = entries.map(({ path, data }) => ({ path, data: encodeBytes(data) }));
+  const files = entries.filter(({ path }) => !addedByMacOs(path)).map(({ path, data }) => ({ path, data: encodeBytes(data) }));
   return { ...packageFromFiles(files), name: file.name.replace(/\.zip$/i, '') };
 }

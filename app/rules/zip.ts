@@ -194,6 +194,9 @@ export function packagePath(value: unknown): string {
 /** Paths that some system takes for the same file have the same folded form. */
 export const foldPath = (path: string): string => path.normalize('NFC').toLowerCase();
 
+/** macOS packs a file of its own beside every file, under that file's name. */
+export const addedByMacOs = (path: string): boolean => /(?:^|\/)(?:__MACOSX\/|\._[^/]*$)/.test(path);
+
 async function inflate(data: Uint8Array, size: number): Promise<Uint8Array> {
   const unpacked = new Blob([data as Uint8Array<ArrayBuffer>]).stream().pipeThrough(new DecompressionStream('deflate-raw'));
   return readBounded(unpacked as ReadableStream<Uint8Array>, size, () => refused('ZIP 解压长度异常')).catch(error => {

@@ -4,7 +4,7 @@ import { createExtractorFromData } from 'node-unrar-js';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { decodeImportText, type PromptCandidate, promptTextCandidates } from '../../../rules/prompt-files.ts';
 import { PACKAGE_LIMITS } from '../../../rules/skill-package.ts';
-import { foldPath, packagePath, readZip } from '../../../rules/zip.ts';
+import { addedByMacOs, foldPath, packagePath, readZip } from '../../../rules/zip.ts';
 
 interface Entry {
   path: string;
@@ -20,8 +20,6 @@ const MAX_RAR_HEADERS = 1024;
 const TEXT_NAME =
   /\.(?:md|markdown|txt|text|jsonc?|jsonl|ndjson|ya?ml|toml|xml|[ct]sv|prompt|skill|html?|ini|log|srt|vtt|js|ts|py|css|sql)$/i;
 const ARCHIVE_NAME = /\.(?:zip|rar)$/i;
-/** macOS packs a file of its own beside every file, under that file's name. */
-const COMPANION = /(?:^|\/)(?:__MACOSX\/|\._[^/]*$)/;
 const SKILL_ENTRY = /(?:^|\/ ?)SKILL\.md$/i;
 
 const RAR_UNREADABLE = 'RAR 读取失败，文件可能损坏或压缩方式不兼容';
@@ -67,7 +65,7 @@ async function unpack(file: Entry, decoder: RarDecoder, depth = 0, spent = { fil
   if (!isRar && !startsWith(file.data, [0x50, 0x4b]) && !/\.zip$/i.test(file.path)) return [file];
   if (depth >= MAX_DEPTH) throw new Failure('压缩包嵌套过深，请先解压后选择提示词');
   const packed = isRar ? await readRar(file.data, decoder) : await readZip(file.data);
-  const entries = packed.filter(entry => !COMPANION.test(entry.path));
+  const entries = packed.filter(entry => !addedByMacOs(entry.path));
   spent.files += entries.length;
   for (const entry of packed) spent.bytes += entry.data.length;
   if (spent.files > PACKAGE_LIMITS.files || spent.bytes > PACKAGE_LIMITS.total)

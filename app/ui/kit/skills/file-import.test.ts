@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { packageEditorContent, updatePackageContent } from '../../../rules/skill-package.ts';
+import { writeZip } from '../../../rules/zip.ts';
 import { describeImport, readSkillFile, readSkillFolder } from './file-import.ts';
 
 const utf16 = (text: string) => new Uint8Array(new Uint16Array([0xfeff, ...[...text].map(one => one.charCodeAt(0))]).buffer);
@@ -16,6 +17,12 @@ test.each<[file: string, content: BlobPart, type: string, name: string, files?: 
   const imported = await readSkillFile(new File([content], file));
   expect(describeImport(file, imported)).toEqual({ type, name });
   expect(imported.skillPackage?.files.map(({ path }) => path).join()).toBe(files);
+});
+
+test('a Skill that macOS has packed is that Skill, without the files that macOS adds', async () => {
+  const files = ['写作/SKILL.md', '__MACOSX/写作/._SKILL.md'].map(name => ({ name, data: new Blob(['正文']) }));
+  const zip = new File([await writeZip(files, { tooLarge: '' })], '写作.zip');
+  expect((await readSkillFile(zip)).skillPackage?.files.map(({ path }) => path)).toEqual(['SKILL.md']);
 });
 
 test('a Skill that is saved unchanged keeps its bytes', async () => {
