@@ -25,13 +25,32 @@ export function parseMoney(text: string, limits: { max: number; signed?: boolean
   return value !== 0 && Math.abs(value) <= limits.max ? value : null;
 }
 
+export type BillingMode = 'per_task' | 'per_second';
+
+interface BillingUnit {
+  /** As it stands behind a price: "余额/秒". */
+  word: string;
+  /** How many of them a video costs. */
+  quantity(seconds: number): number;
+}
+
+const BILLING_UNITS: Record<BillingMode, BillingUnit> = {
+  per_task: { word: '次', quantity: () => 1 },
+  per_second: { word: '秒', quantity: seconds => seconds },
+};
+export const BILLING_MODES = Object.keys(BILLING_UNITS) as BillingMode[];
+
+/** A model that names no known mode is sold by the video. */
+export const billingModeOf = (word: unknown): BillingMode => BILLING_MODES.find(mode => mode === word) ?? 'per_task';
+export const billingUnit = (mode: unknown): BillingUnit => BILLING_UNITS[billingModeOf(mode)];
+
 interface PricedModel {
   billingMode?: string;
   price?: unknown;
   variants?: readonly { resolution: string; price?: unknown }[];
 }
 
-/** The price of one task, or of one second. `missing` stands in for a price that is absent, zero or no number. */
+/** The price of one unit. `missing` stands in for a price that is absent, zero or no number. */
 export function unitPrice<M extends 1 | 0 | null>(model: PricedModel, resolution: string, missing: M): number | M {
   const variant = model.variants?.find(one => one.resolution === resolution);
   const price = (variant ?? model).price;
@@ -46,5 +65,5 @@ export function taskPrice<M extends 1 | 0 | null>(
 ): number | (M extends null ? null : never) {
   const unit = unitPrice(model, choice.resolution, missing);
   if (unit === null) return null as M extends null ? null : never;
-  return money(money(unit * (model.billingMode === 'per_second' ? choice.seconds : 1)) * choice.count);
+  return money(money(unit * billingUnit(model.billingMode).quantity(choice.seconds)) * choice.count);
 }

@@ -1,5 +1,6 @@
 // The upstream providers and the video models that are sold through them, as the console and the cloud both know them.
 import type { EyeMaskMode } from './eye-mask.ts';
+import type { BillingMode } from './prices.ts';
 
 /** Upscaling by the independent service after generation, or by a field of the provider's own request. */
 export interface VideoUpscale {
@@ -85,7 +86,7 @@ export interface VideoModelSettings {
   name: string;
   apiConfigId: string;
   resolutions: ModelVariant[];
-  billingMode: 'per_task' | 'per_second';
+  billingMode: BillingMode;
   durations: number[];
   supportsAudio: boolean;
   supportsVideo: boolean;

@@ -1,4 +1,5 @@
 // An account's own prices, which hold for a studio's employees too.
+import { billingUnit } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
 import { type Call, isJson, type Json, Refusal, type Route } from '../core/http.ts';
 import type { Cloud } from '../index.ts';
@@ -15,7 +16,7 @@ function priceRows(cloud: Cloud) {
         label: tier.label,
         channel: api ? 'api' : 'client',
         defaultPrice: cloud.catalog.price(undefined, model, tier, api),
-        unit: model.billingMode === 'per_second' ? '余额/秒' : '余额/次',
+        unit: `余额/${billingUnit(model.billingMode).word}`,
       })),
     ),
   );

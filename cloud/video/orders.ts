@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { money } from '../../app/rules/prices.ts';
+import { billingUnit, money } from '../../app/rules/prices.ts';
 import type { Account } from '../account/accounts.ts';
 import { type Model, ratiosOf, type Tier } from './catalog.ts';
 import { isJson, type Json, listOf, Refusal, text } from '../core/http.ts';
@@ -72,5 +72,5 @@ export function fingerprint(body: Json): string {
 
 export const videoPrice = (cloud: Cloud, account: Account, order: Pick<Order, 'model' | 'tier' | 'duration'>, api = false) =>
   money(
-    cloud.catalog.price(account, order.model, order.tier, api) * (order.model.billingMode === 'per_second' ? order.duration : 1),
+    cloud.catalog.price(account, order.model, order.tier, api) * billingUnit(order.model.billingMode).quantity(order.duration),
   );

@@ -1,4 +1,5 @@
 /** A queue of shots that become videos, and the video service's models and references that it works with. */
+import type { BillingMode } from '../prices.ts';
 
 export interface VideoVariant {
   resolution: string;
@@ -32,7 +33,7 @@ export interface VideoServiceModel {
   supportsVideo: boolean;
   maxVideos: number | null;
   variants: VideoVariant[];
-  billingMode: 'per_second' | 'per_task';
+  billingMode: BillingMode;
 }
 
 export interface VideoRunSettings {

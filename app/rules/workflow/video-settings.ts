@@ -1,4 +1,5 @@
 import { Failure } from '../failure.ts';
+import { billingUnit } from '../prices.ts';
 import { own } from '../records.ts';
 import type { VideoRunSettings, VideoServiceModel, WorkflowVideoJob } from './video-run.ts';
 
@@ -77,5 +78,5 @@ export function attemptPrice(settings: VideoRunSettings, models: readonly VideoS
   const model = models.find(({ id }) => id === settings.model);
   const price = model?.variants.find(({ resolution }) => resolution === settings.resolution)?.price ?? Number.NaN;
   if (!Number.isFinite(price) || price < 0) return null;
-  return model?.billingMode === 'per_second' ? price * settings.duration : price;
+  return price * billingUnit(model?.billingMode).quantity(settings.duration);
 }

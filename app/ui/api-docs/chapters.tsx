@@ -1,5 +1,6 @@
 import type { VNode } from 'preact';
 import { API_KEY_PREFIX } from '../../rules/brand.ts';
+import { BILLING_MODES, type BillingMode } from '../../rules/prices.ts';
 import { API_LIMITS, PLACEHOLDER_ORIGIN as SITE, UPLOAD_ERRORS } from '../../rules/public-api.ts';
 import { CONTENT_REPLIES, CREATION_FAILURES, FAILURES, PATHS, UPLOAD_REPLY, UPLOAD_REQUEST } from './contract/openapi.ts';
 import { SCHEMAS } from './contract/schemas.ts';
@@ -29,6 +30,10 @@ const MODEL = {
   ...{ resolutions: [{ value: '720p', label: '720P', price: 0.18 }], durations: [5, 10, 15] },
   ...{ supports_reference_audio: true, supports_reference_video: false, max_images: 9, max_audios: 3, max_videos: 0 },
   ...{ allowed_ratios: ['16:9', '9:16'], requires_media: false },
+};
+const BILLING: Record<BillingMode, [amount: string, example: string]> = {
+  per_task: ['所选分辨率的 API 单价', '单价 2.8，任何时长都是 2.8'],
+  per_second: ['API 单价 × 请求的时长', '单价 0.18，15 秒是 2.70'],
 };
 const PARAMETERS = { resolution: '720p', ratio: '16:9', duration: 15 };
 const TASK = {
@@ -126,13 +131,7 @@ export const Creating = (): VNode => (
       表示至少需要一个参考素材。
     </p>
     <Sample of={{ object: 'list', data: [MODEL] }} />
-    <Rows
-      heads={['计费方式', '金额', '例']}
-      rows={[
-        ['per_task', '所选分辨率的 API 单价', '单价 2.8，任何时长都是 2.8'],
-        ['per_second', 'API 单价 × 请求的时长', '单价 0.18，15 秒是 2.70'],
-      ]}
-    />
+    <Rows heads={['计费方式', '金额', '例']} rows={BILLING_MODES.map(mode => [mode, ...BILLING[mode]])} />
     <p>计费方式由模型决定，请求不能更改；总额保留六位小数。API 单价可能与网页价格不同。</p>
     <h3 id="provider-examples">4.1 使用平台模型标识</h3>
     <p>

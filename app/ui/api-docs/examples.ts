@@ -1,6 +1,6 @@
 // From the account's models to a request that can be pasted into a shell.
 import { Failure } from '../../rules/failure.ts';
-import { moneyText } from '../../rules/prices.ts';
+import { billingModeOf, billingUnit, moneyText } from '../../rules/prices.ts';
 import { PLACEHOLDER_ORIGIN } from '../../rules/public-api.ts';
 import { objectOf, stringOf } from '../../rules/records.ts';
 
@@ -20,7 +20,7 @@ function entryOf(row: Record<string, unknown>) {
   return {
     id: stringOf(row.id),
     name: stringOf(row.name || row.id),
-    billingMode: stringOf(row.billingMode || row.billing_mode) || 'per_task',
+    billingMode: billingModeOf(row.billingMode || row.billing_mode),
     resolutions: tiers.filter(({ value, price }) => value && Number.isFinite(price) && price >= 0),
     durations: listOf(row.durations)
       .map(Number)
@@ -73,13 +73,13 @@ export const curlExample = (origin: string, payload: object): string =>
 
 export function modelFacts(model: CatalogEntry, resolution: string, duration: number): string {
   const price = model.resolutions.find(({ value }) => value === resolution)?.price ?? 0;
-  const perSecond = model.billingMode === 'per_second';
+  const { word, quantity } = billingUnit(model.billingMode);
   const limit = (max: number | null, unit: string) => (max === null ? '未配置数量上限' : `最多 ${max} ${unit}`);
   const videos = model.supportsVideo ? limit(model.maxVideos, '段') : '不支持';
   const audios = model.supportsAudio ? limit(model.maxAudios, '段') : '不支持';
   return [
-    `调用名称：${model.id}；API 单价 ${price} 余额/${perSecond ? '秒' : '次'}，`,
-    `当前参数预计 ${moneyText(perSecond ? price * duration : price)} 余额（管理员实际免扣）。`,
+    `调用名称：${model.id}；API 单价 ${price} 余额/${word}，`,
+    `当前参数预计 ${moneyText(price * quantity(duration))} 余额（管理员实际免扣）。`,
     `图片${limit(model.maxImages, '张')}；参考视频${videos}；参考音频${audios}。`,
     model.requiresMedia ? '该模型需要参考素材，须将示例素材地址替换为真实上传地址。' : '',
   ].join('');

@@ -1,5 +1,6 @@
 // The catalog of video models, as operators edit it.
 import { isMaskMode, MASK_MODES, UNKNOWN_MODE } from '../../../app/rules/eye-mask.ts';
+import { billingModeOf } from '../../../app/rules/prices.ts';
 import { objectOf } from '../../../app/rules/records.ts';
 import {
   INVALID_MODEL_ID,
@@ -55,7 +56,7 @@ function settingsIn(body: Json): VideoModelSettings {
     name,
     apiConfigId: String(body.apiConfigId),
     resolutions,
-    billingMode: body.billingMode === 'per_second' ? 'per_second' : 'per_task',
+    billingMode: billingModeOf(body.billingMode),
     durations,
     supportsAudio: body.supportsAudio === true,
     supportsVideo: body.supportsVideo === true,

@@ -1,4 +1,5 @@
 // What the parts of the API tab read from the console's providers and models, and write back into them.
+import type { BillingMode } from '../../../rules/prices.ts';
 import type { ModelCallConfig, UpstreamProvider, VideoModelCatalogEntry } from '../../../rules/video-models.ts';
 import type { AdminConsole } from '../frame/console.ts';
 
@@ -6,6 +7,16 @@ export const providerPath = (provider: { id: number }, rest = ''): string => `/a
 export const modelPath = (id: string, rest = ''): string => `/api/admin/models/${encodeURIComponent(id)}${rest}`;
 
 export const MODEL_CHANGED = '模型已变化，请刷新';
+
+/** How the console speaks of each way to sell a model. */
+export const BILLING: Record<BillingMode, { name: string; short: string; hint: string }> = {
+  per_task: { name: '按次计费', short: '按条', hint: '每个视频按所选分辨率的单价收费，与秒数无关。' },
+  per_second: {
+    name: '按秒计费',
+    short: '按秒',
+    hint: '按所选分辨率的每秒单价 × 提交时长收费。例如 0.5 余额/秒 × 10 秒 = 5 余额。',
+  },
+};
 
 export const isSwitchedOn = (model: VideoModelCatalogEntry): boolean => Boolean(model.modelEnabled ?? 1);
 export const isBoundTo = (model: VideoModelCatalogEntry, provider: { id: number }): boolean =>

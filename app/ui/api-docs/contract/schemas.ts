@@ -1,4 +1,5 @@
 // The records of the public video API. The description file and the documentation's tables are both made from them.
+import { BILLING_MODES, billingUnit } from '../../../rules/prices.ts';
 import { API_LIMITS, IMAGE_DATA_URL, IMAGE_TYPES, MEDIA_TYPES } from '../../../rules/public-api.ts';
 
 export interface Schema {
@@ -30,13 +31,13 @@ export const ref = (name: string): Schema => ({ $ref: `#/components/schemas/${na
 
 const SECONDS = { minimum: 1, maximum: API_LIMITS.longestDuration };
 const ADDRESS = { pattern: '^https?://' };
-const BILLING_MODE = { enum: ['per_task', 'per_second'], default: 'per_task' };
+const BILLING_MODE = { enum: BILLING_MODES, default: 'per_task' };
 
 export const SCHEMAS = {
   Resolution: record('value label price', {
     value: text('作为 parameters.resolution 原样发送的值。'),
     label: text('显示名称。'),
-    price: number('API 单价：per_task 为每次，per_second 为每秒。'),
+    price: number(`API 单价：${BILLING_MODES.map(mode => `${mode} 为每${billingUnit(mode).word}`).join('，')}。`),
   }),
   Model: record('id name billingMode billing_mode resolutions durations', {
     id: text('平台模型标识，作为 model 发送。'),

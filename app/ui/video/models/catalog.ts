@@ -1,4 +1,5 @@
 // The models that the account may buy, looked up by their ids.
+import { type BillingMode, billingModeOf } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { authState } from '../account/state.ts';
 import { pageConfiguration } from '../configuration.ts';
@@ -21,8 +22,8 @@ export function modelDisplayName(modelId: unknown, fallback: unknown = ''): stri
   return own(videoModels.modelDisplayNames, id) || (other && other !== id ? other : '本站视频模型');
 }
 
-export const modelBillingModeFor = (model: string): 'per_task' | 'per_second' =>
-  own(videoModels.modelBillingModes, model.trim()) === 'per_second' ? 'per_second' : 'per_task';
+export const modelBillingModeFor = (model: string): BillingMode =>
+  billingModeOf(own(videoModels.modelBillingModes, model.trim()));
 
 export const modelCapabilitiesFor = (model: string): ModelCapabilities =>
   own(videoModels.modelCapabilities, model.trim()) ?? { audio: false, video: false };

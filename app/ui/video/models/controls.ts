@@ -1,6 +1,6 @@
 // The controls around the generate button: pickers of ratio and duration, the price, and whether a video can be ordered right
 // now. Whatever stands in the way is said in a line beside the button, because a disabled button can't explain itself.
-import { moneyText } from '../../../rules/prices.ts';
+import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { stored } from '../../kit/stored.ts';
 import { authState, hasUnlimitedCredits } from '../account/state.ts';
@@ -60,8 +60,9 @@ export function bindVideoChannel(): void {
 
 /** A calculation that ends in the total, because the total is what the button spends. */
 function showPrice(model: string, ready: boolean, loading: boolean, required: number): void {
-  const perSecond = modelBillingModeFor(model) === 'per_second';
-  const unit = `${moneyText(modelUnitPriceFor(model))} 元/${perSecond ? '秒' : '次'}`;
+  const mode = modelBillingModeFor(model);
+  const { word, quantity } = billingUnit(mode);
+  const unit = `${moneyText(modelUnitPriceFor(model))} 元/${word}`;
   const price = element('selectedModelPrice');
   if (price) say(price, !model ? '未选择' : ready ? unit : loading ? '加载中' : '暂不可用');
 
@@ -71,12 +72,12 @@ function showPrice(model: string, ready: boolean, loading: boolean, required: nu
     say(cost, model ? '模型参数确认后显示预计费用' : '选择模型后显示预计费用');
     return;
   }
-  const seconds = perSecond ? `${modelDurationSecondsFor(model)} 秒 × ` : '';
+  const each = mode === 'per_task' ? '' : `${quantity(modelDurationSecondsFor(model))} ${word} × `;
   const total = document.createElement('b');
   total.textContent = `${moneyText(required)} 元`;
   const result = document.createElement('span');
   result.append('= 预计费用 ', total);
-  say(cost, `${unit} × ${seconds}${chosenCount()} 条 `, result, hasUnlimitedCredits() ? ' · 管理员免扣费' : '');
+  say(cost, `${unit} × ${each}${chosenCount()} 条 `, result, hasUnlimitedCredits() ? ' · 管理员免扣费' : '');
 }
 
 /** What is announced when it changes must change only when its words do. */

@@ -1,7 +1,7 @@
 // The quick picker over the model select: a popover with one card for each model and resolution, grouped by model family. The
 // plain selects stay the only place where the choice is held; the picker reads them and changes them like a user would.
 import { render, type VNode } from 'preact';
-import { moneyText } from '../../../rules/prices.ts';
+import { billingUnit, moneyText } from '../../../rules/prices.ts';
 import { own } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { DaveduVideoModelChoices, type ModelChoice } from '../../../rules/video-model-choices.ts';
@@ -48,7 +48,7 @@ function entryOf(option: HTMLOptionElement) {
     variants,
     specs: variants.map(variant => variant.label || variant.resolution).filter(Boolean),
     price: modelUnitPriceFor(id),
-    unit: modelBillingModeFor(id) === 'per_second' ? '秒' : '次',
+    unit: billingUnit(modelBillingModeFor(id)).word,
     durations: modelDurationsFor(id),
   };
 }

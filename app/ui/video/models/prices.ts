@@ -1,4 +1,5 @@
 // What a video costs.
+import { billingUnit } from '../../../rules/prices.ts';
 import { element } from '../elements.ts';
 import { modelBillingModeFor } from './catalog.ts';
 import { modelDurationsFor, modelUnitPriceFor } from './checks.ts';
@@ -13,6 +14,6 @@ export function modelDurationSecondsFor(model: string): number {
 const times = (amount: number, quantity: number) => (Math.round(amount * 1_000_000) * quantity) / 1_000_000;
 
 export const modelPriceFor = (model: string, seconds = modelDurationSecondsFor(model)): number =>
-  times(modelUnitPriceFor(model), modelBillingModeFor(model) === 'per_second' ? seconds : 1);
+  times(modelUnitPriceFor(model), billingUnit(modelBillingModeFor(model)).quantity(seconds));
 
 export const generationPriceFor = (model: string, count = 1): number => times(modelPriceFor(model), count);

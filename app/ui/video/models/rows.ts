@@ -1,4 +1,5 @@
 // One row of the cloud's model list, read in any of the spellings that model lists use.
+import { type BillingMode, billingModeOf } from '../../../rules/prices.ts';
 import { isObject, type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import type { ModelCapabilities, ModelCatalogRow, ModelVariant } from './state.ts';
 
@@ -10,7 +11,7 @@ export interface ListedModel {
   variants: ModelVariant[];
   durations: number[];
   price: number;
-  billingMode: 'per_task' | 'per_second';
+  billingMode: BillingMode;
   capabilities: ModelCapabilities;
 }
 
@@ -45,7 +46,6 @@ export function readModel(row: ModelCatalogRow): ListedModel {
     const stated = first(row, ...fields) ?? first(capabilities, ...fields);
     return present(stated) ? /^(?:true|1)$/i.test(String(stated)) : mediaTypes.some(type => words.test(type));
   };
-  const perSecond = first(row, 'billingMode', 'billing_mode') === 'per_second';
   return {
     id,
     name: trimmed(first(row, 'name', 'display_name')) || id,
@@ -53,7 +53,7 @@ export function readModel(row: ModelCatalogRow): ListedModel {
     variants: variantsOf(row),
     durations: durationsOf(row, capabilities),
     price: priceOf(first(row, 'price', 'cost')),
-    billingMode: perSecond ? 'per_second' : 'per_task',
+    billingMode: billingModeOf(first(row, 'billingMode', 'billing_mode')),
     capabilities: {
       source: stringOf(row.capabilitiesSource),
       catalogStatus: stringOf(first(row, 'catalogStatus', 'catalog_status')),

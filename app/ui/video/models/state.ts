@@ -1,4 +1,5 @@
 // The models that the account may buy, in tables by model id, and how reading them goes.
+import type { BillingMode } from '../../../rules/prices.ts';
 import { Store } from '../store.ts';
 
 export interface ModelVariant {
@@ -37,7 +38,7 @@ class VideoModels extends Store {
   readonly modelVariants: Table<ModelVariant[]> = {};
   readonly modelDurations: Table<number[]> = {};
   readonly modelPrices: Table<number> = {};
-  readonly modelBillingModes: Table<'per_task' | 'per_second'> = {};
+  readonly modelBillingModes: Table<BillingMode> = {};
   readonly modelCapabilities: Table<ModelCapabilities> = {};
 
   readonly modelCatalogEntries: ModelCatalogRow[] | undefined = undefined;

@@ -1,5 +1,6 @@
 // The sections of the model form that are more than a field.
 import type { VNode } from 'preact';
+import { billingUnit } from '../../../../rules/prices.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Checkbox } from '../../../kit/design/checkbox.tsx';
 import { Field } from '../../../kit/design/field.tsx';
@@ -48,7 +49,7 @@ function NumberField({ label, value, onInput, ...native }: NumberFieldProps): VN
 }
 
 export function Variants({ page, draft }: SectionProps): VNode {
-  const unit = draft.billingMode === 'per_second' ? '（余额/秒）' : '（余额/次）';
+  const unit = `（余额/${billingUnit(draft.billingMode).word}）`;
   const setRows = (rows: VariantDraft[]) => {
     draft.variants = rows;
     page.redraw();

@@ -1,5 +1,6 @@
 // The models that a provider offers now. Choosing one only fills the model form: nothing is saved here.
 import type { VNode } from 'preact';
+import { billingModeOf } from '../../../../rules/prices.ts';
 import type { DiscoveredModel, UpstreamProvider, VideoModelCatalogEntry } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Select } from '../../../kit/design/select.tsx';
@@ -8,7 +9,7 @@ import { failed } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
 import { bind, type Message, openConsoleDialog, SearchField, StatusLine } from '../../frame/parts.tsx';
 import { request, withQuery } from '../../frame/request.ts';
-import { isSwitchedOn, providerPath, takeProvider } from '../catalog.ts';
+import { BILLING, isSwitchedOn, providerPath, takeProvider } from '../catalog.ts';
 import type { ModelForm } from '../models/model-form.tsx';
 import { discoveredModelVersions, factsOf, isAddable, resolveDiscoveredModel, withPresets } from './discovered.ts';
 
@@ -21,7 +22,7 @@ interface DiscoveryReply {
 
 function versionLabel(model: VideoModelCatalogEntry): string {
   const state = model.archived ? ' · 已归档' : isSwitchedOn(model) ? '' : ' · 已停用';
-  return `${model.name || model.id} · ${model.billingMode === 'per_second' ? '按秒' : '按条'}${state}`;
+  return `${model.name || model.id} · ${BILLING[billingModeOf(model.billingMode)].short}${state}`;
 }
 
 function channelNote({ channels }: DiscoveryReply): Message | null {

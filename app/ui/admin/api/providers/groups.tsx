@@ -2,6 +2,7 @@
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { billingUnit } from '../../../../rules/prices.ts';
 import { own } from '../../../../rules/records.ts';
 import type { UpstreamProvider, VideoModelCatalogEntry } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
@@ -168,7 +169,7 @@ const columnsOf = ({ admin, began, editModel }: GroupsProps): Column<Model>[] =>
       model.resolutions?.map(({ label, resolution, price, apiPrice }) => (
         <div key={resolution}>
           {label || resolution} · 网页 {number(price)} / API {number(apiPrice ?? price)}{' '}
-          <span>{model.billingMode === 'per_second' ? '余额/秒' : '余额/次'}</span>
+          <span>余额/{billingUnit(model.billingMode).word}</span>
         </div>
       )),
   },

@@ -1,4 +1,5 @@
 // The page's model catalog as the gallery tells it. It knows no prices or abilities of its own.
+import type { BillingMode } from '../../../../rules/prices.ts';
 import { own } from '../../../../rules/records.ts';
 import { authState } from '../../account/state.ts';
 import { modelBillingModeFor, modelCapabilitiesFor } from '../../models/catalog.ts';
@@ -16,7 +17,7 @@ export interface GalleryEntry extends Record<Ability, boolean> {
   variants: readonly ModelVariant[];
   /** The lowest; null when none is known. */
   price: number | null;
-  billingMode: 'per_second' | 'per_task';
+  billingMode: BillingMode;
   durations: number[];
   ratios: string[];
   resolution: string;

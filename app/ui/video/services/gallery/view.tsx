@@ -3,6 +3,7 @@ import './gallery.css';
 import { render, type VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { onPageEvent } from '../../../../rules/events.ts';
+import { billingUnit } from '../../../../rules/prices.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Search } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
@@ -30,7 +31,7 @@ const ORDERS = [
   { value: 'price', label: '价格从低到高' },
 ] as const;
 
-const unitOf = (entry: GalleryEntry): string => (entry.billingMode === 'per_second' ? '余额 / 秒' : '余额 / 次');
+const unitOf = (entry: GalleryEntry): string => `余额 / ${billingUnit(entry.billingMode).word}`;
 
 function Details({ entry }: { entry: GalleryEntry }): VNode {
   const { durations, ratios, variants } = entry;
