@@ -66,16 +66,33 @@ export const LABEL = Object.keys(LABELS)
 // No two optional runs of spaces stand side by side: a padded line is then matched in one way only.
 const LABEL_FIRST = new RegExp(`^(${LABEL})[ \\t]*(?:(?:no\\.?|number|#|编号)[ \\t]*)?(?:[：:][ \\t]*)?(${NUMBER})`, 'i');
 const NUMBER_FIRST = new RegExp(`^第[ \\t]*(${NUMBER})[ \\t]*(${Object.keys(COUNTED).join('|')})`);
-const AFTER_HEADING = /^(?:$|[\t ：:；;、.．—–|｜（(-]|\*\*|__)/;
+const AFTER_HEADING = /^(?:$|[\t \u3000：:；;、.．—–|｜（(-]|\*\*|__)/;
+
+/** What 集, 章 or 幕 begins where it ends no heading: 第二集团军, 第三章程草案. */
+const OTHER_WORD = /^(?:集(?:团|合|体|市|中|装箱|成电路|训[队营]|散[地中]|结[地点号])|章(?:程|节)|幕(?:后|僚|布|墙|宾))/;
 
 export const isOfType = (row: { type?: HeadingType }, types: readonly HeadingType[]): boolean =>
   row.type !== undefined && types.includes(row.type);
 
-function headingOf(body: string): { type: HeadingType; number: string; length: number } | null {
+interface Heading {
+  type: HeadingType;
+  number: string;
+  length: number;
+}
+
+function headingOf(body: string): Heading | null {
   const labelled = LABEL_FIRST.exec(body);
   if (labelled) return { type: LABELS[labelled[1]!.toLowerCase()]!, number: labelled[2]!, length: labelled[0].length };
   const counted = NUMBER_FIRST.exec(body);
   return counted && { type: COUNTED[counted[2]!]!, number: counted[1]!, length: counted[0].length };
+}
+
+/** An episode's name may follow its number at once, as in 第3集重逢. So may the rest of a sentence. */
+function isNamed({ raw, content }: ManualLine, body: string, heading: Heading): boolean {
+  if (!isOfType(heading, EPISODE_TYPES)) return false;
+  const isSpeech = /^[「『]/.test(content) && /[。！？…]$/.test(body);
+  const isProse = OTHER_WORD.test(body.slice(heading.length - 1)) && /。[”’"'」』]*\s*$/.test(raw);
+  return !isSpeech && !isProse;
 }
 
 export function scanExplicit(lines: readonly ManualLine[]): ManualRow[] {
@@ -84,8 +101,7 @@ export function scanExplicit(lines: readonly ManualLine[]): ManualRow[] {
     const words = unwrap(line);
     const heading = words && headingOf(words.body);
     if (!words || !heading) continue;
-    // An episode's name may follow its number at once: 第3集重逢.
-    if (!isOfType(heading, EPISODE_TYPES) && !AFTER_HEADING.test(words.body.slice(heading.length))) continue;
+    if (!AFTER_HEADING.test(words.body.slice(heading.length)) && !isNamed(line, words.body, heading)) continue;
     const headingEnd = line.raw.length - line.content.length + heading.length;
     const title = words.bracketed ? words.title : rowTitle(line.raw.slice(0, headingEnd));
     rows.push({ kind: 'explicit', title, type: heading.type, bracketed: words.bracketed, n: ordinal(heading.number), ...line });

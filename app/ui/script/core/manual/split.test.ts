@@ -3,6 +3,7 @@ import { episodeSourceSpans, manualEpisodeParts, splitManualEpisodes, validateEp
 import { parseDelimitedShots } from '../shot-fields.ts';
 import type { ManualRules } from '../types.ts';
 import { detectManualPattern } from './detect.ts';
+import { scanManualHeadings } from './headings.ts';
 import { ordinal } from './numbers.ts';
 import { detectScriptSections } from './sections.ts';
 import { splitManualShots } from './split.ts';
@@ -79,6 +80,9 @@ describe('rules of the user', () => {
     [{ pattern: 'lines' }, '\n甲\n \n 乙', ['\n甲\n \n', ' 乙']],
     [{ pattern: 'numbered', suffix: '' }, '镜头1 远景\n镜头2远景\n## 镜头三', ['镜头1 远景\n镜头2远景\n', '## 镜头三']],
     [{ pattern: 'numbered', prefix: '(*', suffix: ')' }, '(*1)甲\n(*2)乙', ['(*1)甲\n', '(*2)乙']],
+    [{ pattern: 'paragraphs' }, '　　甲\n　　\n　　乙', ['　　甲\n　　\n', '　　乙']],
+    [{ pattern: 'lines' }, '　　甲\n　　\n　　乙', ['　　甲\n　　\n', '　　乙']],
+    [{ pattern: 'numbered' }, '　　镜头1：甲\n　　镜头　２：乙', ['　　镜头1：甲\n', '　　镜头　２：乙']],
     [{ pattern: 'numbered' }, '镜头1:', '没有匹配的编号标题'],
     [{ pattern: 'markers', prefix: '开始', suffix: '结束' }, '开始A结束开始B开始C结束', '第 2 段缺少后缀“结束”'],
     [{ pattern: 'markers', prefix: '', suffix: '' }, '甲', '请设置有效的前缀或后缀'],
@@ -122,6 +126,20 @@ describe('episodes', () => {
     });
     expect(splitManualEpisodes(text('第1章 / 第1集 / 第2章'))).toMatchObject({ parts: [{ title: '第1集' }], ignored: 2 });
     expect(() => splitManualEpisodes('镜头1：甲')).toThrow('不会把镜头标题当作分集');
+  });
+
+  it('takes no sentence for a heading', () => {
+    const headings = ['第二集团圆', '第十章程家大院', '第一章风起。', '「第三集 归来」', '　　第四章　夜渡。'];
+    const prose = [
+      '第二集团军渡江。',
+      '“第三章程草案已定。”',
+      '第一幕后推手是他。』',
+      '「第三章我还没看完呢。」',
+      '『第二幕开始了吗？』她问。',
+    ];
+    const found = (lines: string[]) => scanManualHeadings(lines.join('\n')).map(row => row.raw);
+    expect(found([...headings, ...prose])).toEqual(headings);
+    expect(scanManualHeadings('镜头1　远景')).toHaveLength(1);
   });
 
   it('cuts at sentences that a model names, and at one marker', () => {

@@ -30,16 +30,20 @@ export const slicesAtHeadings = (text: string, headings: readonly { start: numbe
     headings.map(heading => heading.title),
   );
 
+/** Chinese paragraphs begin with two ideographic spaces. */
+const BLANK = '[ \\t\\u3000]';
+const FILLED_LINE = new RegExp(`^${BLANK}*\\S`);
+
 const lineCuts = (text: string): number[] =>
   lines(text)
-    .filter(line => /^[ \t]*\S/.test(line.text))
+    .filter(line => FILLED_LINE.test(line.text))
     .map(line => line.start)
     .slice(1);
 
 function paragraphCuts(text: string): number[] {
   const first = skipSpace(text, 0);
   const last = text.trimEnd().length;
-  const breaks = text.matchAll(/(?:\r\n|\r(?!\n)|\n)[ \t\r\n]*[\r\n]/g);
+  const breaks = text.matchAll(/(?:\r\n|\r(?!\n)|\n)[ \t\u3000\r\n]*[\r\n]/g);
   return Array.from(breaks, found => found.index + found[0].length).filter(end => end > first && end < last);
 }
 
@@ -48,9 +52,9 @@ const literal = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\
 function numberedHeadings(text: string, prefix: string, suffix: string): { start: number; title: string }[] {
   if (!prefix) throw new Failure('编号标题需要填写前缀，例如“镜头”');
   // A prefix of spaces is only looked for: matched between two runs of spaces, it would be tried at every place in them.
-  const lead = /^[ \t]+$/.test(prefix) ? `(?=[ \\t]*${prefix})` : `[ \\t]*${literal(prefix)}`;
-  const end = suffix ? `[ \\t]*${literal(suffix)}` : '(?=$|[\\s：:、.．])';
-  const heading = new RegExp(`^(?:[ \\t]*#{1,6})?${lead}[ \\t]*${NUMBER}${end}`);
+  const lead = new RegExp(`^${BLANK}+$`).test(prefix) ? `(?=${BLANK}*${prefix})` : `${BLANK}*${literal(prefix)}`;
+  const end = suffix ? `${BLANK}*${literal(suffix)}` : '(?=$|[\\s：:、.．])';
+  const heading = new RegExp(`^(?:${BLANK}*#{1,6})?${lead}${BLANK}*${NUMBER}${end}`);
   const headings = lines(text).flatMap(line => {
     const found = heading.exec(line.text);
     return found ? [{ start: line.start, title: rowTitle(found[0]) }] : [];
