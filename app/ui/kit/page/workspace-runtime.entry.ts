@@ -8,6 +8,7 @@ import { publish } from '../publish.ts';
 import { notice } from '../../../rules/notice.ts';
 import { installMotion } from '../motion/motion.ts';
 import { installModelEyeMaskPolicy } from './eye-mask-policy.ts';
+import { installNumberFields } from './number-fields.ts';
 import { installPageRuntime } from './page-runtime.ts';
 import { installSiteDialogs } from '../site-dialogs.tsx';
 
@@ -16,3 +17,4 @@ installPageRuntime();
 installModelEyeMaskPolicy();
 installSiteDialogs();
 installMotion();
+installNumberFields();
