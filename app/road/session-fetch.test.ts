@@ -58,6 +58,11 @@ describe('the session', () => {
     expect(asked.at(-1)?.headers.cookie).toBe('sid=secret; tab=1');
     await fetch(new Request(`${ORIGIN}/desktop-updates/manifest.json`, { credentials: 'omit' }));
     expect(asked.at(-1)?.headers.cookie).toBeUndefined();
+    const headers = { Authorization: 'Bearer key' };
+    await fetch(new Request(`${ORIGIN}/v1/balance`, { headers }));
+    expect(asked.at(-1)?.headers).toEqual({ authorization: 'Bearer key' });
+    await fetch(new Request(`${ORIGIN}/api/user/tasks`, { headers }));
+    expect(asked.at(-1)?.headers.cookie).toBe('sid=secret; tab=1');
 
     await session.fetch(new Request(`${ORIGIN}/auth/logout`, { method: 'POST' }), fetch);
     expect((await open()).header(new URL(ORIGIN))).toBeNull();

@@ -34,6 +34,9 @@ function redirected(request: Request, from: URL, to: URL, status: number): Reque
   return new Request(to.href, { method, headers, signal: request.signal, redirect: request.redirect });
 }
 
+/** A page can't say "omit" through the proxy. The public interface must see the key alone, or a session would stand in for it. */
+const hasOwnKey = (request: Request) => request.headers.has('Authorization') && urlOf(request).pathname.startsWith('/v1/');
+
 /** `exchange` is one request on the wire, by the network or by a simulated cloud. */
 export function createSessionNetworkFetch(session: NetworkSession, exchange: Fetch): Fetch {
   const send = async (request: Request, url: URL): Promise<Response> => {
@@ -49,7 +52,7 @@ export function createSessionNetworkFetch(session: NetworkSession, exchange: Fet
   return async request => {
     let current = request;
     // Where another host sends a request is that host's choice, and must not happen in the user's name.
-    let anonymous = request.credentials === 'omit';
+    let anonymous = request.credentials === 'omit' || hasOwnKey(request);
     for (let followed = 0; ; followed++) {
       const url = new URL(current.url);
       const reply = anonymous ? await sendAnonymously(current) : await send(current, url);
