@@ -1,6 +1,7 @@
 // What the quick start asks the cloud. Nothing here creates or costs anything, and a pasted key is used once and forgotten.
 import { Failure } from '../../rules/failure.ts';
-import { RequestFailure, request } from '../kit/request.ts';
+import { objectOf, stringOf } from '../../rules/records.ts';
+import { isOffline, ownWords, RequestFailure, request } from '../kit/request.ts';
 import { type CatalogEntry, catalogModels } from './examples.ts';
 
 const KEY_REFUSALS: Record<number, string> = { 401: 'Key 无效、已停用或账号未获审核', 429: '请求过于频繁，请稍后检查' };
@@ -8,7 +9,9 @@ const KEY_REFUSALS: Record<number, string> = { 401: 'Key 无效、已停用或�
 export async function signedInAccount(): Promise<string> {
   const session = await request<{ authenticated?: boolean; user?: { username?: string } }>('/auth/me', {
     timeoutMs: 15_000,
-  }).catch(error => (error instanceof RequestFailure ? null : Promise.reject(error)));
+  }).catch(error => {
+    if (isOffline(error) || !(error instanceof RequestFailure)) throw error;
+  });
   if (session?.authenticated !== true || !session.user?.username) throw new Failure('登录已失效，请重新打开 API 管理');
   return session.user.username;
 }
@@ -17,7 +20,7 @@ export async function readCatalog(owner: string): Promise<CatalogEntry[]> {
   const { data } = await request('/api/derodo/pricing?public_api=1', {
     owner,
     timeoutMs: 20_000,
-    message: () => '',
+    message: reply => (objectOf(reply).code === 'desktop_network_error' ? ownWords(reply) : ''),
     fallback: status => `模型读取失败（HTTP ${status}），请重试`,
   });
   if (!Array.isArray(data)) throw new Failure('模型列表格式异常，请稍后重试');
@@ -32,7 +35,10 @@ async function withKey(path: string, key: string): Promise<Record<string, unknow
     redirect: 'error',
     signal: AbortSignal.timeout(15_000),
   });
-  if (!reply.ok) throw new Failure(KEY_REFUSALS[reply.status] ?? `检查失败（HTTP ${reply.status}）`);
+  if (!reply.ok) {
+    const { code } = objectOf(await reply.json().catch(() => null));
+    throw new Failure(KEY_REFUSALS[reply.status] ?? `检查失败（HTTP ${reply.status}）`, { code: stringOf(code) });
+  }
   return reply.json();
 }
 
@@ -51,4 +57,7 @@ export async function testKey(key: string, page: { owner: string; model(): strin
 }
 
 export const isUnanswered = (error: unknown): boolean =>
-  error instanceof TypeError || error instanceof DOMException || (error instanceof Failure && error.code === 'ETIMEDOUT');
+  isOffline(error) ||
+  error instanceof TypeError ||
+  error instanceof DOMException ||
+  (error instanceof Failure && error.code === 'ETIMEDOUT');

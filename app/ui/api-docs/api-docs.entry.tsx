@@ -7,7 +7,7 @@ import { onPageEvent, pageEvent } from '../../rules/events.ts';
 import { failed } from '../kit/account/account-page.tsx';
 import { Button } from '../kit/design/button.tsx';
 import { openPage } from '../kit/page/frame-client.ts';
-import { RequestFailure, request } from '../kit/request.ts';
+import { isOffline, RequestFailure, request } from '../kit/request.ts';
 import { Creating, Following, Introduction } from './chapters.tsx';
 import { copyAndSay, wholeText } from './parts.tsx';
 import { QuickStart } from './quick-start.tsx';
@@ -73,7 +73,7 @@ async function checkAccess(): Promise<void> {
     timeoutText: '权限读取超时，请重新打开 API 管理。',
   }).then(
     ({ enabled }) => (enabled === true ? '' : NOT_ENABLED),
-    error => (error instanceof RequestFailure && error.code !== 'desktop_network_error' ? NOT_ENABLED : failed(error).text),
+    error => (error instanceof RequestFailure && !isOffline(error) ? NOT_ENABLED : failed(error).text),
   );
   if (ended) return;
   if (refusal) return show(<p class="blank">{refusal}</p>);

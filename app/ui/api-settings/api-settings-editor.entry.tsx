@@ -10,7 +10,7 @@ import { Button } from '../kit/design/button.tsx';
 import { eachFrame } from '../kit/frames.ts';
 import { onRestart } from '../kit/page/restart.ts';
 import { publish } from '../kit/publish.ts';
-import { ownWords, RequestFailure, request } from '../kit/request.ts';
+import { isOffline, ownWords, RequestFailure, request } from '../kit/request.ts';
 import { SettingsForm } from './form.tsx';
 import { type EditorPage, PurposeEditor, type Reply } from './purpose-editor.ts';
 import { effectiveText, isPurpose, PURPOSES, type Purpose } from './settings.ts';
@@ -133,7 +133,10 @@ async function start(openOnCustom: boolean): Promise<void> {
       timeoutMs: 15_000,
       timeoutText: '账号读取超时，请刷新页面重试。',
     });
-    user = (await asked.catch(error => (error instanceof RequestFailure ? null : Promise.reject(error))))?.user;
+    const reply = await asked.catch(error => {
+      if (isOffline(error) || !(error instanceof RequestFailure)) throw error;
+    });
+    user = reply?.user;
     if (session.signal.aborted) return;
     if (!user?.username) throw new Failure('请先返回首页登录，再配置 API。');
     window.RozudovuWorkspace?.setOwner(user.username);

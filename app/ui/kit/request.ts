@@ -59,6 +59,9 @@ export const ownWords = (reply: unknown): string => {
 export const withUserMessage = (error: unknown): unknown =>
   error instanceof TypeError ? new Failure('连接中断，请重试', { cause: error }) : error;
 
+/** The desktop's own refusal, as no connection reached the cloud. Its text says why, and it tells nothing about the account. */
+export const isOffline = (error: unknown): boolean => error instanceof Failure && error.code === 'desktop_network_error';
+
 const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
 async function textOf(response: Response, maxBytes?: number): Promise<string> {

@@ -5,7 +5,7 @@ import { onPageEvent, pageEvent } from '../../../../rules/events.ts';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { DialogClose, giveFocusBack, keepTabInside, leave } from '../../design/dialog.tsx';
 import { desktop } from '../../desktop.ts';
-import { RequestFailure, request, withUserMessage } from '../../request.ts';
+import { isOffline, RequestFailure, request, withUserMessage } from '../../request.ts';
 import { RechargePanel } from './panel.ts';
 import { PanelView, ScanView } from './view.tsx';
 
@@ -17,7 +17,7 @@ interface Session {
 async function payingAccount(): Promise<string> {
   const asked = request<Session>('/auth/me', { timeoutMs: 15_000, timeoutText: '账号确认超时，请关闭后重试' });
   const { authenticated, user } = await asked.catch((error): Session => {
-    if (error instanceof RequestFailure && error.status !== 200) return {};
+    if (error instanceof RequestFailure && error.status !== 200 && !isOffline(error)) return {};
     throw withUserMessage(error);
   });
   if (authenticated !== true || !user) throw new Failure('请先登录后充值');
