@@ -19,11 +19,12 @@ import {
 } from '../../rules/releases.ts';
 import { PUBLIC_KEY } from '../build-settings.ts';
 import { converse } from '../converse.ts';
+import { removeProgramCopies } from '../restart/handoff.ts';
 import { packageUrl, type VerifiedRelease, verifyAppSignature } from './app-release.ts';
 import { download } from './download.ts';
-import type { TransferProgress, UpdateStatus } from './transfer.ts';
+import { hasRoomFor, type TransferProgress, type UpdateStatus } from './transfer.ts';
 import { UpdateCache } from './update-cache.ts';
-import { UpdateFailure, updateError } from './update-error.ts';
+import { isNoRoom, noRoom, UpdateFailure, updateError } from './update-error.ts';
 
 const MAX_FEED_BYTES = 128 * 1024;
 const FIRST_CHECK_MS = 15_000;
@@ -141,7 +142,7 @@ export class AppUpdates implements TransferProgress {
     if (!this.options.enabled) return this.info();
     await this.cache.ensureDirectory();
     // Missing or damaged data authorises nothing: the next check fetches it anew.
-    await this.restore().catch(() => {});
+    await this.restore().catch(error => isNoRoom(error) && this.fail(error));
     if (await this.cache.lastInstallationFailed(this.options.currentVersion).catch(() => false)) {
       this.installError = '上次自动安装未完成，已保留更新包。请重试重启更新，或从官网下载完整安装包。';
     }
@@ -160,7 +161,7 @@ export class AppUpdates implements TransferProgress {
     if (release.bytes > MAX_INSTALLER || compareVersions(release.version, currentVersion) <= 0) return;
     this.release = release;
     await this.cache.verify(release);
-    this.becomeReady(release);
+    await this.becomeReady(release);
   }
 
   /** The release of the running version while its installer is there. Its bytes are hashed when a delta needs them. */
@@ -177,10 +178,21 @@ export class AppUpdates implements TransferProgress {
     return release;
   }
 
-  private becomeReady(release: VerifiedRelease): void {
+  /** The verified installer may be started. Without room for that it waits, and nothing waits for it. */
+  private async becomeReady(release: VerifiedRelease): Promise<void> {
     this.downloadedBytes = release.bytes;
+    if (!(await hasRoomFor(0, { cache: this.cache }))) throw noRoom();
     this.readyVersion = release.version;
     this.status = 'ready';
+  }
+
+  /** Shows why there is no newer installer; one that is ready stays so, unless there is no room to start it. */
+  private fail(error: unknown): void {
+    const told = isNoRoom(error) ? noRoom() : error;
+    if (isNoRoom(error)) this.readyVersion = '';
+    this.status = this.isReady() ? 'ready' : 'failed';
+    this.error =
+      told instanceof UpdateFailure ? told.updateMessage : '更新准备失败，当前版本可以继续使用；请稍后重试或从官网下载安装';
   }
 
   private isReady(): boolean {
@@ -220,16 +232,14 @@ export class AppUpdates implements TransferProgress {
     this.error = '';
     // A verified installer stays on offer while the cloud is asked for a newer one.
     if (!this.isReady()) this.status = 'checking';
+    // At the start the copy that has installed this version may still run.
+    await removeProgramCopies(this.options.directory);
     try {
       const release = await this.accept(await this.metadata(signal), signal);
       if (release) await this.prepare(release, signal);
     } catch (error) {
       // Whoever stopped the check decides what is shown now.
-      if (!signal.aborted) {
-        this.status = this.isReady() ? 'ready' : 'failed';
-        this.error =
-          error instanceof UpdateFailure ? error.updateMessage : '更新准备失败，当前版本可以继续使用；请稍后重试或从官网下载安装';
-      }
+      if (!signal.aborted) this.fail(error);
     }
     return this.info();
   }
@@ -292,7 +302,7 @@ export class AppUpdates implements TransferProgress {
       await download({ ...this.options, cache: this.cache, release, base: this.baseRelease, signal, progress: this });
     }
     signal.throwIfAborted();
-    this.becomeReady(release);
+    await this.becomeReady(release);
   }
 
   /** Whether a paid request must wait for an update. */
@@ -332,10 +342,11 @@ export class AppUpdates implements TransferProgress {
       const file = await this.cache.verify(release);
       await this.options.restart({ kind: 'app', file, release, discardUnsaved });
       return this.info();
-    } catch (error) {
-      const damaged = error instanceof UpdateFailure && error.reset;
-      if (damaged) this.readyVersion = '';
-      this.status = damaged ? 'failed' : 'ready';
+    } catch (cause) {
+      const error = isNoRoom(cause) ? noRoom() : cause;
+      const lost = isNoRoom(error) || (error instanceof UpdateFailure && error.reset);
+      if (lost) this.readyVersion = '';
+      this.status = lost ? 'failed' : 'ready';
       this.error = messageOf(error, '当前工作尚未保存，请稍后重启');
       throw error;
     }

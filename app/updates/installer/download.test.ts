@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
+import { statSync } from 'node:fs';
 import { expect, it, vi } from 'vitest';
 import { DOWNLOAD_CDN, DOWNLOAD_SITE, installerName } from '../../rules/releases.ts';
-import { deltaOf, releaseOf, sha256 } from './test-releases.ts';
+import { deltaOf, ORIGIN, releaseOf, sha256 } from './test-releases.ts';
 import { brokenReply, type Fault, fileReply, finish, releaseServer } from './test-server.ts';
 
 const { statfs } = vi.hoisted(() => ({ statfs: vi.fn(async () => ({ bavail: 1e6, bsize: 4096 })) }));
@@ -11,6 +12,7 @@ const server = releaseServer();
 const installer = randomBytes(1000);
 const release = releaseOf(installer, '1.3.0');
 const NAME = installerName('1.3.0');
+const NO_ROOM = '磁盘空间不足，请清理空间后重试';
 const moved = (to: string) => () =>
   new Response(null, { status: 302, headers: { Location: to + new URL(release.downloadUrl).pathname } });
 const part = (bytes: number) => installer.subarray(0, bytes);
@@ -98,12 +100,44 @@ it('leaves the disk its spare room, and removes what belongs to other releases',
   const [older, other] = [`${sha256('older')}.exe`, `${sha256('other')}.part`];
   for (const name of [older, other, 'install-note.txt']) await server.write(name, 'x');
   server.publish(release, installer);
-  statfs.mockResolvedValue({ bavail: 64 * 256, bsize: 4096 });
+  const enough = Math.ceil((64 * 1024 * 1024 + statSync(process.execPath).size + installer.length) / 4096);
+  statfs.mockResolvedValue({ bavail: enough - 1, bsize: 4096 });
   const updates = server.service();
-  expect((await finish(updates.check())).error).toBe('磁盘空间不足，请清理空间后重试');
+  expect((await finish(updates.check())).error).toBe(NO_ROOM);
   expect(await server.names()).toEqual(['install-note.txt', 'state.json']);
-  statfs.mockResolvedValue({ bavail: 64 * 256 + 1, bsize: 4096 });
+  statfs.mockResolvedValue({ bavail: enough, bsize: 4096 });
   expect((await finish(updates.check())).status).toBe('ready');
+});
+
+it('asks nobody to wait for an installer that there is no room to start, and keeps it', async () => {
+  const copy = `install-${'a'.repeat(36)}.exe`;
+  const full = Object.assign(new Error('ENOSPC: no space left on device, copyfile'), { code: 'ENOSPC' });
+  server.publish(releaseOf(installer, '1.3.0', { updateMode: 'required' }), installer);
+  const updates = server.service({ restart: () => Promise.reject(full) });
+  const generation = new Request(`${ORIGIN}/api/derodo/v1/videos`, { method: 'POST' });
+  const expectNoRoom = (service: typeof updates) => {
+    expect(service.info()).toMatchObject({ status: 'failed', error: NO_ROOM });
+    expect(service.blocksGeneration(generation)).toBe(false);
+  };
+  await finish(updates.check());
+  expect(updates.blocksGeneration(generation)).toBe(true);
+  await expect(finish(updates.restart())).rejects.toThrow(NO_ROOM);
+  expectNoRoom(updates);
+
+  statfs.mockResolvedValue({ bavail: 64 * 256, bsize: 4096 });
+  await server.write(copy, 'may still run');
+  const later = server.service();
+  await later.init();
+  expectNoRoom(later);
+  expect(await server.names()).toContain(copy);
+  await finish(later.check());
+  expectNoRoom(later);
+  expect(await server.names()).toEqual([`${release.sha256}.exe`, 'state.json']);
+
+  statfs.mockResolvedValue({ bavail: 1e6, bsize: 4096 });
+  server.asked.length = 0;
+  expect((await finish(later.check())).status).toBe('ready');
+  expect(server.asked).toEqual([]);
 });
 
 it('waits for the program’s own transfers, and keeps to its rate', async () => {

@@ -15,7 +15,7 @@ import {
   type Transfer,
   waitWhileBusy,
 } from './transfer.ts';
-import { UpdateFailure, updateError } from './update-error.ts';
+import { isNoRoom, noRoom, UpdateFailure, updateError } from './update-error.ts';
 
 export async function download(transfer: Transfer): Promise<void> {
   const { cache, release, base, signal, progress } = transfer;
@@ -36,7 +36,7 @@ export async function download(transfer: Transfer): Promise<void> {
     {
       count: 2,
       pauseMs: () => 1000,
-      again: error => !(error instanceof UpdateFailure && error.reset) && (error as NodeJS.ErrnoException).code !== 'ENOSPC',
+      again: error => !(error instanceof UpdateFailure && error.reset) && !isNoRoom(error),
       signal,
     },
     () => downloadFull(transfer),
@@ -80,7 +80,7 @@ async function downloadFull(transfer: Transfer): Promise<void> {
         }
         if (hasOtherLength(reply, bytes - offset)) throw updateError('更新文件长度不一致', { reset: true });
         if (!offset) await drop();
-        if (!(await hasRoomFor(bytes - offset, transfer))) throw updateError('磁盘空间不足，请清理空间后重试');
+        if (!(await hasRoomFor(bytes - offset, transfer))) throw noRoom();
         const file = await open(part, offset ? 'a' : 'wx');
         try {
           progress.downloadedBytes = offset;

@@ -1,5 +1,5 @@
 /** What a full download and a delta have in common: where the bytes come from, how fast, and when they give way. */
-import { statfs } from 'node:fs/promises';
+import { stat, statfs } from 'node:fs/promises';
 import type { Fetch } from '../../road/fetch.ts';
 import type { Deadline } from '../../rules/deadline.ts';
 import { pause } from '../../rules/waits.ts';
@@ -49,9 +49,10 @@ export async function waitWhileBusy({ isBusy, signal }: Pick<Transfer, 'isBusy' 
   while (isBusy()) await pause(BUSY_POLL_MS, signal);
 }
 
+/** Room for so many more bytes, and for the copy of this program that will install them. */
 export async function hasRoomFor(bytes: number, { cache }: Pick<Transfer, 'cache'>): Promise<boolean> {
-  const { bavail, bsize } = await statfs(cache.directory);
-  return bavail * bsize >= bytes + SPARE_BYTES;
+  const [{ bavail, bsize }, program] = await Promise.all([statfs(cache.directory), stat(process.execPath)]);
+  return bavail * bsize >= bytes + program.size + SPARE_BYTES;
 }
 
 /** The last redirect that was allowed. Whoever hands them out counts a whole installer for each, so all ranges of a delta share one. */

@@ -6,9 +6,15 @@ export class UpdateFailure extends Failure {
     readonly updateMessage: string,
     /** The bytes that were fetched so far are worthless. */
     readonly reset: boolean,
+    code?: string,
   ) {
-    super(updateMessage);
+    super(updateMessage, { code });
   }
 }
 
 export const updateError = (message: string, { reset = false } = {}) => new UpdateFailure(message, reset);
+
+const DISK_FULL = 'ENOSPC';
+export const noRoom = () => new UpdateFailure('磁盘空间不足，请清理空间后重试', false, DISK_FULL);
+/** Also as the file system says it. */
+export const isNoRoom = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === DISK_FULL;

@@ -8,6 +8,12 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { handoffInstaller } from './handoff.ts';
 
+const disk = vi.hoisted(() => ({ fault: null as Error | null }));
+vi.mock('node:fs/promises', async original => {
+  const real = await original<typeof import('node:fs/promises')>();
+  return { ...real, copyFile: (from: string, to: string) => (disk.fault ? Promise.reject(disk.fault) : real.copyFile(from, to)) };
+});
+
 const windows = { platform: 'win32', arch: 'x64' };
 /** Gives the program folder a new version, whose program says where it was started. */
 const INSTALLER = `#!/bin/sh
@@ -77,6 +83,15 @@ it.skipIf(process.platform === 'win32')(
   },
   60_000,
 );
+
+it.each([
+  ['ENOSPC', '磁盘空间不足，请清理空间后重试'],
+  ['EACCES', '更新安装器未能启动'],
+])('says %s in words that name no path', async (code, text) => {
+  disk.fault = Object.assign(new Error(`${code}: copyfile '${folder}'`), { code });
+  await expect(handOver()).rejects.toThrow(text);
+  disk.fault = null;
+});
 
 it('refuses what it could not install', async () => {
   await expect(handOver({ system: { platform: 'linux', arch: 'x64' } })).rejects.toThrow('当前平台暂不支持自动安装');

@@ -11,6 +11,7 @@ import { isMissing } from '../../disk/record-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import type { AppRelease } from '../../rules/releases.ts';
 import { pause } from '../../rules/waits.ts';
+import { isNoRoom, noRoom } from '../installer/update-error.ts';
 
 /** What the installing process is to do. */
 export interface InstallerJob {
@@ -67,8 +68,23 @@ const exists = (file: string) =>
     error => !isMissing(error),
   );
 
+/** The file system's own words are English and name the user's folders. */
+const inOurWords = (error: unknown): unknown => {
+  if (error instanceof Failure) return error;
+  return isNoRoom(error) ? noRoom() : new Failure('更新安装器未能启动', { cause: error });
+};
+
 /** Resolves when the installing process has checked everything and waits for the end of this one. */
 export async function handoffInstaller(options: HandoffOptions): Promise<InstallerHandoff> {
+  try {
+    return await handOver(options);
+  } catch (error) {
+    await removeProgramCopies(options.directory);
+    throw inOurWords(error);
+  }
+}
+
+async function handOver(options: HandoffOptions): Promise<InstallerHandoff> {
   const { release, system, parentPid = process.pid, spawnProcess = spawn } = options;
   if (system.platform !== 'win32' || system.arch !== 'x64') throw new Failure('当前平台暂不支持自动安装');
   const [directory, installer, executable] = await Promise.all([
@@ -95,7 +111,7 @@ export async function handoffInstaller(options: HandoffOptions): Promise<Install
     bytes,
     version,
   };
-  await removeOldCopies(directory);
+  await removeProgramCopies(directory);
   // The installer replaces the program's own executable, so nothing may run from that one. The copy runs the script of its name.
   await copyFile(process.execPath, `${base}.exe`);
   await copyFile(options.program, `${base}.cjs`);
@@ -122,7 +138,7 @@ export async function handoffInstaller(options: HandoffOptions): Promise<Install
   const handoff: InstallerHandoff = {
     async commit() {
       if (cancelled) throw new Failure('更新安装已取消');
-      await writeFile(`${base}.commit`, token);
+      await writeFile(`${base}.commit`, token).catch(error => Promise.reject(inOurWords(error)));
     },
     async cancel() {
       cancelled = true;
@@ -149,8 +165,8 @@ export async function handoffInstaller(options: HandoffOptions): Promise<Install
   }
 }
 
-/** Each is as large as the program. One that still runs goes with the next hand-off. */
-async function removeOldCopies(directory: string): Promise<void> {
-  const copies = (await readdir(directory)).filter(name => /^install-[0-9a-f-]{36}\.exe$/.test(name));
+/** Each is as large as the program. One that still runs goes another time. */
+export async function removeProgramCopies(directory: string): Promise<void> {
+  const copies = (await readdir(directory).catch(() => [])).filter(name => /^install-[0-9a-f-]{36}\.exe$/.test(name));
   await Promise.all(copies.map(name => rm(join(directory, name), { force: true }).catch(() => {})));
 }
