@@ -3,6 +3,7 @@
  * Another shell replaces this folder and keeps this file.
  */
 import type { Fetch } from '../road/fetch.ts';
+import type { Channel, PushChannel } from '../rules/bridges.ts';
 import type { DownloadEnd } from '../rules/manual-downloads.ts';
 
 /** Ends a subscription. */
@@ -119,7 +120,7 @@ export interface DesktopSession {
   onDownload(handler: (download: DesktopDownload) => Promise<DownloadEnd>): Unsubscribe;
 }
 
-export type DesktopChannel = `desktop:${string}`;
+export type DesktopChannel = Channel | PushChannel;
 
 /**
  * The messages of the pages' bridges. Only calls from the main window's main frame, while it shows the cloud origin, reach a handler:

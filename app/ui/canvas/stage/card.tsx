@@ -4,7 +4,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Viewfinder } from '../../kit/design/pictures.tsx';
-import { type CanvasJob, type CanvasNode, isPending, KINDS } from '../board/document.ts';
+import { type CanvasJob, type CanvasNode, isPending, KINDS, type NodeType } from '../board/document.ts';
 import type { Editor } from '../board/editor.ts';
 import { widthOf } from '../board/geometry.ts';
 import type { ImagePreviews } from '../board/result-media.ts';
@@ -44,7 +44,7 @@ function ResultPreview({ previews, address, name }: { previews: ImagePreviews; a
   );
 }
 
-function Media({ node, store }: { node: CanvasNode; store: BoardStore }): VNode {
+function Media({ node, store }: Pick<CardProps, 'node' | 'store'>): VNode {
   const { type, name, asset } = node;
   const address = store.mediaURL(node);
   if (!address)
@@ -95,25 +95,38 @@ interface CardProps {
   children?: ComponentChildren;
 }
 
-export function Card({ node, job, store, editor, children }: CardProps): VNode {
-  const { id, type, name } = node;
+function Text({ node, store, editor }: CardProps): VNode {
   const beginTyping = () => {
     editor.checkpoint();
-    editor.select([id]);
+    editor.select([node.id]);
   };
-  const text = (
+  return (
     <textarea
       aria-label="文字内容"
       placeholder="写下提示词、对白，或一个灵感…"
       value={node.text ?? ''}
       onFocus={beginTyping}
-      onInput={event => editor.type(id, { text: event.currentTarget.value })}
+      onInput={event => editor.type(node.id, { text: event.currentTarget.value })}
       onKeyDown={event => {
         if (event.key === 'Escape' && !event.isComposing) elements.viewport.focus({ preventScroll: true });
       }}
       onBlur={() => store.saveQuietly()}
     />
   );
+}
+
+const BODIES: Record<NodeType, (props: CardProps) => ComponentChildren> = {
+  text: Text,
+  image: Media,
+  video: Media,
+  audio: Media,
+  config: ({ children }) => children,
+};
+
+export function Card(props: CardProps): VNode {
+  const { node, job, editor } = props;
+  const { id, type, name } = node;
+  const Body = BODIES[type];
   return (
     <article
       class="node"
@@ -132,7 +145,7 @@ export function Card({ node, job, store, editor, children }: CardProps): VNode {
         </b>
         <span class="drop-hint">松开，连在一起</span>
       </header>
-      {type === 'text' ? text : (children ?? <Media node={node} store={store} />)}
+      <Body {...props} />
       {node.asset && <p class="caption one-line">{name}</p>}
       {job && <JobStatus job={job} />}
       <span class="port" data-port="in" title="连接到此节点" />

@@ -40,7 +40,7 @@ function itemsFor(host: InputHost, { node, edge, members }: BoardTarget, point: 
     { label: '删除所选节点', ...remove },
   ];
   const ofBoard: Item[] = [
-    ...(['text', 'image', 'video', 'audio', 'config'] as const).map(add),
+    ...(Object.keys(KINDS) as NodeType[]).map(add),
     { label: '上传素材', icon: 'upload', choose: () => chooseMedia(host, point) },
     'line',
     { label: '选择工具', icon: 'mouse-pointer-2', keys: 'V', choose: () => editor.setTool('select') },
