@@ -16,11 +16,11 @@ import { historyFindImageUrl } from '../tasks/history-addresses.ts';
 import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
 import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
 import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
-import { claimTask, ownsTask, releaseTask } from '../tasks/ownership.ts';
+import { claimTask, isClaimed, ownsTask, releaseTask } from '../tasks/ownership.ts';
 import { pollTaskUntilDone } from '../tasks/polling.ts';
 import { derodoVideoUrl } from '../tasks/query.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
-import { RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
+import { lookupSubmission, RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { sendable, taskList } from '../tasks/state.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from './batch/pacing.ts';
@@ -215,8 +215,19 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
 
 /** What another page may have sent already is looked up like any task whose receipt is missing. */
 async function sendOwn(task: VideoTaskRecord): Promise<SubmissionResult> {
-  if (await ownsTask(task)) return submitDerodoTaskWithRecovery(task);
+  const wasClaimed = isClaimed(task);
+  if ((await ownsTask(task)) && (wasClaimed || (await isUnsent(task)))) return submitDerodoTaskWithRecovery(task);
   throw new VideoFailure('任务正在另一页面提交', { submissionOutcomeUnknown: true });
+}
+
+/** A shot that has waited since the page was opened may have been sent from another one meanwhile. */
+async function isUnsent(task: VideoTaskRecord): Promise<boolean> {
+  try {
+    return (await lookupSubmission(task.idempotencyKey)).state === 'not_found';
+  } catch (error) {
+    releaseTask(task);
+    throw error;
+  }
 }
 
 /** The history may have finished the task while its receipt was still under way; a late answer never winds it back. */

@@ -6,10 +6,12 @@ import { Failure } from '../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { uid } from '../ids.ts';
 import { taskIsCancelled } from './activity.ts';
+import { batchIdOf } from './batch-references.ts';
 import { type Ordered, sortedEntries } from './entry-order.ts';
 import { LOCAL_QUEUE_TASK_PREFIX, replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
 import { displayTaskNo } from './numbers.ts';
 import { isLocalTaskId } from './order.ts';
+import { isClaimed } from './ownership.ts';
 import {
   type StoredTaskEntry,
   type SubmissionPhase,
@@ -180,6 +182,8 @@ export function readStoredTaskEntries(): StoredTaskEntry[] {
 interface Chunk extends Ordered {
   id: string;
   json: string;
+  /** A shot that waits since this page has read it: another page may have gone on with it. */
+  isUnclaimed?: boolean;
 }
 
 const chunkOf = (row: StoredTaskRow): Chunk => ({
@@ -251,7 +255,8 @@ function writeChunks(candidates: readonly (Chunk | null)[]): boolean {
     let text = '[';
     for (const { json } of chunks) text += text === '[' ? json : `,${json}`;
     text += ']';
-    DaveduTaskRecordStore.set(key, text, { made: true });
+    const unclaimed = chunks.filter(chunk => chunk.isUnclaimed).map(({ json }) => json);
+    DaveduTaskRecordStore.set(key, text, { made: true, unclaimed });
     written = { text, chunks };
   } catch (error) {
     return refuse(classOf(error));
@@ -269,7 +274,14 @@ export function persistTaskList(): boolean {
   const waiting = taskList.storedTaskEntries
     .slice(taskList.storedTaskLoadedCount)
     .filter(entry => !taskIsCancelled(entry) && !replaced.has(entry.parentTaskId));
-  return writeChunks([...taskList.tasks.map(taskChunk), ...waiting.map(entryChunk)]);
+  const marked =
+    <T extends VideoTaskRecord | StoredTaskEntry>(chunkFor: (task: T) => Chunk | null) =>
+    (task: T) => {
+      const chunk = chunkFor(task);
+      const isUnclaimed = task.status === 'queued' && batchIdOf(task) !== '' && !isClaimed(task);
+      return chunk && isUnclaimed ? { ...chunk, isUnclaimed } : chunk;
+    };
+  return writeChunks([...taskList.tasks.map(marked(taskChunk)), ...waiting.map(marked(entryChunk))]);
 }
 
 /**

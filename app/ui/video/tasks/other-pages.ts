@@ -14,14 +14,24 @@ function rowsOf(text: string): JsonObject[] {
 /** Most tasks that wait are sent by themselves at the next start. That must not happen to one that nobody has seen since. */
 const isKept = (row: JsonObject) => Boolean(row.local_only) && (row.status !== 'queued' || Boolean(row.automation_references));
 
+function withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
+  const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
+  const newer = new Map(rowsOf(stored).map(row => [row.local_id, row]));
+  return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? (newer.get(row.local_id) ?? []) : row)));
+}
+
 export class OtherPagesTasks {
   private rows: JsonObject[] = [];
 
   /** `known` is the stored list as this page has last read or left it. */
   constructor(private known: string) {}
 
-  /** The list that this page writes, with the tasks that only other pages know. `stored` is what stands there now. */
-  joinedTo(own: string, stored: string): string {
+  /**
+   * The list that this page writes, with the tasks that only other pages know. `stored` is what stands there now, `unclaimed` the
+   * rows of the own list that are older than what another page has made of them.
+   */
+  joinedTo(list: string, stored: string, unclaimed: readonly string[] = []): string {
+    const own = unclaimed.every(row => stored.includes(row)) ? list : withNewerRows(list, stored, unclaimed);
     if (stored !== this.known) {
       const joined = new Set(this.rows.map(row => row.parent_task_id));
       const mine = new Set(rowsOf(this.known).map(row => row.parent_task_id));

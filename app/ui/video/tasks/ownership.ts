@@ -1,5 +1,6 @@
 // The page can live twice over one set of stores: in the workspace, and in the frame where the studio makes its batches. A task
-// belongs to the page that queued it until its outcome is known. The other one neither sends it, nor offers to make it anew, nor
+// belongs to the page that queued it until its outcome is known. After a start a waiting shot belongs to nobody until its batch
+// goes on, in whichever page. The other one neither sends it, nor offers to make it anew, nor
 // closes its key: any of these could lose a video that is about to be paid for, or pay for it twice.
 import { lockNames } from '../../../rules/stored-keys.ts';
 import { pause } from '../../../rules/waits.ts';
@@ -32,6 +33,9 @@ export function claimTask({ idempotencyKey: key }: Keyed): void {
   });
   claims.set(key, { granted, release });
 }
+
+/** False for a task that this page has only read: whichever page comes to work on it keeps its record. */
+export const isClaimed = ({ idempotencyKey: key }: Keyed): boolean => claims.has(key);
 
 /** Once false it stays so: the other page may have sent the task before it let go. */
 export function ownsTask(task: Keyed): Promise<boolean> {

@@ -8,12 +8,19 @@ import { OtherPagesTasks } from './other-pages.ts';
 
 type TaskRecordFailure = 'quota' | 'access' | 'blocked' | 'invalid' | 'timeout' | 'unavailable' | 'unknown';
 
+interface WriteOptions {
+  /** The caller has just built the text, anew and in order. */
+  made?: boolean;
+  /** The rows of it that give way to what another page has stored of the same tasks. */
+  unclaimed?: readonly string[];
+}
+
 interface TaskRecordStore {
   /** Loads a key once; only then may it be read or written. */
   ready(key: string): Promise<void>;
   get(key: string): string;
-  /** Takes the text at once and writes it later; `flush` tells whether that worked. `made`: the caller has just built it, anew and in order. */
-  set(key: string, raw: string, options?: { made?: boolean }): true;
+  /** Takes the text at once and writes it later; `flush` tells whether that worked. */
+  set(key: string, raw: string, options?: WriteOptions): true;
   remove(key: string): true;
   /** Resolves when the text that was current at the call, or a newer one, has reached the disk. */
   flush(key: string): Promise<void>;
@@ -24,6 +31,7 @@ interface Entry {
   ready: boolean;
   loading: Promise<void> | null;
   raw: string;
+  unclaimed: readonly string[];
   others: OtherPagesTasks;
   /** The last write scheduled for the key. */
   tail: Promise<void> | null;
@@ -79,7 +87,17 @@ export function createTaskRecordStore(): TaskRecordStore {
     let entry = entries.get(key);
     if (!entry) {
       const others = new OtherPagesTasks('');
-      entry = { ready: false, loading: null, raw: '', others, tail: null, pending: null, behind: false, failure: null };
+      entry = {
+        ready: false,
+        loading: null,
+        raw: '',
+        unclaimed: [],
+        others,
+        tail: null,
+        pending: null,
+        behind: false,
+        failure: null,
+      };
       entries.set(key, entry);
     }
     return entry;
@@ -170,12 +188,12 @@ export function createTaskRecordStore(): TaskRecordStore {
     });
   };
 
-  const write = async (key: string, raw: string, others: OtherPagesTasks) => {
+  const write = async (key: string, raw: string, { unclaimed, others }: Entry) => {
     const text = await transaction<string>((store, give, refuse) => {
       const row = store.get(key);
       row.onsuccess = () => {
         try {
-          const joined = others.joinedTo(raw, row.result?.raw ?? '');
+          const joined = others.joinedTo(raw, row.result?.raw ?? '', unclaimed);
           store.put({ raw: joined }, key);
           give(joined);
         } catch (error) {
@@ -230,12 +248,13 @@ export function createTaskRecordStore(): TaskRecordStore {
     return entry;
   };
 
-  const set = (key: string, raw: string, options: { made?: boolean } = {}): true => {
+  const set = (key: string, raw: string, options: WriteOptions = {}): true => {
     const entry = loaded(key);
     // Polls repeat the same snapshot all day. What is on the disk, or on its way there, isn't written again.
     if (!options.made && raw === entry.raw && !entry.behind) return true;
     try {
       // Reading thousands of tasks back at every change, only to find them in order, would be felt while typing.
+      if (raw !== entry.raw || options.made) entry.unclaimed = options.unclaimed ?? [];
       entry.raw = options.made ? raw : validate(raw);
     } catch (error) {
       entry.failure = classify(error);
@@ -251,7 +270,7 @@ export function createTaskRecordStore(): TaskRecordStore {
       .catch(() => undefined)
       .then(() => {
         entry.pending = null;
-        return write(key, job.raw, entry.others);
+        return write(key, job.raw, entry);
       })
       .then(
         () => {

@@ -4,6 +4,7 @@ import { inView } from '../../kit/page/visible.ts';
 import { element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
+import { batchIdOf } from './batch-references.ts';
 import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
 import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
 import { displayTaskNo } from './numbers.ts';
@@ -41,7 +42,7 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
         submissionPhase: 'dispatching',
         error: RECEIPT_MISSING,
       } satisfies Partial<StoredTaskEntry>);
-    } else if (entry.status === 'queued') claimTask(entry);
+    } else if (entry.status === 'queued' && !batchIdOf(entry)) claimTask(entry);
   }
   const storedTaskEntries = [
     ...entries.filter(entry => storedTaskNeedsRecovery(entry)),

@@ -1,5 +1,6 @@
 // Which queued batch tasks may leave the queue. Nothing here outlives the page: after a reload, and in a second video page over
 // the same records, nothing is sent until the user resumes the batch there.
+import { own } from '../../../../rules/records.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';
 import { currentGenerationProjectId } from '../../project.ts';
@@ -60,6 +61,8 @@ export class BatchGate {
   eligibleTask(task: VideoTaskRecord): boolean {
     if (!taskIsActive(task)) return false;
     if (this.grantOf(task)?.running && task.projectId === currentGenerationProjectId()) return true;
-    return this.releasingControl(batchIdOf(task))?.projectId === task.projectId;
+    const control = this.releasingControl(batchIdOf(task));
+    // In another page the shot may have been given a new task: this one is over.
+    return control?.projectId === task.projectId && !own(control.fallbackAttempts ?? {}, task.localId);
   }
 }

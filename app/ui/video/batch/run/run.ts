@@ -13,6 +13,7 @@ import { prepareAutomationTask } from '../../submit/batch/references.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import { persistTaskList } from '../../tasks/entries.ts';
+import { claimTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchRecord, BatchSettings } from '../records/batch.ts';
@@ -206,6 +207,7 @@ export class BatchRun {
       }
     }
     Object.assign(task, edited);
+    claimTask(task);
     persistTaskList();
     this.redraw();
   }
