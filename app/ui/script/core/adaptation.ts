@@ -23,6 +23,10 @@ export const directStoryboard = (episode: Episode): boolean => episode?.processi
 export const needsAdaptation = (episode: Episode): boolean =>
   episode?.inputKind === 'novel' && !directStoryboard(episode) && !episode.adaptation?.applied;
 
+/** The episode's text, or a part that it is to be divided into, is longer than one adaptation takes. */
+export const isTooLongToAdapt = (episode: Episode, text = episode?.script): boolean =>
+  needsAdaptation(episode) && (text?.length ?? 0) > ADAPTATION_SOURCE_LIMIT;
+
 export const needsScriptReview = (episode: Episode): boolean =>
   episode?.inputKind === 'novel' && Boolean(episode.adaptation?.applied) && episode.adaptation?.reviewConfirmed === false;
 

@@ -1,7 +1,7 @@
 // Texts come in as episodes. Shots can be made only of an episode that is known to be one episode.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
-import { hasResults } from './adaptation.ts';
+import { hasProduction, hasResults, isTooLongToAdapt } from './adaptation.ts';
 import { episodeHeadings, newEpisode, numberedEpisodeTitle } from './episode-split.ts';
 import { slicesAtHeadings } from './manual/split.ts';
 import type { InputKind, NovelScriptDraft, StudioEpisode } from './types.ts';
@@ -37,6 +37,10 @@ export function episodePartition(episode: StudioEpisode | null | undefined): Epi
   const count = Math.max(1, headingCount(episode));
   return { count, ready: count === 1 && episode.episodeConfirmed !== false };
 }
+
+/** Whether there is anything left to divide: the text's extent is not confirmed, or the text is too long to go on with. */
+export const isDivisible = (episode: StudioEpisode | undefined): boolean =>
+  !episodePartition(episode).ready || (isTooLongToAdapt(episode) && !hasProduction(episode));
 
 /** One confirmed episode for each episode heading, or for the whole text. A preamble stays with the first. */
 export function importEpisodes(

@@ -3,8 +3,8 @@ import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Field } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
-import { hasProduction } from '../../core/adaptation.ts';
-import { episodePartition } from '../../core/episodes.ts';
+import { hasProduction, isTooLongToAdapt } from '../../core/adaptation.ts';
+import { episodePartition, isDivisible } from '../../core/episodes.ts';
 import { type EpisodePreview, PARTITION_RULES } from '../episodes/partition.ts';
 import { Choice } from './choice.tsx';
 import { Action, type StudioProps } from './controls.tsx';
@@ -46,7 +46,12 @@ function PartList({ studio, preview }: StudioProps & { preview: EpisodePreview }
         end += script.length;
         return (
           <li key={start}>
-            <PartRow title={`第 ${index + 1} 集 · ${title}`} range={`原文第 ${start}–${end} 字`} text={script} />
+            <div>
+              <PartRow title={`第 ${index + 1} 集 · ${title}`} range={`原文第 ${start}–${end} 字`} text={script} />
+              {isTooLongToAdapt(preview.episode, script) && (
+                <small class="is-error">超过 12000 字，改编前请在正文中加标题行，再分集</small>
+              )}
+            </div>
             {index < parts.length - 1 && (
               <Action studio={studio} kind="quiet" size="s" run={() => partition.mergeWithNext(index)}>
                 合并下一集
@@ -70,6 +75,7 @@ function RulePanel({ studio, unconfirmed }: StudioProps & { unconfirmed: boolean
   const { partition } = studio;
   const { rule, preview } = partition;
   const disabled = studio.locked() || unconfirmed;
+  const { count, ready } = episodePartition(studio.episode());
   const button = { studio, disabled };
   const marker = (key: 'prefix' | 'suffix', placeholder: string) => (
     <input
@@ -107,7 +113,7 @@ function RulePanel({ studio, unconfirmed }: StudioProps & { unconfirmed: boolean
               重新检测
             </Action>
           )}
-          {!preview && episodePartition(studio.episode()).count === 1 && (
+          {!preview && !ready && count === 1 && (
             <Action id="studioConfirmEpisodes" {...button} run={() => partition.keepAsOne()}>
               保留为一集
             </Action>
@@ -138,7 +144,7 @@ function RulePanel({ studio, unconfirmed }: StudioProps & { unconfirmed: boolean
 export function PartitionSection({ studio, children }: StudioProps & { children?: ComponentChildren }): VNode {
   const { partition } = studio;
   const episode = studio.episode();
-  const { count, ready } = episodePartition(episode);
+  const { count } = episodePartition(episode);
   const summary = partitionSummary(studio.draft(), episode);
   const unconfirmed = episode?.episodeSplit?.request !== undefined;
   return (
@@ -148,7 +154,7 @@ export function PartitionSection({ studio, children }: StudioProps & { children?
         <p id="studioPartitionSummary" class="hint one-line number" title={summary}>
           {summary}
         </p>
-        {!ready && (
+        {isDivisible(episode) && (
           <Action
             id="studioManualEpisodes"
             studio={studio}
