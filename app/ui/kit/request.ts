@@ -2,7 +2,7 @@
 // so that no page has a request function with habits of its own.
 import { readBounded } from '../../rules/bytes.ts';
 import { deadline } from '../../rules/deadline.ts';
-import { Failure, type FailureFields } from '../../rules/failure.ts';
+import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
 
@@ -55,9 +55,17 @@ export const ownWords = (reply: unknown): string => {
   return asText(error) ?? (isRecord(error) ? asText(error.message) : undefined) ?? '';
 };
 
+/** As the browser names a network failure, a time-out, and a reply that is no JSON or breaks off. */
+const BROKEN_CONNECTION = ['TypeError', 'TimeoutError', 'SyntaxError'];
+
 /** The browser's own words for a broken connection are not meant for a user. */
 export const withUserMessage = (error: unknown): unknown =>
-  error instanceof TypeError ? new Failure('连接中断，请重试', { cause: error }) : error;
+  BROKEN_CONNECTION.includes((error as Partial<Error> | undefined)?.name ?? '')
+    ? new Failure('连接中断，请重试', { cause: error })
+    : error;
+
+/** What a user reads of a failure. */
+export const failureText = (error: unknown): string => messageOf(withUserMessage(error), '操作未完成，请重试');
 
 /** The desktop's own refusal, as no connection reached the cloud. Its text says why, and it tells nothing about the account. */
 export const isOffline = (error: unknown): boolean => error instanceof Failure && error.code === 'desktop_network_error';

@@ -2,6 +2,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { changeDraft, remember } from '../../kit/draft-change.ts';
 import { mayResubmit } from '../../kit/durable-request.ts';
+import { failureText } from '../../kit/request.ts';
 import { confirmAdaptationReview, validateAdaptationTemplate } from '../core/adaptation.ts';
 import { episodePartition } from '../core/episodes.ts';
 import type { AdaptationInput, StudioEpisode } from '../core/types.ts';
@@ -53,7 +54,7 @@ export function createStudioAdaptation(studio: StudioContext) {
         await studio.save();
       }
     } catch (error) {
-      own?.say(messageOf(error), true);
+      own?.say(failureText(error), true);
     } finally {
       running = undefined;
       studio.render();

@@ -1,13 +1,13 @@
 // The template that steers a project's adaptations. One choice belongs to one draft: another draft gets a new one, so that
 // nothing begun for the old draft can reach it.
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { Failure } from '../../../rules/failure.ts';
 import { promptRows } from '../../../rules/library-items.ts';
 import { TEMPLATE_LIMIT } from '../../../rules/prompt-files.ts';
 import { cut } from '../../../rules/text.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 import { changeDraft, remember } from '../../kit/draft-change.ts';
 import { choosePromptFile } from '../../kit/prompt-import/picker.tsx';
-import { request } from '../../kit/request.ts';
+import { failureText, request } from '../../kit/request.ts';
 import { latest } from '../../kit/scope.ts';
 import { adaptationSettings, validateAdaptationTemplate } from '../core/adaptation.ts';
 import { studioSettings } from '../core/settings.ts';
@@ -78,7 +78,7 @@ export class TemplateChoice {
     try {
       await work();
     } catch (error) {
-      this.say(messageOf(error), true);
+      this.say(failureText(error), true);
     } finally {
       this.working = null;
       this.studio.render();

@@ -1,10 +1,10 @@
 // Small pieces that the asset panels share.
 import './parts.css';
 import type { ComponentChildren, VNode } from 'preact';
-import { messageOf } from '../../../rules/failure.ts';
 import { ROLE_LABELS } from '../../../rules/script/character-role.ts';
 import { DialogClose, type DialogOptions, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
+import { failureText } from '../../kit/request.ts';
 
 export const ROLE_OPTIONS = [
   { value: '', label: '未标注' },
@@ -25,7 +25,7 @@ export interface Status {
 }
 
 export const NO_STATUS: Status = { text: '' };
-export const failed = (error: unknown): Status => ({ text: messageOf(error, '操作未完成，请重试'), error: true });
+export const failed = (error: unknown): Status => ({ text: failureText(error), error: true });
 
 export function StatusLine({ status }: { status: Status }): VNode {
   return (

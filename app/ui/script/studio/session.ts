@@ -1,5 +1,6 @@
 // What all features of the studio share: where the user is, which tasks run, what is locked, and what the activity box says.
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { Failure } from '../../../rules/failure.ts';
+import { failureText } from '../../kit/request.ts';
 import { assetBatchFor, extractionKind, extractionLabel, extractionTaskScope } from '../assets/extraction/core.ts';
 import { directStoryboard, needsScriptPreparation } from '../core/adaptation.ts';
 import { bindSharedAssets } from '../core/catalog.ts';
@@ -153,7 +154,7 @@ export class StudioSession {
 
   attempt(work: () => unknown): void {
     const run = async () => work();
-    run().catch(error => this.message(messageOf(error), true));
+    run().catch(error => this.message(failureText(error), true));
   }
 
   message(text: string, error = false): void {

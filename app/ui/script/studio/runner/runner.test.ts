@@ -112,6 +112,16 @@ describe('a split', () => {
   });
 });
 
+test.each([new TypeError('network error'), new DOMException('signal timed out', 'TimeoutError')])(
+  'a broken connection is told of in our own words: %s',
+  async error => {
+    const { studio, host } = on('shots', scriptOf(2));
+    vi.mocked(host.preflight).mockRejectedValueOnce(error);
+    await studio.runs.run();
+    expect(studio.activity()).toMatchObject({ state: 'error', text: '连接中断，请重试' });
+  },
+);
+
 test('descriptions run three at a time; the first failure starts no more and leaves the others pending', async () => {
   const { studio, cloud, host, draft, disk } = on('shots', scriptOf(5));
   await studio.runs.run();

@@ -3,6 +3,7 @@
 import { isAssetKind } from '../../../../rules/asset-kinds.ts';
 import { messageOf } from '../../../../rules/failure.ts';
 import { isStop } from '../../../kit/durable-request.ts';
+import { failureText } from '../../../kit/request.ts';
 import type { RunScope, StudioRunPlan } from '../../core/types.ts';
 import type { StudioTask, TaskScope } from '../contract.ts';
 import { extractionTitle, isAssetScope, type StudioSession } from '../session.ts';
@@ -69,7 +70,7 @@ export async function startTask(
     await work(task);
   } catch (error) {
     if (isStop(error)) markStopped(task);
-    task.message(isStop(error) ? '已停止等待；原请求已保留，可主动继续查询。' : messageOf(error), !isStop(error));
+    task.message(isStop(error) ? '已停止等待；原请求已保留，可主动继续查询。' : failureText(error), !isStop(error));
   }
   task.active = false;
   if (task.state === 'running') Object.assign(task, { state: 'finished', badge: '本次处理结束' });
