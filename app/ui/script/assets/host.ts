@@ -18,6 +18,7 @@ export type AssetHost = Pick<
   | 'hasWork'
   | 'busy'
   | 'edit'
+  | 'type'
   | 'save'
   | 'flush'
   | 'render'

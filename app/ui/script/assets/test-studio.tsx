@@ -71,6 +71,7 @@ export function testHost(draft: NovelScriptDraft, redraw = () => {}) {
       change();
       host.render();
     },
+    type: change => host.edit(change),
     save: vi.fn(async () => {}),
     flush: async () => {},
     render: () => queueMicrotask(redraw),

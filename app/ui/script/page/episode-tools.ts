@@ -20,17 +20,17 @@ function appendEpisode(draft: NovelScriptDraft): StudioEpisode {
 }
 
 export function typeSource(page: ScriptPage, episode: StudioEpisode | undefined, text: string): void {
-  if (episode) page.type(episode, () => editEpisodeScript(episode, text));
+  if (episode) page.type(() => editEpisodeScript(episode, text), episode);
   else page.edit(draft => editEpisodeScript(appendEpisode(draft), text));
 }
 
 export const typeTitle = (page: ScriptPage, episode: StudioEpisode, title: string): void =>
-  page.type(episode, () => {
+  page.type(() => {
     episode.title = title;
-  });
+  }, episode);
 
 export const typeName = (page: ScriptPage, name: string): void =>
-  page.edit(draft => {
+  page.type(draft => {
     draft.name = name;
   });
 

@@ -1,10 +1,17 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { stubLibrary } from '../assets/test-studio.tsx';
 import { draftOf, episodeOf } from '../core/test-drafts.ts';
 import { NovelDocument } from '../draft/document.ts';
 import { ScriptPage } from './page.ts';
 
+/** Has no file to load here, so the page writes by itself. */
+class NoWorker {
+  onerror = () => {};
+  postMessage = () => this.onerror();
+}
+
 async function openPage() {
+  vi.stubGlobal('Worker', NoWorker);
   stubLibrary([]);
   const doc = await NovelDocument.open(crypto.randomUUID());
   const page = new ScriptPage('inn', { draw() {}, status() {} });
@@ -19,6 +26,18 @@ test('a save that comes while the draft is being replaced does not bring the old
   await replaced;
   expect((await stored()).episodes?.[0]?.script).toBe('新稿');
   await page.save();
+});
+
+test('keystrokes beside an episode are one save of the whole draft, which no other save leaves out', async () => {
+  const { page, stored } = await openPage();
+  const [episode] = page.draft!.episodes;
+  for (const name of ['夜', '夜行', '夜行录']) page.type(draft => Object.assign(draft, { name }));
+  expect(page.doc?.pending).toBe(0);
+  page.type(() => Object.assign(episode!, { script: '新稿' }), episode);
+  page.type(draft => Object.assign(draft, { bible: '长安' }));
+  await page.flush();
+  expect(await stored()).toMatchObject({ name: '夜行录', bible: '长安', episodes: [{ script: '新稿' }] });
+  expect(page.doc?.revision).toBe(3);
 });
 
 test('an edit that leaves the draft unfit for saving says so', async () => {

@@ -3,7 +3,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';
-import { withUserMessage } from '../../kit/request.ts';
+import { failureText } from '../../kit/request.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
 import type { NovelDocument } from '../draft/document.ts';
 import { bindDraft } from '../draft/draft.ts';
@@ -39,7 +39,8 @@ export class ScriptPage {
 
   private drawQueued = false;
   private replacing = false;
-  private typing: { episode: StudioEpisode; timer: number; since: number } | null = null;
+  /** Without an episode, keystrokes have changed other parts of the draft. */
+  private typing: { episode?: StudioEpisode; timer: number; since: number } | null = null;
 
   constructor(
     readonly projectId: string,
@@ -73,7 +74,7 @@ export class ScriptPage {
     if (this.statusLine.text === text) this.statusLine = { text: '', error: false };
   };
 
-  report = (error: unknown): void => this.status(messageOf(withUserMessage(error), '操作未完成，请重试'), true);
+  report = (error: unknown): void => this.status(failureText(error), true);
 
   /** Throws when nothing may be written; else gives what may. */
   guard = (): { doc: NovelDocument; draft: NovelScriptDraft } => {
@@ -110,10 +111,10 @@ export class ScriptPage {
   /** A draft that can't be saved is reported here; a write that fails has told the user by itself. */
   edit = (change: (draft: NovelScriptDraft) => void): void => this.change(change, () => void this.startSave().catch(() => {}));
 
-  /** `edit` for a keystroke, which changes nothing but the episode's title or text. */
-  type = (episode: StudioEpisode, change: () => void): void =>
+  /** `edit` for a keystroke. With an episode, it changes nothing but that episode's title or text. */
+  type = (change: (draft: NovelScriptDraft) => void, episode?: StudioEpisode): void =>
     this.change(change, () => {
-      if (this.typing?.episode !== episode) this.saveTyping();
+      if (this.typing && this.typing.episode !== episode) this.saveTyping();
       const since = this.typing?.since ?? performance.now();
       const wait = Math.min(TYPING_PAUSE_MS, since + TYPING_LONGEST_MS - performance.now());
       clearTimeout(this.typing?.timer);
@@ -137,8 +138,20 @@ export class ScriptPage {
   /** Asks no guard: the keystrokes passed it, and must be kept even when the session is ending. */
   saveTyping = (): void => {
     const { typing, doc, draft } = this;
-    if (typing && doc && draft) this.follow(doc.saveTyped(draft, typing.episode)).catch(() => {});
+    if (!typing || !doc || !draft) return;
+    this.endTyping();
+    try {
+      const { episode } = typing;
+      this.follow(episode ? doc.saveTyped(draft, episode) : doc.save(bindDraft(draft))).catch(() => {});
+    } catch (error) {
+      this.report(error);
+    }
   };
+
+  private endTyping(): void {
+    clearTimeout(this.typing?.timer);
+    this.typing = null;
+  }
 
   save = async (): Promise<void> => this.startSave();
 
@@ -169,8 +182,7 @@ export class ScriptPage {
 
   /** Shows how a save is doing. Every save holds what was typed before it. */
   private async follow(save: Promise<void>): Promise<void> {
-    clearTimeout(this.typing?.timer);
-    this.typing = null;
+    this.endTyping();
     this.saveIndicator = SAVING;
     this.render();
     try {

@@ -27,6 +27,7 @@ export function createPageParts(projectId: string, draw: () => void) {
     locked: page.locked,
     guard: page.guard,
     edit: page.edit,
+    type: page.type,
     save: page.save,
     flush: page.flush,
     render: page.render,

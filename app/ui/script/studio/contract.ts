@@ -32,6 +32,8 @@ export interface StudioHost {
   guard(): void;
   /** Guards, changes, starts a save and redraws. Does nothing while the page is busy; a thrown text goes to the status line. */
   edit(change: () => void): void;
+  /** `edit` for a keystroke: keystrokes that follow one another are saved together. */
+  type(change: () => void): void;
   save(): Promise<void>;
   /** Settles when every started save is written. */
   flush(): Promise<void>;

@@ -51,6 +51,7 @@ export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = 
       change();
       void host.save();
     },
+    type: change => host.edit(change),
     async save() {
       if (disk.full) throw new Error('disk full');
       disk.draft = JSON.parse(JSON.stringify(draft));

@@ -5,6 +5,7 @@ import { Field } from '../../../kit/design/field.tsx';
 import type { CharacterRole, NovelScriptDraft, StudioAsset } from '../../core/types.ts';
 import { Choice } from '../../studio/views/choice.tsx';
 import { extractionLabel } from '../extraction/core.ts';
+import type { AssetHost } from '../host.ts';
 import { Fold, GENDER_OPTIONS, ROLE_OPTIONS } from '../parts.tsx';
 import { studioAssetImageBody } from './prompts.ts';
 
@@ -12,7 +13,7 @@ interface EditorProps {
   draft: NovelScriptDraft;
   asset: StudioAsset;
   disabled: boolean;
-  edit(change: () => void): void;
+  host: Pick<AssetHost, 'edit' | 'type'>;
 }
 
 function evidenceText(draft: NovelScriptDraft, asset: StudioAsset): string {
@@ -23,16 +24,16 @@ function evidenceText(draft: NovelScriptDraft, asset: StudioAsset): string {
   return appearances.join('\n\n') || (asset.manual ? '手动添加的资产' : asset.evidence.join('\n'));
 }
 
-export function AssetEditor({ draft, asset, disabled, edit }: EditorProps): VNode {
+export function AssetEditor({ draft, asset, disabled, host }: EditorProps): VNode {
   // The shown text is trimmed and may have an addition: taken from the asset anew, it would change under the user's typing.
   const [prompt, setPrompt] = useState(() => studioAssetImageBody(draft, asset));
-  const set = (fields: Partial<StudioAsset>) => edit(() => Object.assign(asset, fields));
+  const type = (fields: Partial<StudioAsset>) => host.type(() => Object.assign(asset, fields));
   const typePrompt = (text: string) => {
     setPrompt(text);
-    set({ prompt: text, promptEdited: true });
+    type({ prompt: text, promptEdited: true });
   };
   const chooseRole = (role: CharacterRole) =>
-    edit(() => {
+    host.edit(() => {
       Object.assign(asset, { role, roleEdited: true });
       delete asset.roleReason;
     });
@@ -73,7 +74,7 @@ export function AssetEditor({ draft, asset, disabled, edit }: EditorProps): VNod
                   value={asset.gender ?? ''}
                   options={GENDER_OPTIONS}
                   disabled={disabled}
-                  onChange={gender => set({ gender })}
+                  onChange={gender => host.edit(() => Object.assign(asset, { gender }))}
                 />
               </Field>
               <Field label="年龄设定">
@@ -83,7 +84,7 @@ export function AssetEditor({ draft, asset, disabled, edit }: EditorProps): VNod
                   placeholder="例如：少年、约二十岁"
                   value={asset.age ?? ''}
                   disabled={disabled}
-                  onInput={event => set({ age: event.currentTarget.value })}
+                  onInput={event => type({ age: event.currentTarget.value })}
                 />
               </Field>
             </div>
@@ -96,7 +97,7 @@ export function AssetEditor({ draft, asset, disabled, edit }: EditorProps): VNod
               maxLength={1400}
               value={asset.description}
               disabled={disabled}
-              onInput={event => set({ description: event.currentTarget.value })}
+              onInput={event => type({ description: event.currentTarget.value })}
             />
           </Field>
           <p class="hint">{evidenceText(draft, asset)}</p>

@@ -63,7 +63,7 @@ export function createPictureDialog(host: AssetHost, media: StudioMedia, newVers
           onClose={close}
         />
         <div class="halves">
-          {asset && <AssetEditor key={asset.id} draft={draft} asset={asset} disabled={disabled} edit={host.edit} />}
+          {asset && <AssetEditor key={asset.id} draft={draft} asset={asset} disabled={disabled} host={host} />}
           <div key="media">
             {asset && <PictureArea key={asset.id} media={media} preview={preview} draft={draft} asset={asset} onShow={open} />}
             <Fold key="settings" title="调整生图模型与参数" class="image-settings" open={settingsOpen} onToggle={toggled}>

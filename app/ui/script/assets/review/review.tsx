@@ -116,14 +116,14 @@ export function createStudioAssetReview(host: AssetHost) {
     return dialog.isOpen;
   }
 
-  function edit(change: (review: AssetReview) => Partial<AssetReview>): void {
+  function edit(change: (review: AssetReview) => Partial<AssetReview>, save = host.edit): void {
     if (locked()) return;
     try {
       const { batch } = check();
       const next = { ...reviewOf(batch), ...change(reviewOf(batch)) };
       if (next.selectedIds.length > EPISODE_ASSET_LIMIT) throw new Failure('一次最多选择 300 项');
       status = ADVICE;
-      host.edit(() => {
+      save(() => {
         batch.assetReview = next;
       });
     } catch (error) {
@@ -139,7 +139,7 @@ export function createStudioAssetReview(host: AssetHost) {
   const choose = (id: string, choice: string) =>
     edit(({ choices, selectedIds }) => ({ choices: { ...choices, [id]: choice }, selectedIds: united(selectedIds, [id]) }));
   const nameVersion = (id: string, name: string) =>
-    edit(({ versionNames }) => ({ versionNames: { ...versionNames, [id]: name } }));
+    edit(({ versionNames }) => ({ versionNames: { ...versionNames, [id]: name } }), host.type);
 
   async function commit(skip: boolean): Promise<void> {
     if (locked()) return;
