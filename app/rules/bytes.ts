@@ -65,14 +65,38 @@ const strict = (encoding: string, data: Uint8Array): string | null => {
   }
 };
 
+/** Text in another old encoding mostly fits GB18030 too, but hardly ever gives the characters that Chinese is written in. */
+function isLikelyGb18030(data: Uint8Array): boolean {
+  let characters = 0;
+  let common = 0;
+  for (let at = 0; at < data.length; at++) {
+    const lead = data[at]!;
+    if (lead <= 0x80) continue;
+    const trail = data[++at] ?? 0;
+    if (trail < 0x40) at += 2; // four bytes in all
+    characters++;
+    if (trail >= 0xa1 && (lead === 0xa1 || lead === 0xa3 || (lead >= 0xb0 && lead <= 0xf7))) common++;
+  }
+  return common * 2 >= characters;
+}
+
+interface DecodeOptions {
+  lines?: 'keep' | 'lf';
+  message?: string;
+  /** Called when the text was read as GB18030 and is probably in another encoding. */
+  onDoubt?: () => void;
+}
+
 /**
  * The text of a file of unknown encoding: UTF-16 by its byte-order mark, else UTF-8, else GB18030. Nothing is replaced: bytes
  * that fit no encoding fail. The mark is not part of the text.
  */
-export function decodeText(data: Uint8Array, options: { lines?: 'keep' | 'lf'; message?: string } = {}): string {
+export function decodeText(data: Uint8Array, options: DecodeOptions = {}): string {
   const wide = data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : null;
-  const text = wide ? strict(wide, data) : (strict('utf-8', data) ?? strict('gb18030', data));
+  const modern = strict(wide ?? 'utf-8', data);
+  const text = wide ? modern : (modern ?? strict('gb18030', data));
   if (text === null) throw new Failure(options.message ?? '文本编码无效');
+  if (modern === null && !isLikelyGb18030(data)) options.onDoubt?.();
   return options.lines === 'lf' ? text.replace(/\r\n?/g, '\n') : text;
 }
 

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { writeZip } from '../../rules/zip.ts';
 import { readScriptFile } from './script-file.ts';
 
@@ -28,6 +28,15 @@ it.each([
   ['a.md', [0xff, 0xfe, 0x32, 0x75], '甲'],
   ['a.txt', [0xbc, 0xd7, 0xd2, 0xd2], '甲乙'],
 ])('reads %s in its encoding', async (name, bytes, text) => expect(await read(name, bytes)).toBe(text));
+
+it.each([
+  ['Big5', [0xa4, 0xd1, 0xa6, 0xe2, 0xb1, 0x4e, 0xb1, 0xdf], 1],
+  ['GB18030', [0xcc, 0xec, 0xc9, 0xab, 0xbd, 0xab, 0xcd, 0xed, 0x95, 0x32, 0x82, 0x36], 0],
+])('tells of doubts about a text in %s', async (_, bytes, doubts) => {
+  const onDoubt = vi.fn();
+  await read('a.txt', bytes, { onDoubt });
+  expect(onDoubt).toHaveBeenCalledTimes(doubts);
+});
 
 it('reads the paragraphs of a Word document', async () => {
   const xml = body(

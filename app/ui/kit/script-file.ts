@@ -13,23 +13,25 @@ const WORD_NAMESPACE = 'http://schemas.openxmlformats.org/wordprocessingml/2006/
 const COMPATIBILITY_NAMESPACE = 'http://schemas.openxmlformats.org/markup-compatibility/2006';
 const UNREADABLE = '文件包含无法识别的字符，请另存为 UTF-8 TXT';
 
-interface ScriptFileLimits {
+interface ScriptFileOptions {
   /** `Infinity` for none. */
   maxCharacters?: number;
   maxBytes?: number;
+  /** Called when the text is probably not in the encoding that it was read in. */
+  onDoubt?: () => void;
 }
 
 /** The file's text with "\n" as its only line break. */
 export async function readScriptFile(
   file: Pick<File, 'name' | 'size' | 'arrayBuffer'>,
-  { maxCharacters = MAX_SCRIPT, maxBytes = 5 * MIB }: ScriptFileLimits = {},
+  { maxCharacters = MAX_SCRIPT, maxBytes = 5 * MIB, onDoubt }: ScriptFileOptions = {},
 ): Promise<string> {
   if (!file.size) throw new Failure('请选择非空文件');
   if (file.size > maxBytes) throw new Failure(`请选择不超过 ${Math.round(maxBytes / MIB)} MB 的文件`);
   if (!/\.(?:docx|txt|md|markdown)$/i.test(file.name))
     throw new Failure('支持 TXT、Markdown 和 DOCX；其他格式请导出为 TXT 后上传');
   const bytes = new Uint8Array(await file.arrayBuffer());
-  const decoded = /\.docx$/i.test(file.name) ? await docxText(bytes) : decodeText(bytes, { message: UNREADABLE });
+  const decoded = /\.docx$/i.test(file.name) ? await docxText(bytes) : decodeText(bytes, { message: UNREADABLE, onDoubt });
   const text = decoded.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
   if (/[\x00-\x08\x0b\x0c\x0e-\x1f\uFFFD]/.test(text)) throw new Failure(UNREADABLE);
   if (!text.trim()) throw new Failure('文件没有可提取的文字，扫描件请先转换为文本');

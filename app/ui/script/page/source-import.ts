@@ -28,6 +28,7 @@ declare global {
   }
 }
 
+const GARBLED = '文字可能是乱码，请核对原文；如有误，请另存为 UTF-8 TXT 后重新导入。';
 const WAIT_MS = 30_000;
 const KEPT_TRACES = 20;
 
@@ -82,8 +83,12 @@ async function runImport(page: ScriptPage, studio: StudioContext, file: File): P
   const { trace, enter, end } = followImport(page, file);
   try {
     enter(`正在读取 ${file.name}…`);
+    let doubt = '';
+    const onDoubt = () => {
+      doubt = GARBLED;
+    };
     const read = async () => {
-      const text = await readScriptFile(file, { maxCharacters: Infinity, maxBytes: Infinity });
+      const text = await readScriptFile(file, { maxCharacters: Infinity, maxBytes: Infinity, onDoubt });
       if (page.saving()) enter('文件已读取，正在等待已有草稿保存…');
       return text;
     };
@@ -109,7 +114,7 @@ async function runImport(page: ScriptPage, studio: StudioContext, file: File): P
       },
     );
     const byHand = studio.plugins.workbench.intakeMode() === 'manual';
-    page.status(byHand ? '文件已导入，请核对切分预览后保存分镜。' : '网文已导入，请划分并确认每集原文范围。');
+    page.status((byHand ? '文件已导入，请核对切分预览后保存分镜。' : '网文已导入，请划分并确认每集原文范围。') + doubt);
     trace.completed = true;
   } catch (error) {
     trace.error = error instanceof Error ? error.name : 'Error';
