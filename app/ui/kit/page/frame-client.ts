@@ -110,23 +110,28 @@ function join(initial: WorkspaceRoute): void {
   let active = true;
   let routing = false;
 
-  /** Moves the page to another of its own addresses; its router follows the same events as after a step in the history. */
-  const setRoute = (address: string): boolean => {
+  /**
+   * Moves the page to another of its own addresses; its router follows the same events as after a step in the history. Gives the
+   * address that was set, which the page may have changed at once, or nothing for an address of another page.
+   */
+  const setRoute = (address: string): string | undefined => {
     const route = parseRoute(address, location.href);
-    if (route?.identity !== initial.identity) return false;
+    if (route?.identity !== initial.identity) return undefined;
     const before = location.href;
     const hash = location.hash;
     const { state } = history;
+    let set = '';
     routing = true;
     try {
       replaceEntry(state, '', route.url);
+      set = location.href;
       window.dispatchEvent(new PopStateEvent('popstate', { state }));
       if (location.hash !== hash)
         window.dispatchEvent(new HashChangeEvent('hashchange', { oldURL: before, newURL: location.href }));
     } finally {
       routing = false;
     }
-    return true;
+    return set;
   };
 
   const write = (replace: boolean) => (state: unknown, unused: string, url?: string | URL | null) => {
@@ -171,7 +176,10 @@ function join(initial: WorkspaceRoute): void {
 
   window.addEventListener('message', event => {
     const message = event.source === parent ? heard<HostMessage>(event) : null;
-    if (message?.type === 'route') setRoute(String(message.url));
+    if (message?.type === 'route') {
+      const ordered = setRoute(String(message.url));
+      if (ordered && location.href !== ordered) report(true);
+    }
     if (message?.type === 'active') {
       active = message.active === true;
       window.dispatchEvent(pageEvent('workspace:visibility', { active }));

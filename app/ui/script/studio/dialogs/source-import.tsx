@@ -2,7 +2,7 @@
 import type { VNode } from 'preact';
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
-import { cut, isText } from '../../../../rules/text.ts';
+import { cut, isText, lineFeeds } from '../../../../rules/text.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { DialogClose, type OpenDialog, openDialog } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
@@ -31,7 +31,7 @@ function readTransfer(json: string, owner: string, projectId: string): Pick<Entr
   const { text, name } = record;
   if (record.owner !== owner || record.projectId !== projectId || !isText(text, MAX_TRANSFER))
     throw new Failure('剧本来源或所属项目无效');
-  return { title: cut(String(name || '导入剧本'), MAX_TITLE), text };
+  return { title: cut(String(name || '导入剧本'), MAX_TITLE), text: lineFeeds(text) };
 }
 
 export function createSourceImport(session: StudioSession) {
