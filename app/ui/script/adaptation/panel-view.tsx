@@ -6,7 +6,7 @@ import { messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { mayResubmit, RESUBMIT_LABEL } from '../../kit/durable-request.ts';
 import { Fold } from '../assets/parts.tsx';
-import { directStoryboard, needsAdaptation, needsScriptReview } from '../core/adaptation.ts';
+import { directStoryboard, isTooLongToAdapt, needsAdaptation, needsScriptReview } from '../core/adaptation.ts';
 import { episodePartition } from '../core/episodes.ts';
 import type { StudioEpisode } from '../core/types.ts';
 import { ActivityBox } from '../page/activity-box.tsx';
@@ -84,7 +84,7 @@ export function AdaptationView({ studio, adaptation, modelField }: Props & { mod
           {stop}
           <Button
             id="adaptationRun"
-            kind="primary"
+            kind={isTooLongToAdapt(episode) ? undefined : 'primary'}
             disabled={disabled || !episode.episodeConfirmed || !hasText(episode)}
             onClick={adaptation.generateOrResume}
           >
@@ -118,7 +118,8 @@ export function AdaptationOverview({ studio, adaptation }: Props): VNode | null 
   const applied = Boolean(episode.adaptation?.applied);
   const awaitsReview = needsScriptReview(episode);
   if (!task.active && applied && !awaitsReview) return null;
-  const text = !task.active && awaitsReview ? `${episode.title} · 剧本已保存，请审阅确认后再制作分镜。` : task.text;
+  const told = task.error ? `${episode.title} · ${task.text}` : task.text;
+  const text = !task.active && awaitsReview ? `${episode.title} · 剧本已保存，请审阅确认后再制作分镜。` : told;
   const open = () => studio.attempt(() => (applied ? studio.showScreenplay(episode) : studio.openEpisode(episode)));
   return (
     <ActivityBox id="adaptationOverview" task={{ ...task, text }}>

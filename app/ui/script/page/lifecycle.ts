@@ -57,17 +57,20 @@ async function openDraft({ page, studio }: Parts): Promise<void> {
 }
 
 const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
+const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
-/** The greeting must not go on asking for what the user has done or passed by. */
+/** The greeting must not go on speaking of what the user has done or passed by, or of requests that have ended. */
 export function dropOldGreeting({ page, studio }: Parts, styleJustChosen: boolean): void {
-  if (page.statusLine.text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) {
-    // The studio's line may by now tell why an extraction failed.
-    page.status('', false, studio.activity().text === ASK_FOR_STYLE);
-  }
+  const { text } = page.statusLine;
+  const isOld =
+    (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||
+    (text === REQUESTS_KEPT && page.draft && !hasPending(page.draft));
+  // The studio's line may by now tell why an extraction failed.
+  if (isOld) page.status('', false, studio.activity().text === text);
 }
 
 function greeting({ page, studio }: Parts): string {
-  if (page.draft && hasPending(page.draft)) return '已保留未完成请求，可继续查询原结果。';
+  if (page.draft && hasPending(page.draft)) return REQUESTS_KEPT;
   return studio.step() === 'style' && !page.draft?.episodes.length ? ASK_FOR_STYLE : '已恢复当前项目的制作内容。';
 }
 

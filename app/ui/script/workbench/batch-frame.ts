@@ -96,6 +96,8 @@ export class BatchFrame {
       frame.addEventListener('load', () => this.loaded(frame));
       this.frame = frame;
     } else if (!this.videoPage()) this.frame.src = this.address;
+    // Until the video page knows its account it is dark, whatever the theme.
+    if (!this.runner()) this.frame.style.visibility = 'hidden';
     const checkedFrame = () => {
       this.check();
       return this.frame;
@@ -108,6 +110,8 @@ export class BatchFrame {
     } catch (error) {
       this.fail(messageOf(error));
       throw error;
+    } finally {
+      this.frame?.style.removeProperty('visibility');
     }
   }
 

@@ -13,7 +13,7 @@ import type { PageParts } from '../page/parts.ts';
 const MARGINS = [
   { kind: 'scene', mark: /^(?:\d{1,4}-\d{1,3}|第\s?[\d一二三四五六七八九十]{1,4}\s?场|场景\s?\d{1,3})[\s：:]+/ },
   { kind: 'action', mark: /^[△▲]\s*/ },
-  { kind: undefined, mark: /^[^\s：:，。！？“”（(]{1,5}[：:]/ },
+  { kind: undefined, mark: /^[^\s：:，。！？“”（(]{1,5}(?:[（(][^（(）)]{1,20}[）)])?[：:]/ },
 ];
 
 function Line({ text }: { text: string }): VNode {

@@ -74,6 +74,7 @@ function Extraction({ studio, draft, modelChoice, extractionEntry }: AssetsStepP
           <span class="hint">{settingsSummary(draft, view.filter)}</span>
         </Button>
         <StopButton studio={studio} />
+        {wholeProject && <span class="hint one-line">{studio.episode()?.title}</span>}
         <Action
           id="studioRun"
           studio={studio}

@@ -114,7 +114,12 @@ function SplitChoice({ studio, episode }: StudioProps & { episode: StudioEpisode
       <Action id="studioManualMode" studio={studio} aria-haspopup="dialog" run={navigation.openManual}>
         手动切分镜
       </Action>
-      <Action id="studioAiMode" studio={studio} kind={episode?.shotBatch ? undefined : 'primary'} run={navigation.openAi}>
+      <Action
+        id="studioAiMode"
+        studio={studio}
+        kind={episode && !episode.shotBatch ? 'primary' : undefined}
+        run={navigation.openAi}
+      >
         AI 制作分镜
       </Action>
     </div>
