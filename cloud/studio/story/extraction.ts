@@ -15,13 +15,21 @@ interface ExtractionOrder {
   designStyle?: string;
 }
 
-const LOOKS = /眉|眼睛|眼角|眼眸|双眼|目光|脸上|面容|脸色|头发|[白黑长短]发|胡[须子]|身[材形]|高大|瘦|疤|皱纹/;
+const LOOKS = /眉|眼睛|眼角|眼眸|双眼|目光|脸上|面容|脸色|头发|[白黑长短]发|[胡须]须|胡子|须发|身[材形]|高大|瘦|疤|皱纹/;
 const CLOTHING = /衣|袍|裙|衫|斗篷|披风|斗笠|帽|靴|盔甲|西装|外套|制服|围巾|眼镜/;
 const AGES = [
-  ['老年', /^老[人者妇]|[爷奶婆伯]|白发|花白|皱纹/],
+  ['老年', /^老[人者妇]|[奶婆]$|白发|[花皆]白|皱纹|^老[仆头太]/],
   ['儿童', /[男女]孩|孩子/],
   ['少年', /少[年女]/],
-  ['中年', /掌柜|老板|船夫|总$|[父母]亲|将军|管家|[叔婶]|中年|^老/],
+  ['中年', /[爷伯]$|掌柜|老板|船夫|总$|[父母]亲|将军|管家|[叔婶]|中年|^老/],
+] as const;
+/** Said in years. */
+const YEARS = [
+  ['老年', /[六七八九]十.{0,2}岁/],
+  ['中年', /[四五]十.{0,2}岁/],
+  ['青年', /[二三]十.{0,2}岁/],
+  ['少年', /十[一二三四五六七八九]?岁/],
+  ['儿童', /[三四五六七八九]岁/],
 ] as const;
 const LIGHTS: Record<string, string> = {
   夜: '夜色中以灯火与月光照明',
@@ -48,7 +56,9 @@ function character({ name, sentences, mentions }: Finding, text: string, people:
   const own = toldClauses(sentences.filter(sentence => mentioned(narrationOf(sentence), people)[0] === name));
   const visual = visualOf(few(own.filter(clause => LOOKS.test(clause))), few(own.filter(clause => CLOTHING.test(clause))), []);
   const gender = genderOf(name, text, people);
-  const age = AGES.find(([, signs]) => signs.test(name) || visual.appearance.some(clause => signs.test(clause)))?.[0] ?? '青年';
+  const inYears = YEARS.find(([, years]) => own.some(clause => years.test(clause)))?.[0];
+  const age =
+    inYears ?? AGES.find(([, signs]) => signs.test(name) || visual.appearance.some(clause => signs.test(clause)))?.[0] ?? '青年';
   const speaks = sentences.some(sentence => spokenLine(sentence)?.speaker === name || /[“「]/.test(sentence));
   const role = mentions > 1 && mentions >= most * 0.7 ? 'lead' : mentions > 1 || speaks ? 'supporting' : 'extra';
   const person = age + { male: '男性', female: '女性', unknown: '人物' }[gender ?? 'unknown'];

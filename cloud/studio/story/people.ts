@@ -1,5 +1,6 @@
 // Who is in a story. A name is a family name with one or two more characters that stands where a subject stands, a calling
 // such as 掌柜, or whatever stands before a word for speaking.
+import { withoutPlaces } from './places.ts';
 import { clausesOf, distinct, linesOf, narrationOf, spokenLine } from './sentences.ts';
 
 /** Family names that seldom begin an ordinary word, and those that often do. */
@@ -7,8 +8,8 @@ const CLEAR_FAMILY_NAMES =
   '欧阳|慕容|上官|司马|诸葛|南宫|令狐|独孤|[李王张刘陈杨赵吴徐孙郭罗梁宋郑谢韩唐冯董萧曹袁邓傅沈彭吕苏卢蒋蔡贾魏薛阎潘杜汪姜姚谭廖邹陆郝崔邱秦侯邵孟尹乔龚裴霍祁俞虞]';
 const FAMILY_NAMES = `${CLEAR_FAMILY_NAMES}|[黄周胡朱高林何马程许曾丁叶余戴夏钟田范方石孔白康江史顾龙段雷钱汤黎贺温柳楚洛云宁纪季齐凌莫燕]`;
 const CALLINGS =
-  '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|书生|和尚|道士|老人|老者|老妇|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外婆|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
-const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|总|叔|伯|婶`;
+  '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|书生|和尚|道士|老人|老者|老头|老妇|老太太|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外公|外婆|姥姥|阿姨|叔叔|舅舅|哥哥|姐姐|弟弟|妹妹|房东|保安|店员|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
+const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|[大二三四五]?[爷叔伯婶嫂哥姐妈]|总`;
 
 /** Characters that begin what a subject does, or join it to the next word: no given name holds them. */
 const AFTER_NAME =
@@ -25,19 +26,26 @@ const NAME_START = new RegExp(`^(?:${FAMILY_NAMES}|[阿小老])`);
 const NO_NAME =
   /[他她它我你谁]|[城镇府家院店巷楼国朝]$|^(?:张[开望口嘴贴]|陆[续地]|谢[谢绝]|苏醒|陈[旧设年列]|徐徐|杨柳|罗盘|王[宫位子]|郑重|孙[子女]|小声|大声)/;
 const SCENERY = /[色面边风水声光间口外前后衣门路桥阶船屋树]$/;
+/** 马灯 and 白衬衫 begin like names. */
+const THING = /[灯衫袍裙裤帽鞋靴伞剑刀枪箭箱袋瓶壶杯碗盘桌椅床窗票纸酒茶饭菜]$/;
 
-const FEMALE = /[娘姐妹婆婶妇女母后]|姑娘|公主|丫鬟|夫人|奶奶|护士|[雪月婉嫣芳娟婷玉瑶柔梅兰霜薇莲蓉琳晴禾]/;
-const MALE = /[父爷叔伯兄男公]|先生|将军|皇帝|太子|和尚|书生|少年|船夫|掌柜|老[人者]/;
+const FEMALE = /[娘姐妹婆婶嫂妈妇女母后]|姑娘|公主|丫鬟|夫人|奶奶|护士|[雪月婉嫣芳娟婷玉瑶柔梅兰霜薇莲蓉琳晴禾]/;
+const MALE = /[外相]公|[父爷叔伯兄哥男忠强刚军勇磊豪雄]|先生|将军|皇帝|太子|和尚|书生|少年|船夫|掌柜|老[人者]/;
 
 const words = new Intl.Segmenter('zh', { granularity: 'word' });
 const isCommonWord = (text: string): boolean => words.segment(text).containing(0)?.segment === text;
 
 export const countOf = (text: string, word: string): number => text.split(word).length - 1;
 
+const CAST_LIST = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/;
+
+/** 掌柜 or 老人, which may stand for somebody with a name. */
+export const isCalling = (name: string): boolean => new RegExp(`^(?:${CALLINGS})$`).test(name);
+
 /** The names of a screenplay's speakers and cast lists. */
 const listedNames = (lines: readonly string[]): string[] =>
   lines.flatMap(line => {
-    const cast = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/.exec(line)?.[1];
+    const cast = CAST_LIST.exec(line)?.[1];
     const names = cast?.replace(/[（(][^）)]*[）)]/g, '').split(/[、，,。\s]+/) ?? [spokenLine(line)?.speaker ?? ''];
     return names.filter(name => name.length > 1 && name.length <= 6 && !/^(?:旁白|画外音|众人)$/.test(name));
   });
@@ -51,7 +59,7 @@ function toldNames(clauses: readonly string[]): string[] {
     const name = !isVerb && countOf(told, short + third) === countOf(told, short) ? short + third : short;
     const repeated = countOf(told, name) > 1;
     const acts = index === 0 && ACTS.test(clause.slice(name.length));
-    if (NO_NAME.test(name)) return [];
+    if (NO_NAME.test(name) || (!CLEAR_NAME.test(name) && THING.test(name))) return [];
     if (CLEAR_NAME.test(name)) return repeated || acts ? [name] : [];
     const unusual = !isCommonWord(short) && !isCommonWord(name) && !SCENERY.test(name);
     return (unusual && (repeated || (acts && !isCommonWord(name.slice(1))))) || (name !== short && repeated && acts)
@@ -70,13 +78,17 @@ function toldNames(clauses: readonly string[]): string[] {
 /** In the order of their first appearance. `known` are names that the project already has. */
 export function peopleOf(text: string, known: readonly string[] = []): string[] {
   const lines = linesOf(text).map(line => line.text);
-  const clauses = lines.flatMap(line => clausesOf(narrationOf(line)));
+  const clauses = lines.flatMap(line => clausesOf(withoutPlaces(narrationOf(line))));
   const certain = [...known.filter(name => name && text.includes(name)), ...listedNames(lines)];
+  // A screenplay lists its cast.
+  if (lines.some(line => CAST_LIST.test(line))) return distinct(certain).sort((a, b) => text.indexOf(a) - text.indexOf(b));
   const guessed = [...toldNames(clauses), ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? [])];
   const names = distinct([...certain, ...guessed.filter(name => !certain.some(sure => name.includes(sure)))]);
   // 掌柜 is no person of its own where it only occurs as 王掌柜.
+  const isPart = (name: string, longer: string) => longer !== name && longer.includes(name) && !isNameAndVerb(longer, name);
+  const isNameAndVerb = (longer: string, name: string) => longer.startsWith(name) && countOf(text, name) > countOf(text, longer);
   return names
-    .filter(name => certain.includes(name) || !names.some(longer => longer !== name && longer.includes(name)))
+    .filter(name => certain.includes(name) || !names.some(other => isPart(name, other) || isNameAndVerb(name, other)))
     .sort((a, b) => text.indexOf(a) - text.indexOf(b));
 }
 
@@ -87,12 +99,18 @@ export const mentioned = (passage: string, people: readonly string[]): string[] 
 /** By the calling, else by the pronoun that takes up the name, else by the sound of the name. */
 export function genderOf(name: string, text: string, people: readonly string[]): 'male' | 'female' | undefined {
   if (new RegExp(`(?:${ADDRESSES})$`).test(name)) return FEMALE.test(name) ? 'female' : MALE.test(name) ? 'male' : undefined;
-  const sequels = text
+  const told = linesOf(text)
+    .map(({ text: line }) => (spokenLine(line) ? `${spokenLine(line)?.speaker}：` : narrationOf(line)))
+    .join('\n');
+  const sequels = told
     .split(name)
     .slice(1)
-    .map(after => /^([^\n“”他她]{0,40}?)[，。]([他她])(?!们)/.exec(after))
-    .filter(found => found && !mentioned(found[1]!, people).length);
+    .map(after => /^(?:([^\n：他她]{0,40}?)[，。]|：\n△ ?)([他她])(?!们)/.exec(after))
+    .filter(found => found && !mentioned(found[1] ?? '', people).length);
+  const introduced = new RegExp(`([男女])[人子]（${name}）`).exec(text)?.[1];
+  if (introduced) return introduced === '女' ? 'female' : 'male';
   const lean = sequels.reduce((sum, found) => sum + (found?.[2] === '她' ? 1 : -1), 0);
   if (lean) return lean > 0 ? 'female' : 'male';
-  return FEMALE.test(name.slice(1)) ? 'female' : undefined;
+  const given = name.slice(1);
+  return FEMALE.test(given) ? 'female' : MALE.test(given) ? 'male' : undefined;
 }

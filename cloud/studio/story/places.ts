@@ -10,6 +10,7 @@ const PLACE = new RegExp(
   `(?:(?<=[在到进回出往入]了?)((?![了的一这那个座家间条片在到进回出往])\\p{Script=Han}){2,3}?)?(?:${INDOORS}|${OUTDOORS})`,
   'gu',
 );
+const PLACE_NOUN = new RegExp(`${INDOORS}|${OUTDOORS}`, 'g');
 const INDOOR = new RegExp(`(?:${INDOORS}|[室房厅殿馆店内])$`);
 
 const THINGS =
@@ -19,10 +20,10 @@ const THING = new RegExp(`(?:青铜|黄铜|白玉|[青红黑白金银蓝]色|[�
 const SCENE_HEADING =
   /^[#*【[\s]*(?:第\s*[\d一二三四五六七八九十百]+\s*场|(?:场景|场次|地点)\s*[\d一二三四五六七八九十]*(?=[：:、\s】\]])|\d+[-－]\d+(?=\s)|内景|外景)/;
 const DAYTIMES = [
-  ['夜', /夜|月光|月色|星光|三更|晚上|灯火/],
+  ['夜', /凌晨|(?<!昨)夜|月光|月色|星光|三更|(?<!昨天)晚上|(?<![昨傍])晚(?=[，。])|灯火/],
   ['黄昏', /黄昏|傍晚|夕阳|日落|暮色/],
-  ['清晨', /清晨|黎明|天亮|拂晓|晨/],
-  ['日', /正午|午后|上午|下午|白天|阳光|(?:^|\s)日(?:\s|$)/],
+  ['清晨', /清早|大早|一早|早[晨上]|黎明|天亮|拂晓|晨/],
+  ['日', /第[二三]天|[次翌]日|正午|午后|上午|下午|白天|阳光|(?:^|\s)日(?:\s|$)/],
 ] as const;
 
 export interface Setting {
@@ -42,6 +43,13 @@ function fullNames(names: readonly string[]): string[] {
 }
 
 export const placesOf = (narration: string): string[] => fullNames(narration.match(PLACE) ?? []);
+
+/** 江城码头 holds no 江城码. */
+export const withoutPlaces = (text: string): string => text.replace(PLACE_NOUN, '·');
+
+/** Whether a passage moves the story to a place, and doesn't only look at it. */
+export const goesTo = (passage: string, place: string): boolean =>
+  passage.slice(0, place.length + 3).includes(place) || new RegExp(`[进到回出往入在][^，。！？]{0,8}${place}`).test(passage);
 
 export const thingsOf = (text: string): string[] => fullNames(text.match(THING) ?? []);
 

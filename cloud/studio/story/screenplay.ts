@@ -2,97 +2,56 @@
 // of whoever is named beside them.
 import { ADAPTATION_LIMITS } from '../../../app/rules/script/adaptation-result.ts';
 import { cut } from '../../../app/rules/text.ts';
-import { genderOf, mentioned, peopleOf } from './people.ts';
-import { daytimeOf, isIndoors, placeIn, placesOf, type Setting, sceneHeading } from './places.ts';
-import { chapterTitle, distinct, linesOf, narrationOf, QUOTATION, sentencesOf, spokenLine } from './sentences.ts';
+import { type Piece, readDialogue, type Speech } from './dialogue.ts';
+import { mentioned } from './people.ts';
+import { daytimeOf, goesTo, isIndoors, placeIn, placesOf, type Setting, sceneHeading } from './places.ts';
+import { chapterTitle, distinct, linesOf, narrationOf, sentencesOf } from './sentences.ts';
 
-const MANNER = /低声|轻声|沉声|冷冷|大声|急忙|笑|叹|喊/;
-const MANNERS: Record<string, string> = { 笑: '笑', 叹: '叹气', 喊: '大喊', 急忙: '急切' };
-/** What is left of "她低声说道：" once the line has its speaker and manner. */
-const SPEECH_TAG = /(?:[低轻沉大]声|冷冷地?|笑着)?(?:说道?|问道?|[回]?答道?|喊道?|[笑叹]道|(?<![知街味山通])道|开口)[，,。：:]?$/;
+/** Time has passed: a new scene, also at the same place. */
+const LATER =
+  /^(?:第[二三]天|[次翌]日|[当这那]天[晚夜]|当晚|[\p{Script=Han}\d]{1,3}(?:天|日|个?月|年|小时|个时辰)(?:之?后|过去))/u;
 
 interface Scene extends Setting {
   lines: string[];
 }
 
-/** Follows who was named and who spoke last, for pronouns and for turns of a dialogue that name nobody. */
-function createCast(text: string) {
-  const people = peopleOf(text);
-  const genders = new Map(people.map(name => [name, genderOf(name, text, people)]));
-  let recent: string[] = [];
-  let lastSpeaker = '';
-  const bringForward = (name: string) => {
-    recent = distinct([name, ...recent]);
-  };
-  const subjectOf = (narration: string): string | undefined => {
-    const pronoun = /^[，。]?([他她])(?!们)/.exec(narration)?.[1];
-    if (!pronoun) return mentioned(narration, people)[0];
-    const gender = pronoun === '她' ? 'female' : 'male';
-    return recent.find(name => genders.get(name) === gender) ?? recent.find(name => !genders.get(name));
-  };
-  return {
-    people,
-    notice(narration: string) {
-      const subject = subjectOf(narration);
-      for (const name of mentioned(narration, people)) bringForward(name);
-      if (subject) bringForward(subject);
-    },
-    speaker(before: string, after: string, sameParagraph: boolean): string {
-      const lastSentence = sentencesOf(before).at(-1)?.text ?? '';
-      const beside = /[：:，,]$/.test(before) ? [lastSentence, before] : [sentencesOf(after)[0]?.text ?? '', lastSentence];
-      const inTurn = sameParagraph ? lastSpeaker : recent.find(name => name !== lastSpeaker);
-      lastSpeaker = beside.map(subjectOf).find(Boolean) ?? inTurn ?? '画外音';
-      if (people.includes(lastSpeaker)) bringForward(lastSpeaker);
-      return lastSpeaker;
-    },
-  };
-}
-
-function actionLine(narration: string, people: readonly string[]): string[] {
-  const action = narration.replace(SPEECH_TAG, '').replace(/^[，,。\s]+|[，,：:\s]+$/g, '');
-  if (action.length < 2 || people.includes(action)) return [];
-  return [`△ ${action}${/[。！？!?…”]$/.test(action) ? '' : '。'}`];
-}
-
-function paragraphLines(paragraph: string, cast: ReturnType<typeof createCast>): string[] {
-  if (spokenLine(paragraph)) return [paragraph];
-  // A quotation without a mark at its end is a name or an inscription, not speech.
-  const speeches = Array.from(paragraph.matchAll(QUOTATION)).filter(quote => /[。！？!?…，,—]/.test(quote[0].slice(-2, -1)));
+function paragraphLines(pieces: readonly Piece[], people: readonly string[]): string[] {
   const lines: string[] = [];
-  let from = 0;
-  for (const [index, speech] of speeches.entries()) {
-    const before = paragraph.slice(from, speech.index).trim();
-    from = speech.index + speech[0].length;
-    const after = paragraph.slice(from, speeches[index + 1]?.index).trim();
-    lines.push(...actionLine(before, cast.people));
-    const speaker = cast.speaker(before, after, index > 0);
-    const tag = [before, after].find(narration => SPEECH_TAG.test(narration)) ?? '';
-    const manner = MANNER.exec(tag.slice(-8))?.[0];
-    const words = speech[0].slice(1, -1).replace(/[，,]$/, '。');
-    const label = `${speaker}${manner ? `（${MANNERS[manner] ?? manner}）` : ''}：`;
+  let before: Speech | undefined;
+  for (const piece of pieces) {
+    if (typeof piece === 'string') {
+      const action = piece.replace(/^[，,。\s]+|[，,：:\s]+$/g, '');
+      if (action.length < 2 || people.includes(action)) continue;
+      lines.push(`△ ${action}${/[。！？!?…”]$/.test(action) ? '' : '。'}`);
+      before = undefined;
+      continue;
+    }
+    const label = `${piece.speaker}${piece.manner && `（${piece.manner}）`}：`;
     // One speech that only its tag interrupted is one line.
-    const begun = index > 0 && lines.at(-1)?.startsWith(speaker) ? lines.pop()?.replace(/^[^：]*：/, '') : '';
-    lines.push(label + begun + words);
+    if (before?.speaker === piece.speaker) lines.push(lines.pop() + piece.words);
+    else lines.push(label + piece.words);
+    before = piece;
   }
-  const rest = paragraph.slice(from).trim();
-  if (!speeches.length) cast.notice(rest);
-  return [...lines, ...actionLine(rest, cast.people)];
+  return lines.map(line => line.replace(/[，,]$/, '。'));
 }
 
-function scenesOf(paragraphs: readonly string[], cast: ReturnType<typeof createCast>): Scene[] {
+function scenesOf(paragraphs: readonly string[], { people, pieces }: ReturnType<typeof readDialogue>): Scene[] {
   const places = placesOf(paragraphs.map(narrationOf).join('\n'));
+  const opening = daytimeOf(paragraphs.slice(0, 3).join(' ')) ?? '日';
   const scenes: Scene[] = [];
-  for (const paragraph of paragraphs) {
+  for (const [index, paragraph] of paragraphs.entries()) {
     const heading = sceneHeading(paragraph);
     const narration = narrationOf(paragraph);
     const open = scenes.at(-1);
-    const place = placeIn(narration, places) ?? open?.place ?? places[0] ?? '故事现场';
-    const time = daytimeOf(narration.slice(0, 30)) ?? open?.time ?? daytimeOf(paragraphs.join(' ')) ?? '日';
+    const named = placeIn(narration, places);
+    const moves = named && (!open || goesTo(narration, named));
+    const place = (moves ? named : open?.place) ?? places[0] ?? '故事现场';
+    const time = daytimeOf(narration.slice(0, 30)) ?? open?.time ?? opening;
     if (heading) scenes.push({ ...heading, lines: [] });
     // A place that is named right after a scene began is only looked at.
-    else if (!open || (open.lines.length > 1 && place !== open.place))
+    else if (!open || (open.lines.length > 1 && (place !== open.place || LATER.test(paragraph))))
       scenes.push({ place, time, indoors: isIndoors(place), lines: [] });
-    if (!heading) scenes.at(-1)?.lines.push(...paragraphLines(paragraph, cast));
+    if (!heading) scenes.at(-1)?.lines.push(...paragraphLines(pieces[index] ?? [], people));
   }
   return scenes;
 }
@@ -113,9 +72,13 @@ export function adaptNovel(
   episodeNumber: number,
 ): { title: string; script: string; summary: string; notes: string } {
   const lines = linesOf(text).map(line => line.text);
-  const story = lines.filter(line => chapterTitle(line) === null);
-  const cast = createCast(text);
-  const scenes = scenesOf(story.length ? story : lines, cast);
+  // A short first line without a mark is a title too.
+  const isTitle = (line: string, index: number) =>
+    chapterTitle(line) !== null || (!index && /^[^，。！？：:△]{1,15}$/.test(line));
+  const told = lines.filter((line, index) => !isTitle(line, index));
+  const paragraphs = told.length ? told : lines;
+  const cast = readDialogue(text, paragraphs);
+  const scenes = scenesOf(paragraphs, cast);
   const whole = written(scenes, cast.people);
   const tooLong = whole.length > ADAPTATION_LIMITS.script;
   const shortened = scenes.map(scene => ({ ...scene, lines: scene.lines.map(firstSentenceOnly) }));
@@ -123,7 +86,7 @@ export function adaptNovel(
   const actions = scenes.flatMap(scene => scene.lines).filter(line => line.startsWith('△'));
   const ending = sentencesOf(actions.at(-1)?.slice(2) ?? '').at(-1)?.text;
   const route = distinct(scenes.map(scene => scene.place)).join('、');
-  const name = lines.map(chapterTitle).find(Boolean) ?? scenes[0]?.place ?? '';
+  const name = lines.map(chapterTitle).find(Boolean) ?? lines.find(isTitle) ?? scenes[0]?.place ?? '';
   return {
     title: cut(name || `第 ${episodeNumber} 集`, ADAPTATION_LIMITS.title),
     script: cut(script, ADAPTATION_LIMITS.script),
