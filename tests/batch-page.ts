@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
 import type { BatchRecord } from '../app/ui/video/batch/records/batch.ts';
 import type { VideoPageState } from '../app/ui/video/published.ts';
+import { enter } from './fields.ts';
 import type { App } from './harness.ts';
 import { filesBelow } from './kills/index.ts';
 
@@ -96,7 +97,7 @@ export async function chooseRange(page: Frame, from: number, count: number): Pro
   await press(page, '#batchCount');
   await page.focus('#batchFrom');
   await page.select('#batchFrom', String(from));
-  await page.locator('#batchCount').fill(String(count));
+  await enter(page, '#batchCount', String(count));
   await says(page, '#batchPlan', `第 ${from}–${from + count - 1} 镜`);
 }
 

@@ -1,8 +1,11 @@
 // What a user does on the chat page.
 import type { Frame } from 'puppeteer-core';
 import type { AssistantConversation } from '../app/ui/chat/assistant/conversation.ts';
+import { enter } from './fields.ts';
 import type { App } from './harness.ts';
 import { press } from './script-steps.ts';
+
+export { enter as write };
 
 export const DRAFT = '[data-assistant-field="draft"]';
 export const TURN = { method: 'POST', path: '/api/script-assets/storyboard' };
@@ -23,13 +26,6 @@ export async function openChatAt(app: App, address: string): Promise<Frame> {
 /** The open conversation knows its model, so the next request to the cloud is the user's own. */
 export const ready = (page: Frame): Promise<unknown> => page.waitForSelector('#chatModel:not([aria-label$="：选择模型"])');
 
-export async function write(page: Frame, selector: string, text: string): Promise<void> {
-  await page.waitForSelector(`${selector}:enabled`);
-  const enter = (field: Element, value: string) =>
-    Object.assign(field, { value }).dispatchEvent(new Event('input', { bubbles: true }));
-  await page.$eval(selector, enter, text);
-}
-
 export const replies = (page: Frame): Promise<string[]> =>
   page.$$eval('.reply', all => all.map(reply => reply.textContent ?? ''));
 
@@ -47,7 +43,7 @@ export async function replyTo(page: Frame, selector: string, text = ''): Promise
 }
 
 export async function ask(page: Frame, question: string): Promise<string> {
-  await write(page, DRAFT, question);
+  await enter(page, DRAFT, question);
   return replyTo(page, '#chatSend');
 }
 

@@ -3,14 +3,15 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type Frame, launch } from 'puppeteer-core';
 import { findBrowser } from '../app/shell/browser.ts';
-import { SAMPLE_PASSWORD } from '../cloud/account/accounts.ts';
+import { SAMPLE_PASSWORD, unitsOf } from '../cloud/account/accounts.ts';
 import type { SimulatedCloud } from '../cloud/index.ts';
 import { openCloudServer } from '../cloud/serve.ts';
 import { buildFolder } from '../scripts/build-folder.mjs';
+import { enter } from './fields.ts';
 import type { App } from './harness.ts';
 import { press, shows } from './script-steps.ts';
 
-export { press, shows };
+export { enter, press, shows };
 
 /** Shown as markup, it would leave an element `#injected` in the page. */
 export const MARKUP = '<img id=injected src=x><b>加粗</b>';
@@ -39,15 +40,6 @@ export async function chooseTab(page: Frame, tab: string): Promise<void> {
   await page.waitForSelector(`#page-${tab}.active`);
 }
 
-/** Puts a text into a field at once, as pasting does. */
-export async function enter(page: Frame, selector: string, text: string): Promise<void> {
-  const field = await page.waitForSelector(`${selector}:enabled`);
-  await field?.evaluate((input, value) => {
-    Object.assign(input, { value });
-    input.dispatchEvent(new Event('input', { bubbles: true }));
-  }, text);
-}
-
 export const onUser = (page: Frame, username: string, action: string): Promise<void> =>
   press(page, `[data-user="${username}"] button`, action);
 
@@ -59,6 +51,12 @@ export const gone = (page: Frame, selector: string): Promise<unknown> =>
 export async function closeDialog(page: Frame, id: string): Promise<void> {
   await press(page, `#${id} .close`);
   await gone(page, `#${id}`);
+}
+
+export function assertBalancesAreSums({ inside: { accounts } }: SimulatedCloud): void {
+  const sums = new Map<string, number>();
+  for (const { wallet, units } of accounts.entries.values()) sums.set(wallet, (sums.get(wallet) ?? 0) + units);
+  for (const [wallet, units] of sums) assert.equal(unitsOf(accounts.balanceOf(wallet)), units, wallet);
 }
 
 interface Phone {

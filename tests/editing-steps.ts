@@ -1,21 +1,12 @@
 // What a user does on the page of automatic editing, for its journeys.
 import type { ElementHandle, Frame } from 'puppeteer-core';
+import { enterAndLeave } from './fields.ts';
 
 export function editingSteps(page: Frame) {
   const click = (selector: string) => page.locator(`${selector}:not(:disabled)`).setTimeout(60_000).click();
 
   /** Sets a field at once, as a paste or a drag would. */
-  async function set(selector: string, value: string | number): Promise<void> {
-    await page.waitForSelector(`${selector}:enabled`);
-    await page.$eval(
-      selector,
-      (field, text) => {
-        (field as HTMLInputElement).value = text;
-        for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
-      },
-      String(value),
-    );
-  }
+  const set = (selector: string, value: string | number) => enterAndLeave(page, selector, String(value));
 
   async function pick(fieldId: string, ...paths: string[]): Promise<void> {
     const field = (await page.waitForSelector(`#${fieldId}:enabled`)) as ElementHandle<HTMLInputElement>;

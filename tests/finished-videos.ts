@@ -5,7 +5,10 @@ import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import type { SimulatedCloud } from '../cloud/index.ts';
 import type { VideoTask } from '../cloud/video/tasks.ts';
+import { enter } from './fields.ts';
 import type { App } from './harness.ts';
+
+export { enter as fill };
 
 export const HOUR = 3_600_000;
 export const PROJECT = 'tea-house';
@@ -84,29 +87,10 @@ export const says = (page: Frame, selector: string, text: string): Promise<unkno
 export async function agree(page: Frame, typed?: string): Promise<void> {
   const question = '.site-confirm[open]:not(.is-closing)';
   await page.waitForSelector(question);
-  if (typed !== undefined) {
-    await page.$eval(
-      `${question} input`,
-      (field, text) => {
-        field.value = text;
-        field.dispatchEvent(new Event('input', { bubbles: true }));
-      },
-      typed,
-    );
-  }
+  if (typed !== undefined) await enter(page, `${question} input`, typed);
   await press(page, `${question} .btn:is(.primary, .danger)`);
   await page.waitForSelector('.site-confirm[open]', { hidden: true });
 }
 
 /** The card of a task in the task list. */
 export const cardOf = (task: VideoTask): string => `#taskList > .task:has(.task-id code[title="${task.id}"])`;
-
-/** Puts a whole text into a field, as pasting would. */
-export async function fill(page: Frame, selector: string, value: string): Promise<void> {
-  await page.waitForSelector(selector);
-  await page.$eval(
-    selector,
-    (field, value) => Object.assign(field, { value }).dispatchEvent(new Event('input', { bubbles: true })),
-    value,
-  );
-}

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
+import { enter } from './fields.ts';
 import type { App } from './harness.ts';
 
 export const CREATE = { method: 'POST', path: '/api/image-generation/jobs' };
@@ -23,7 +24,7 @@ export async function openImages(app: App, project: string): Promise<Frame> {
 }
 
 export async function compose(page: Frame, prompt: string, count: number): Promise<void> {
-  await page.locator('#imagePrompt').fill(prompt);
+  await enter(page, '#imagePrompt', prompt);
   await page.select('#imageCount', String(count));
   await page.waitForSelector('#generateImageBtn:enabled');
 }

@@ -6,6 +6,8 @@ import sharp from 'sharp';
 import { PROJECT, press } from './finished-videos.ts';
 import type { App } from './harness.ts';
 
+export { enterAndLeave as enter } from './fields.ts';
+
 export const CENTER = '#worksCenter[open]:not(.is-closing)';
 export const QUESTION = '.site-confirm[open]:not(.is-closing)';
 
@@ -30,15 +32,6 @@ export async function pressNamed(page: Frame, within: string, name: string): Pro
     within,
     name,
   );
-}
-
-export async function enter(page: Frame, selector: string, text: string): Promise<void> {
-  await page.waitForSelector(`${selector}:enabled`);
-  const type = (field: Element, value: string) => {
-    Object.assign(field, { value });
-    for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }));
-  };
-  await page.$eval(selector, type, text);
 }
 
 /** Waits until the elements say exactly these texts. */

@@ -7,6 +7,7 @@ import { objectOf } from '../../app/rules/records.ts';
 import type { CanvasBoard, Point } from '../../app/ui/canvas/board/document.ts';
 import { act, chooseVideoModel, middleOf, ORDER_VIDEO, openCanvas, saved, storedBoard, storedBoards } from '../canvas-page.ts';
 import { agree, downloadFolder, says } from '../finished-videos.ts';
+import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { CREATE, picturesMade, sha256 } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -213,7 +214,7 @@ export default {
     await act(page, 'boards', '#canvasHeader');
     await says(page, '#saveStatus', '保存失败 · 请导出备份');
     await cardCount(page, 5);
-    await page.locator('#boardName').fill('灯会/分镜');
+    await enter(page, '#boardName', '灯会/分镜');
     const original = await storedBoard(page);
 
     const folder = downloadFolder(app);

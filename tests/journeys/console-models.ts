@@ -1,6 +1,7 @@
 // What an operator puts on sale is what users are offered and charged. The keys that he types on the way are never seen again.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
+import { enterAndLeave } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { openImages } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -13,13 +14,7 @@ const MODEL = 'motion-3-pro';
 const PROJECT = 'tea-house';
 
 async function fill(page: Frame, values: Record<string, string>): Promise<void> {
-  for (const [selector, value] of Object.entries(values)) {
-    const field = await page.waitForSelector(`${selector}:enabled`);
-    await field?.evaluate((element, value) => {
-      Object.assign(element, { value });
-      for (const name of ['input', 'change']) element.dispatchEvent(new Event(name, { bubbles: true }));
-    }, value);
-  }
+  for (const [selector, value] of Object.entries(values)) await enterAndLeave(page, selector, value);
 }
 
 const valueIn = (page: Frame, selector: string) => page.$eval(selector, field => (field as HTMLInputElement).value);

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
 import { CREATE } from '../image-page.ts';
+import { enter } from '../fields.ts';
 import type { Journey } from '../journey.ts';
 
 const SCRIPT = '第一场 临江客栈 夜 内\n沈青梧提着红灯笼走进临江客栈。\n沈青梧：“掌柜，住店。”\n斗笠客：“姑娘，借一步说话。”\n';
@@ -34,7 +35,7 @@ export default {
     tell(`with another model chosen, one request found ${names.join('、')}`);
 
     await page.locator('.script-assets .head ::-p-text(生图提示词)').click();
-    await page.locator('.asset-prompt-dialog textarea').fill('水墨动漫');
+    await enter(page, '.asset-prompt-dialog textarea', '水墨动漫');
     await page.locator('.asset-prompt-dialog ::-p-text(保存提示词)').click();
     await page.waitForSelector('.asset-prompt-dialog', { hidden: true });
     await page.locator('#imageScriptSend:enabled').click();

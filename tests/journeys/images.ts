@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ElementHandle, Frame } from 'puppeteer-core';
+import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { CREATE, cardsOf, compose, openImages, picturesIn, picturesMade, sha256 } from '../image-page.ts';
 import type { Journey, Traveller } from '../journey.ts';
@@ -28,7 +29,7 @@ async function answer(page: Frame, how: 'accept' | 'cancel'): Promise<void> {
 async function rename(page: Frame, number: number, name: string): Promise<void> {
   await page.locator(`${card(number)} .more`).click();
   await page.locator('[role="menuitem"]::-p-text(重命名)').click();
-  await page.locator('dialog[open] #siteConfirmInput').fill(name);
+  await enter(page, 'dialog[open] #siteConfirmInput', name);
   await answer(page, 'accept');
   await says(page, '图片名称已修改');
 }

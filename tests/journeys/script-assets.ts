@@ -7,6 +7,7 @@ import { validateStudioState } from '../../app/ui/script/core/draft-validation.t
 import type { StudioAsset } from '../../app/ui/script/core/types.ts';
 import type { BatchRecord } from '../../app/ui/video/batch/records/batch.ts';
 import { voiceFile } from '../batch-page.ts';
+import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import { CREATE, picturesIn, picturesMade } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -84,7 +85,7 @@ async function findAssets(page: Frame): Promise<void> {
   await press(page, '#studioAssetReview button', '去生图');
   await shows(page, '#studioAssetReview footer', '请为「陆无声」选择已有版本或新建版本');
   await choose(page, '陆无声的资产版本', '在「陆无声」下新建版本');
-  await page.locator('[aria-label="陆无声的新版本名称"]').fill('负伤');
+  await enter(page, '[aria-label="陆无声的新版本名称"]', '负伤');
   await saveReview(page);
   await extract(page, '场景');
   await saveReview(page);

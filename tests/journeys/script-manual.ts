@@ -1,7 +1,7 @@
 // Storyboards made and mended without a model.
 import assert from 'node:assert/strict';
-import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
+import { enter } from '../fields.ts';
 import type { Journey } from '../journey.ts';
 import { handSplit, openScript, press, shows, storeDraft, storedDraft } from '../script-steps.ts';
 
@@ -15,14 +15,6 @@ function looseSegment(): Partial<StudioEpisode> {
   const prompts = ['## 片段1（时长：10秒）\nS1，0-4秒', 'S2，4-10秒'];
   const shots = episode.shots?.map((shot, index) => ({ ...shot, title: `片段1 · S${index + 1}`, prompt: prompts[index]! }));
   return { ...episode, shots };
-}
-
-async function fill(page: Frame, selector: string, value: string): Promise<void> {
-  const field = await page.waitForSelector(`${selector}:enabled`);
-  await field?.evaluate((input, value) => {
-    Object.assign(input, { value });
-    input.dispatchEvent(new Event('input', { bubbles: true }));
-  }, value);
 }
 
 export default {
@@ -44,10 +36,10 @@ export default {
     await press(page, '.episode', '第 2 集');
     await press(page, '#studioMore summary');
     await press(page, '#studioTemplateParse');
-    await fill(page, '#studioTemplateField', '##');
+    await enter(page, '#studioTemplateField', '##');
     await press(page, '#studioTemplateDetect');
     await shows(page, '#studioTemplateStatus', '第 1 镜解析出 1 个字段');
-    await fill(page, '#studioTemplateField', '|||');
+    await enter(page, '#studioTemplateField', '|||');
     await press(page, '#studioTemplateDetect');
     await press(page, '#studioTemplateSave');
     await shows(page, '.activity', '已手动切分并保存 2 镜');
@@ -57,12 +49,12 @@ export default {
     await press(page, '#studioScript');
     await press(page, '#intakeTab-manual');
     await shows(page, '#studioManualDestination', '替换当前分镜');
-    await fill(page, '#studioManualText', PASTED);
-    await fill(page, '#studioManualPrefix', '<');
-    await fill(page, '#studioManualSuffix', '>');
+    await enter(page, '#studioManualText', PASTED);
+    await enter(page, '#studioManualPrefix', '<');
+    await enter(page, '#studioManualSuffix', '>');
     await shows(page, '#studioManualStatus', '第 3 段缺少后缀“>”');
     await page.waitForSelector('#studioManualSave:disabled');
-    await fill(page, '#studioManualText', `${PASTED}>`);
+    await enter(page, '#studioManualText', `${PASTED}>`);
     await shows(page, '#studioManualDestination', '追加为新集');
     await press(page, '#studioManualSave');
     await page.waitForSelector('#studioIntake', { hidden: true });

@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
+import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import {
@@ -76,9 +77,8 @@ async function splitByModel(page: Frame): Promise<void> {
 async function splitByHand(page: Frame): Promise<void> {
   await press(page, '#screenplayManual');
   await press(page, '.manual-split button', '自定义切分');
-  await page.locator('#studioManualPrefix').fill('△');
-  await page.locator('#studioManualSuffix').click({ count: 3 });
-  await page.page().keyboard.press('Backspace');
+  await enter(page, '#studioManualPrefix', '△');
+  await enter(page, '#studioManualSuffix', '');
   if (await page.$('#studioManualNumbered:checked')) await press(page, '#studioManualNumbered');
   await press(page, '#studioManualSave');
   await shows(page, '#studioStatus', '未调用 AI');
@@ -180,7 +180,7 @@ export default {
     );
 
     await press(page, '.shot button', '编辑提示词');
-    await page.locator('#studioShotEditor textarea').fill('近景，炉火映着信纸。');
+    await enter(page, '#studioShotEditor textarea', '近景，炉火映着信纸。');
     await press(page, '#studioShotSave');
     await shows(page, '.shot', '炉火映着信纸');
     await saved(page);

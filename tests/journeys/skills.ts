@@ -5,7 +5,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
 import { writeZip } from '../../app/rules/zip.ts';
+import { DRAFT, openChat } from '../chat-steps.ts';
 import { agree, downloadFolder, filesIn, openProject, PROJECT, press, says } from '../finished-videos.ts';
+import { openImages } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
 import { CENTER, closeCenter, enter, lists, openCenter, pressNamed } from '../works-steps.ts';
 
@@ -125,11 +127,11 @@ export default {
     };
     await use();
     await says(video, '#editor', EDITED);
-    for (const [route, field] of [
-      ['image', '#imagePrompt'],
-      ['chat', '[data-assistant-field="draft"]'],
+    for (const [route, field, open] of [
+      ['image', '#imagePrompt', openImages],
+      ['chat', DRAFT, openChat],
     ] as const) {
-      const page = await app.open(`/${route}.html?project=${PROJECT}`);
+      const page = await open(app, PROJECT);
       await enter(page, field, '雨夜');
       await openCenter(app, page, '#privateSkillPicker');
       await use();

@@ -6,7 +6,7 @@ import type { Frame } from 'puppeteer-core';
 import type { AppUpdateInfo } from '../../app/updates/index.ts';
 import { TEST_KEY } from '../../app/updates/installer/test-releases.ts';
 import { act, openCanvas } from '../canvas-page.ts';
-import { DRAFT, openChat, write } from '../chat-steps.ts';
+import { DRAFT, openChat } from '../chat-steps.ts';
 import { chooseTab, enter, openConsole } from '../console-steps.ts';
 import { type App, cloudOrigin } from '../harness.ts';
 import { openImages } from '../image-page.ts';
@@ -30,7 +30,7 @@ async function openVideo(app: App): Promise<Frame> {
 }
 
 const inField = (field: string) => ({
-  type: (page: Frame) => page.locator(field).fill(TYPED),
+  type: (page: Frame) => enter(page, field, TYPED),
   read: (page: Frame) => page.$eval(field, element => (element as HTMLInputElement).value ?? element.textContent),
 });
 
@@ -38,21 +38,21 @@ const inField = (field: string) => ({
 let board = '';
 /** Pages that save by themselves what is typed, a little later or when they are asked. */
 const WORK: Record<string, Work> = {
-  video: { open: openVideo, ...inField('#editor') },
+  video: { open: openVideo, ...inField('#editor'), type: page => page.locator('#editor').fill(TYPED) },
   image: { open: app => openImages(app, PROJECT), ...inField('#imagePrompt') },
-  chat: { open: app => openChat(app, PROJECT), ...inField(DRAFT), type: page => write(page, DRAFT, TYPED) },
+  chat: { open: app => openChat(app, PROJECT), ...inField(DRAFT) },
   canvas: {
     ...inField('#boardName'),
     open: app => openCanvas(app, PROJECT, board),
     async type(page) {
       await act(page, 'new');
-      await page.locator('#boardName').fill(TYPED);
+      await enter(page, '#boardName', TYPED);
       board = await page.evaluate(() => location.hash.slice('#board='.length));
     },
   },
   script: {
     open: app => openScript(app, PROJECT),
-    type: page => write(page, '#novelSource', TYPED),
+    type: page => enter(page, '#novelSource', TYPED),
     read: async page => (await storedDraft(page, PROJECT, 'owner')).episodes[0]?.script,
   },
 };

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { enter } from '../fields.ts';
 import type { Journey } from '../journey.ts';
 import { openScript, press } from '../script-steps.ts';
 
@@ -19,10 +20,10 @@ export default {
     await page.click('#desktopReleaseCenter');
     await page.waitForSelector('#clientReleaseCenter [type=submit]:enabled');
     await page.select('#clientReleaseCenter [name=kind]', 'prompts');
-    await page.type('[name=version]', '1.0.1');
-    await page.type('[name=notes]', '水墨画风更有层次。');
+    await enter(page, '[name=version]', '1.0.1');
+    await enter(page, '[name=notes]', '水墨画风更有层次。');
     await page.select('[name=promptKey]', 'style:ink');
-    await page.locator('[name=promptText]').fill(WORDS);
+    await enter(page, '[name=promptText]', WORDS);
     await press(host, 'dialog button', '核对并发送通知');
     await press(host, 'dialog button', '确认发布');
     await press(host, '#clientUpdateDialog button', '安装提示词更新');

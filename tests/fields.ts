@@ -1,0 +1,17 @@
+import type { Frame, Page } from 'puppeteer-core';
+
+/** Puts a whole text into a field as pasting does, in one step: nothing can redraw the field half-way. */
+export async function enter(page: Frame | Page, selector: string, text: string, events = ['input']): Promise<void> {
+  const type = (selector: string, value: string, events: string[]) => {
+    const field = [...document.querySelectorAll(selector)].find(one => !one.matches(':disabled'));
+    if (!field) return false;
+    Object.assign(field, { value });
+    for (const name of events) field.dispatchEvent(new Event(name, { bubbles: true }));
+    return true;
+  };
+  await page.waitForFunction(type, { polling: 30 }, selector, text, events);
+}
+
+/** The same, and leaves the field: some take a text only then. */
+export const enterAndLeave = (page: Frame | Page, selector: string, text: string): Promise<void> =>
+  enter(page, selector, text, ['input', 'change']);
