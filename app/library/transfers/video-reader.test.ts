@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { open, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { saveFailure } from '../../rules/save-failures.ts';
 import { type Answer, badServer, ORIGIN, serve } from './test-server.ts';
 import { readVideoResult, type VideoReadEvent, type VideoReadOptions } from './video-reader.ts';
@@ -86,6 +86,9 @@ const json =
 const partOfIt: Answer = (_request, reply) =>
   reply.writeHead(206, { 'Content-Type': 'video/mp4', 'Content-Range': 'bytes 0-9/600000' }).end(video.subarray(0, 10));
 
+/** Complete, so that the next request takes the same connection. */
+const empty: Answer = (_request, reply) => reply.writeHead(200, { 'Content-Type': 'video/mp4' }).end();
+
 describe('what is no video is never taken for one', () => {
   it.each<[string, Answer, object, number]>([
     ['a web page', serve(video, { type: 'text/html; charset=utf-8' }), { status: 502, code: 'invalid_video_source' }, 1],
@@ -93,7 +96,7 @@ describe('what is no video is never taken for one', () => {
     ['a result to wait for', json(409, { code: 'video_result_pending', retry_after: 30 }), { status: 409, retryAfter: 30 }, 1],
     ['a part of it', partOfIt, { saveReason: 'incomplete', message: '视频返回范围不完整' }, 1],
     ['a line that always breaks', serve(video, { cutAt: 10_000 }), { saveStage: 'read_body' }, 3],
-    ['an empty reply', serve(new Uint8Array(1), { cutAt: 0, headers: { 'Content-Length': '0' } }), {}, 3],
+    ['an empty reply', empty, { message: '成片文件为空，未确认保存' }, 3],
   ])('%s', async (_case, answer, error, requests) => {
     const { outcome, asked } = await read([answer]);
     expect(outcome).toBeInstanceOf(Error);
@@ -111,6 +114,19 @@ describe('a video that comes slowly', () => {
       .writeHead(200, { 'Content-Type': 'video/mp4', 'Content-Length': clip.length, ETag: '"one"' })
       .write(clip.subarray(0, 9));
 
+  /** Time passes only when the reader has got more: so much after each piece. */
+  const passing = (msAfter: (bytes: number) => number): Partial<VideoReadOptions> => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    let read = 0;
+    return {
+      onProgress({ downloadedBytes }) {
+        if (downloadedBytes > read) setImmediate(() => vi.advanceTimersByTime(msAfter(downloadedBytes)));
+        read = downloadedBytes;
+      },
+    };
+  };
+  afterEach(() => void vi.useRealTimers());
+
   it.each<[string, Answer[], Partial<VideoReadOptions>, range: RegExp]>([
     ['is read in blocks, and again those that break', [slow, serve(clip, { cutAt: 99 }), serve(clip)], {}, /^bytes=\d+-\d+$/],
     [
@@ -119,13 +135,22 @@ describe('a video that comes slowly', () => {
       {},
       /^bytes=\d+-$/,
     ],
-    ['is read on after a silence', [silent, serve(clip)], { idleMs: 50 }, /^bytes=9-$/],
   ])('%s', async (_case, answers, options, range) => {
     const { outcome, stored, asked, events } = await read(answers, { limits, ...options });
     expect(outcome).toMatchObject({ contentHash: sha256(clip) });
     expect(stored.equals(clip)).toBe(true);
     for (const headers of asked.slice(1)) expect(headers.range).toMatch(range);
     expect(events.map(event => event.outcome).at(-1)).toBe('recovered');
+  });
+
+  it('is read on after a silence', async () => {
+    const { stored, asked, events } = await read(
+      [silent, serve(clip)],
+      passing(bytes => (bytes === 9 ? 30_000 : 0)),
+    );
+    expect(stored.equals(clip)).toBe(true);
+    expect(asked[1]?.range).toBe('bytes=9-');
+    expect(events.at(-1)?.outcome).toBe('recovered');
   });
 
   it('begins anew when a block belongs to another video', async () => {
@@ -135,9 +160,9 @@ describe('a video that comes slowly', () => {
   });
 
   it('may take as long as it needs while enough arrives', async () => {
-    const term = { termMs: 60, slowWindowMs: 9999 };
-    expect((await read([slow], { limits: { ...term, leastPerTerm: 2000 } })).stored.equals(clip)).toBe(true);
-    const { outcome, events, asked } = await read([slow], { limits: { ...term, leastPerTerm: 300_000 } });
+    const within = (leastPerTerm: number) => read([slow], { ...passing(() => 10), limits: { termMs: 60, leastPerTerm } });
+    expect((await within(2000)).stored.equals(clip)).toBe(true);
+    const { outcome, events, asked } = await within(300_000);
     expect(outcome).toMatchObject({ name: 'TimeoutError' });
     expect(events).toMatchObject([{ outcome: 'failed', reason: 'timeout' }]);
     expect(asked.length).toBe(1);
