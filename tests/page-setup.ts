@@ -1,5 +1,12 @@
 // What a page finds in the browser and the simulated document lacks.
 import 'fake-indexeddb/auto';
+import { afterAll } from 'vitest';
+
+// The drawing library runs effects a little after a frame, and must still find the document then.
+const later = setTimeout;
+afterAll(async () => {
+  for (const ms of [50, 0]) await new Promise(done => later(done, ms));
+});
 
 // The simulated Blob can't be read. Native replies carry native ones, which can.
 const read = (blob: Blob): Promise<ArrayBuffer> =>

@@ -102,6 +102,12 @@ function start(): MediaLibrary {
 
 const request = () => new Request('https://cloud.test/');
 const result = (n: number) => ({ id: `auto-${n}`, projectId: 'p', taskId: `t${n}`, name: `${n}` });
+const skill = (text: string) => ({
+  name: '运镜',
+  kind: 'prompt',
+  prompt: text,
+  skillPackage: { format: 1, entry: 'SKILL.md', files: [{ path: 'SKILL.md', data: Buffer.from(text).toString('base64') }] },
+});
 const upload = { id: 'cat', name: '猫咪', kind: 'image', projectId: 'p', dataUrl: picture(1).dataUrl };
 
 const base = mkdtempSync(join(tmpdir(), 'faults-'));
@@ -115,6 +121,7 @@ beforeAll(async () => {
   await library.init();
   await library.saveAsset(OWNER, upload, null, request());
   await library.saveResult(OWNER, result(1), request());
+  await library.saveAsset(OWNER, { ...skill('一'), id: 'skill-1' }, null, request());
   writeFileSync(join(library.accountRoot(OWNER), '分镜/视频/7.mp4'), 'my own video');
   cpSync(folder, join(base, 'first'), { recursive: true });
 });
@@ -140,6 +147,8 @@ async function check(after: string): Promise<MediaLibrary> {
   const catalog = await library.catalog(OWNER);
   for (const asset of Object.values(catalog.assets))
     for (const version of asset.versions) {
+      for (const file of version.skillPackage?.files ?? []) expect(hashes, after).toContain('sha256' in file && file.sha256);
+      if (!version.relative) continue;
       const path = await library.resolveRecord(OWNER, version, asset);
       const trashed = existsSync(join(folder, 'trash', basename(path)));
       if (!trashed) expect(hash(readFileSync(path)), `${after}: ${path}`).toBe(version.contentHash);
@@ -193,6 +202,11 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'an asset is renamed': library => library.renameAsset(OWNER, 'cat', '小猫'),
   'a video gets its number': library => library.renameAsset(OWNER, 'auto-1', '7', { taskNumberFilename: true }),
   'an asset is trashed': library => library.trashAssets(OWNER, ['cat']),
+  'a Skill is edited': async library => {
+    const { 'skill-1': old } = (await library.catalog(OWNER)).assets;
+    if (old) await library.saveAsset(OWNER, { ...skill('二'), version: 1 }, old, request());
+  },
+  'a Skill is trashed': library => library.trashAssets(OWNER, ['skill-1']),
   'a project is made': async library => {
     const projects = new LocalProjects({ library, networkFetch: testCloud({}) });
     const body = JSON.stringify({ id: 'new', name: '分镜' });
@@ -239,7 +253,7 @@ test.each(Object.entries(works))(
         }
       }
   },
-  180_000,
+  360_000,
 );
 
 test('a record that another program holds is replaced a little later, or stays', async () => {

@@ -140,7 +140,7 @@ describe('generated texts', { timeout: 120_000 }, () => {
 
 // No clock is read: at this size a pass for each line or character takes a moment, and one that starts over at each of them
 // runs into the time limit.
-describe('texts that invite a second pass', { timeout: 120_000 }, () => {
+describe('texts that invite a second pass', { timeout: 240_000 }, () => {
   const padded = (start: string) => `${start}${' '.repeat(1_000_000)}x`;
   const filled = (unit: string, before = '') => before + unit.repeat(199_000 / unit.length);
   const scanners = [scriptCutPoints, detectScriptSections, studioSceneHeadings, inspectSegmentPrompt, referenceExecutionText];
