@@ -186,10 +186,11 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
         />
       ),
     },
-    { head: '任务和创建时间', width: 164, cell: identityCell },
+    { head: '任务和创建时间', width: 164, share: 3, cell: identityCell },
     {
       head: '账号和来源',
       width: 124,
+      share: 2,
       cell: row => (
         <>
           {taskAccountMarkup(admin, row)}
@@ -197,13 +198,18 @@ export function createTasksTab(admin: AdminConsole): ConsoleTab {
         </>
       ),
     },
-    { head: '模型规格', width: 138, cell: modelCell },
-    { head: monitor.filters.kind === 'upscale' ? '来源视频' : '提示词', class: 'task-prompt-cell second-line', cell: promptCell },
+    { head: '模型规格', width: 138, share: 2, cell: modelCell },
+    {
+      head: monitor.filters.kind === 'upscale' ? '来源视频' : '提示词',
+      class: 'task-prompt-cell',
+      secondLine: true,
+      cell: promptCell,
+    },
     { head: '状态', width: 132, class: 'task-status', cell: statusCell },
     { head: '任务耗时', width: 96, cell: taskTimingMarkup },
     { head: '余额', width: 72, right: true, cell: amountCell },
     { head: '到期时间', width: 88, cell: row => <small>{localTime(expiresAtOf(row))}</small> },
-    { head: '操作', width: 160, class: 'task-actions-cell second-line', cell: actionCell },
+    { head: '操作', width: 160, class: 'task-actions-cell', secondLine: true, cell: actionCell },
   ];
 
   function Filters(): VNode {

@@ -148,6 +148,8 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
   return [
     {
       head: '用户名',
+      width: 200,
+      share: 5,
       cell: user => (
         <>
           {taskAccountMarkup(admin, user, { plain: true })}
@@ -157,6 +159,8 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
     },
     {
       head: '邮箱',
+      width: 160,
+      share: 4,
       class: 'email',
       cell: user => (
         <p class="one-line" title={user.email}>
@@ -167,7 +171,7 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
     {
       head: '累计充值',
       right: true,
-      width: 76,
+      width: 72,
       cell: user => (
         <span title={RECHARGE_HINT}>{user.rechargeTotal == null ? '待更新' : <Amount value={user.rechargeTotal} />}</span>
       ),
@@ -179,15 +183,15 @@ export function userColumns(admin: AdminConsole, { tell, showEmployees }: Host):
       cell: user => <b>{user.role === 'admin' ? '无限' : <Amount value={balanceOf(user)} />}</b>,
     },
     { head: '生成中余额', right: true, width: 76, cell: usage('processing') },
-    { head: '已扣未退', right: true, width: 96, cell: usage('used') },
+    { head: '已扣未退', right: true, width: 88, cell: usage('used') },
     { head: '签到/邀请金额', right: true, width: 112, cell: gifts },
     {
       head: '状态',
-      width: 80,
+      width: 76,
       cell: user => (
         <Badge kind={adminUserStatus(user) === 'active' ? 'ok' : 'waiting'}>{STATUS_LABELS[adminUserStatus(user)]}</Badge>
       ),
     },
-    { head: '操作', class: 'actions second-line', cell: actionCell },
+    { head: '操作', class: 'actions', secondLine: true, cell: actionCell },
   ];
 }

@@ -11,6 +11,10 @@ export interface Column<Row> {
   right?: boolean;
   /** In pixels; columns without one share the rest. */
   width?: number;
+  /** Its part of what the first line has left, in a table of two lines. */
+  share?: number;
+  /** It stands below the others where a row has no room for all. */
+  secondLine?: boolean;
   class?: string;
 }
 
@@ -30,12 +34,19 @@ interface TableProps<Row> {
   class?: string;
 }
 
-const classOf = <Row,>(column: Column<Row>) => [column.right && 'right', column.class].filter(Boolean).join(' ') || undefined;
+const classOf = <Row,>(column: Column<Row>) =>
+  [column.right && 'right', column.secondLine && 'second-line', column.class].filter(Boolean).join(' ') || undefined;
+
+const firstLine = <Row,>(columns: readonly Column<Row>[]) =>
+  columns
+    .filter(column => !column.secondLine)
+    .map(({ width, share = width ? 0 : 1 }) => (share ? `minmax(0, ${share}fr)` : `${width}px`))
+    .join(' ');
 
 export function Table<Row>(props: TableProps<Row>): VNode {
   const { label, columns, rows, keyOf, empty, busy, selected, rowAttributes, id, bodyId } = props;
   return (
-    <div class={`table-wrap ${props.class ?? ''}`}>
+    <div class={`table-wrap ${props.class ?? ''}`} style={{ '--columns': firstLine(columns) }}>
       <table class="table" id={id} aria-label={label} aria-busy={busy || undefined}>
         <thead>
           <tr>
