@@ -32,6 +32,7 @@ const MODULES = {
   selects: 'models/selects.ts',
   loading: 'models/loading.ts',
   queue: 'submit/queue.ts',
+  obstacles: 'submit/batch/obstacles.ts',
   clearing: 'list/clearing.ts',
   accountChange: 'account-change.ts',
   generation: 'submit/generate.ts',
@@ -56,6 +57,7 @@ interface PageModules {
   selects: typeof import('../app/ui/video/models/selects.ts');
   loading: typeof import('../app/ui/video/models/loading.ts');
   queue: typeof import('../app/ui/video/submit/queue.ts');
+  obstacles: typeof import('../app/ui/video/submit/batch/obstacles.ts');
   clearing: typeof import('../app/ui/video/list/clearing.ts');
   accountChange: typeof import('../app/ui/video/account-change.ts');
   generation: typeof import('../app/ui/video/submit/generate.ts');

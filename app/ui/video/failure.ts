@@ -14,6 +14,10 @@ interface VideoFailureFields extends FailureFields {
   referenceReadStage?: string;
   referenceReadAttempts?: number;
   referenceReadBytes?: number;
+  /** What broke the line, as the main process names it. */
+  networkCode?: string;
+  /** Why the main process could not prepare the request. */
+  reasonCode?: string;
 }
 
 export class VideoFailure extends Failure {
@@ -26,6 +30,8 @@ export class VideoFailure extends Failure {
   declare referenceReadStage?: string;
   declare referenceReadAttempts?: number;
   declare referenceReadBytes?: number;
+  declare networkCode?: string;
+  declare reasonCode?: string;
 
   constructor(message: string, fields: VideoFailureFields = {}) {
     super(message, fields);

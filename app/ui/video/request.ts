@@ -210,6 +210,8 @@ function refusalFields(reply: Response, data: Record<string, unknown>) {
     preSubmitValidation: data.pre_submit_validation === true,
     submissionOutcomeUnknown: data.reconciliation_required === true || data.submission_outcome_unknown === true,
     stage: stringOf(data.stage),
+    networkCode: stringOf(data.networkCode),
+    reasonCode: stringOf(data.reasonCode),
     referenceIndex: (data.reference_index ?? null) as number | null,
     elapsedMs: (data.elapsed_ms ?? null) as number | null,
     retryAfterMs: retryAfterMs(reply, { dates: true, maxMs: 2_147_483_647, busyMs: 60_000 }),

@@ -33,6 +33,8 @@ export interface DaveduBatchRunner {
   /** Lets one regenerated batch task through, also while its batch is paused. */
   authoriseRetry(task: object): void;
   waitingStatus(task: object): TaskPresentation;
+  /** The task will never be sent: its shot may have another. */
+  freeShot(task: object): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;
   /** Shows the batch panel of the current project. A failure is shown there, never returned. */

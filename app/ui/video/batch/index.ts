@@ -20,6 +20,7 @@ export function installBatchRunner(): void {
     canSubmit: (task: VideoTaskRecord) => run.canSubmit(task),
     authoriseRetry: (task: VideoTaskRecord) => run.gate.authoriseRetry(task),
     waitingStatus: (task: VideoTaskRecord) => run.waitingStatus(task),
+    freeShot: (task: VideoTaskRecord) => run.freeShot(task),
     releaseComposer: () => run.preview.clear(),
     open: () => dialog.open(),
     importStudio: payload => dialog.studio.importStudio(payload),

@@ -150,7 +150,9 @@ export class BatchSession extends Store {
   sync(): void {
     const stored = this.requireStored();
     if (!stored.sync()) this.superseded();
-    if (this.attempts(stored.batch).reunite(stored.batch.shots)) this.save();
+    const { shots } = stored.batch;
+    const attempts = this.attempts(stored.batch);
+    if ([attempts.reunite(shots), attempts.free(shots)].includes(true)) this.save();
   }
 
   /** The same for an action that is as good for another page's batch as for the one that was shown. */

@@ -10,7 +10,7 @@ import { selectedDerodoModel } from '../models/chosen.ts';
 import { projectWorkspaceEnabled, requireGenerationProject } from '../project.ts';
 import { setStatus, setStatusSuccess } from '../status-line.ts';
 import { taskIsActive } from '../tasks/activity.ts';
-import { filterAutomationImages, filterAutomationMedia } from '../tasks/batch-references.ts';
+import { batchIdOf, filterAutomationImages, filterAutomationMedia } from '../tasks/batch-references.ts';
 import { persistSubmittedTaskId, persistTaskList } from '../tasks/entries.ts';
 import { historyFindImageUrl } from '../tasks/history-addresses.ts';
 import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
@@ -23,6 +23,7 @@ import type { VideoTaskRecord } from '../tasks/record.ts';
 import { lookupSubmission, RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { sendable, taskList } from '../tasks/state.ts';
+import { findObstacle, type Obstacle } from './batch/obstacles.ts';
 import { AUTOMATION_SPACING_MS, automationSubmissionDelay } from './batch/pacing.ts';
 import { submissionQueue } from './state.ts';
 import {
@@ -36,7 +37,7 @@ import {
 const SLOW_RECEIPT_MS = 4_000;
 const UNBOUNDED_WAIT_MS = 1_000;
 const MOST_CAPACITY_RETRIES = 6;
-/** Refusals that the cloud makes before it admits a task: the only ones after which the same task is sent again. */
+/** Refusals that the cloud makes before it admits a task: after them it takes the same key again. */
 const CAPACITY_CODES = new Set([
   'submission_capacity',
   'media_preparation_capacity',
@@ -201,7 +202,15 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
     // Whatever goes wrong while an answer is put on the card must not make an accepted task look refused.
     const outcome = await sendOwn(task).then(
       result => () => applyResult(task, result, no),
-      (error: unknown) => () => applyFailure(task, error, no, isActive),
+      async (error: unknown) => {
+        const obstacle = await obstacleBefore(task, error);
+        if (obstacle && obstacle !== 'balance') return () => putBack(task, '本次尚未提交，等待继续');
+        return () => {
+          applyFailure(task, error, no, isActive);
+          // The cloud keeps its refusal with the key: once there is money again, the shot needs another task.
+          if (obstacle) window.DaveduBatchRunner?.freeShot(task);
+        };
+      },
     );
     // The cloud keeps what it recorded; a card that is gone gets no result.
     if (isActive()) outcome();
@@ -211,6 +220,17 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
     refreshLoginStatus().catch(() => {});
     processTaskQueue();
   }
+}
+
+/** What has kept a shot from being sent, other than itself. */
+async function obstacleBefore(task: VideoTaskRecord, error: unknown): Promise<Obstacle | undefined> {
+  const { taskId, generationFailed } = factsOf(error);
+  if (!batchIdOf(task) || taskId || generationFailed || isFull(error)) return undefined;
+  const obstacle = findObstacle(task, error);
+  if (!isDerodoSubmissionTimeout(error)) return obstacle;
+  // It may have arrived: the run waits all the same, and the task is looked up.
+  void obstacle.then(found => (task.cutOff = found === 'line'));
+  return undefined;
 }
 
 /** What another page may have sent already is looked up like any task whose receipt is missing. */
@@ -297,18 +317,26 @@ function applyFailure(task: VideoTaskRecord, thrown: unknown, no: string, isActi
   persistTaskList();
 }
 
+function putBack(task: VideoTaskRecord, notice: string, change: Partial<VideoTaskRecord> = {}): void {
+  taskList.update(task, { ...change, status: 'queued', success: true, error: notice });
+  persistTaskList();
+  setStatus(notice);
+}
+
+function isFull(error: unknown): boolean {
+  const { status = 0, code = '', videoSubmitted } = factsOf(error);
+  return [429, 503].includes(status) && videoSubmitted === false && CAPACITY_CODES.has(code);
+}
+
 /** Puts a task back in line that the cloud was too full to admit, and lets everything else wait with it. */
 export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): boolean {
-  const { status = 0, code = '', videoSubmitted, retryAfterMs } = factsOf(error);
-  if (![429, 503].includes(status) || videoSubmitted !== false || !CAPACITY_CODES.has(code)) return false;
+  if (!isFull(error)) return false;
+  const { retryAfterMs } = factsOf(error);
   const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
   // Pages that were refused together must not come back together.
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
   submissionQueue.set({ submissionCapacityUntil: Math.max(submissionQueue.submissionCapacityUntil ?? 0, Date.now() + wait) });
-  const notice = '提交繁忙，正在排队重试，本次尚未受理';
-  taskList.update(task, { capacityRetries: count, status: 'queued', success: true, error: notice });
-  persistTaskList();
-  setStatus(notice);
+  putBack(task, '提交繁忙，正在排队重试，本次尚未受理', { capacityRetries: count });
   scheduleTaskQueue(capacityHold());
   return true;
 }

@@ -198,6 +198,8 @@ export interface VideoTaskRecord {
   submissionRecovering?: boolean;
   historyRecoveryAttempted?: boolean;
   identityLookupAt?: number;
+  /** In memory only. The line broke while the order was on its way. */
+  cutOff?: boolean;
 
   videoUrl?: string;
   coverUrl?: string;

@@ -96,7 +96,8 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     if (elsewhere) return unsettled(RECEIPT_MISSING);
     const requestTime = requestTimeOf(task, key);
     const age = Date.now() - requestTime;
-    if (unknown && age >= GRACE_MS && age <= CLOSABLE_MS) {
+    const isClosing = unknown && age >= GRACE_MS && age <= CLOSABLE_MS;
+    if (isClosing) {
       // An absent key proves nothing: the request may still be on its way. The cloud shuts the key first; an order that
       // exists by then wins.
       const body = JSON.stringify({ key, requestTime });
@@ -115,6 +116,8 @@ export async function recoverTaskSubmission(task: VideoTaskRecord, options: { au
     schedule.stopped = notSubmitted || answer.state === 'deleted' || answer.state === 'expired';
     if (!notSubmitted) return unsettled(answer.message || STILL_OPEN);
     settle({ status: 'submit_failed', success: false, error: answer.message || '原任务未提交成功，可稍后重新生成' });
+    // The order never arrived: no model has failed with it.
+    if (isClosing && task.cutOff) window.DaveduBatchRunner?.freeShot(task);
   } catch (error) {
     if (!open()) return;
     const status = factsOf(error).status ?? 0;

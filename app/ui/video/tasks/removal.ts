@@ -78,6 +78,7 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   const restored = taskList.storedTaskEntries.slice(0, taskList.storedTaskLoadedCount).filter(matches).length;
   const storedTaskEntries = taskList.storedTaskEntries.filter(entry => {
     if (!matches(entry)) return true;
+    if (isUnsent(entry)) window.DaveduBatchRunner?.freeShot(entry);
     taskList.cancelledTaskKeys.add(entry.parentTaskId);
     return false;
   });
@@ -86,7 +87,13 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   if (!saved) throw new Failure(NOT_SAVED);
 }
 
+/** Whatever is still on its way stops before its request leaves. */
+const isUnsent = ({ parentTaskId, status, submissionPhase }: Deletable) =>
+  (!parentTaskId || isLocalTaskId(parentTaskId)) &&
+  (status === 'queued' || status === 'submit_failed' || (status === 'submitting' && submissionPhase === 'preparing'));
+
 export function markTaskCancelled(task: VideoTaskRecord): void {
+  if (isUnsent(task)) window.DaveduBatchRunner?.freeShot(task);
   task.cancelled = true;
   releaseTask(task);
   taskList.cancelledTaskKeys.add(taskSelectionKey(task));

@@ -123,8 +123,11 @@ export class BatchAttempts<T extends Attempt> {
     const task = this.byId.get(id);
     if (task && !isConfirmedFailure(task) && task.status !== 'cancelled') return false;
     const fallback = own(this.control.fallbackAttempts ?? {}, id);
-    return !fallback?.taskId || this.byId.has(fallback.taskId) || fallback.status === 'error';
+    if (!fallback?.taskId || this.byId.has(fallback.taskId) || fallback.status === 'error') return true;
+    return this.isGivenUp(fallback.taskId);
   }
+
+  private isGivenUp = (id: string) => own(this.control.fallbackAttempts ?? {}, id)?.status === 'manual-retry';
 
   /**
    * The failed tasks that are due for the backup model. One that has a successor has had its second attempt: the user has
@@ -133,6 +136,23 @@ export class BatchAttempts<T extends Attempt> {
   dueForFallback(choice: BatchControl = {}): T[] {
     const control = { ...this.control, ...choice };
     return this.tasks.filter(task => needsBatchFallback(task, control) && !this.successors.has(task.localId));
+  }
+
+  /** Frees the shots whose tasks will never be sent, and tells whether there were any. */
+  free(shots: readonly BatchShot[]): boolean {
+    const freed = shots.filter(shot => {
+      const task = shot.taskId ? this.byId.get(shot.taskId) : undefined;
+      // By itself a shot goes to the backup model only once.
+      const isOpen = shot.taskId && this.isGivenUp(shot.taskId) && !task?.automationReferences?.fallbackOf;
+      return isOpen && this.relatedIds(shot).every(id => this.isOver(id));
+    });
+    for (const shot of freed) {
+      // What the user has deleted waits for the next start.
+      const { execution } = this.batch;
+      if (execution && !this.byId.has(shot.taskId ?? '')) execution.errors[shot.id] = '等待中的任务已删除，本次运行不再提交此镜';
+      replaceShotTask(shot, undefined);
+    }
+    return freed.length > 0;
   }
 
   /**
@@ -144,8 +164,7 @@ export class BatchAttempts<T extends Attempt> {
     // Oldest first, so that a fallback finds its failed task in place.
     for (const { localId, automationReferences } of this.tasks.toSorted((a, b) => (a.queueSeq ?? 0) - (b.queueSeq ?? 0))) {
       const shot = shots[(automationReferences?.shotIndex ?? 0) - 1];
-      const wasRetried = own(this.control.fallbackAttempts ?? {}, localId)?.status === 'manual-retry';
-      if (!shot || wasRetried || taskIdsOf(shot).includes(localId)) continue;
+      if (!shot || this.isGivenUp(localId) || taskIdsOf(shot).includes(localId)) continue;
       if (shot.taskId && shot.taskId !== automationReferences?.fallbackOf) continue;
       replaceShotTask(shot, localId);
       found = true;

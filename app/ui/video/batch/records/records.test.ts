@@ -93,6 +93,21 @@ test('a shot whose record has forgotten its tasks gets them back, but not one th
 });
 
 const EXECUTION = { options: {}, fixedPrompt: '', items: [{ id: 's2', fingerprint: '' }], errors: {} };
+
+test.each<[string, Partial<BatchShot>, Attempt[], isFree: boolean, isLeftOut: boolean]>([
+  ['was deleted', { taskId: 't' }, [], true, true],
+  ['never reached the cloud', { taskId: 't' }, [task('t', 'submit_failed')], true, false],
+  ['has a successor', { taskId: 't' }, [task('r', 'processing', { sourceTaskId: 't' })], false, false],
+  ['was deleted while it waited for the backup model', { taskId: 't', history: ['u'] }, [task('u', 'failed')], true, true],
+  ['never reached the backup model', { taskId: 't' }, [task('t', 'submit_failed', { fallbackOf: 'u' })], false, false],
+])('a shot whose task was given up and %s', (_name, shot, tasks, isFree, isLeftOut) => {
+  const execution = { ...EXECUTION, items: [{ id: 's1', fingerprint: '' }], errors: {} };
+  const batch = batchOf([shot], { execution });
+  const fallbackAttempts = { u: { status: 'queued', taskId: 't' }, t: { status: 'manual-retry' } } as const;
+  expect(new BatchAttempts(batch, tasks, { fallbackAttempts }).free(batch.shots)).toBe(isFree);
+  expect([batch.shots[0]?.taskId === undefined, 's1' in execution.errors]).toEqual([isFree, isLeftOut]);
+});
+
 const FIRST = { runScope: 'range', runFrom: 1, runTo: 1 } as const;
 
 test.each<[status: string, Partial<BatchRecord>, label: string, disabled: boolean]>([

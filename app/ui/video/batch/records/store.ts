@@ -29,6 +29,12 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
   write(storedKeys.batchControl(owner, batchId), JSON.stringify({ ...control, ...change, ...attempts }));
 }
 
+/** These tasks get no fallback any more, and their shots are free for another. */
+export const giveUpTasks = (owner: string, batchId: string, localIds: readonly string[]): void =>
+  changeControl(owner, batchId, {
+    fallbackAttempts: Object.fromEntries(localIds.map(id => [id, { status: 'manual-retry' }])),
+  });
+
 /** Only the newest copy is kept: the store also holds drafts and task keys. */
 export function archiveBatch(batch: BatchRecord): void {
   const { owner, projectId, id } = batch;

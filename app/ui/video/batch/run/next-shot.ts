@@ -8,6 +8,7 @@ import { projectEditor } from '../../composer/drafts.ts';
 import { attachSavedPromptAssets, uploadAssetsToImageList, uploadAssetsToMediaList } from '../../composer/library-references.ts';
 import { asksForTheSame, batchMediaType, type ShotPlan } from '../../planning/shot-plan.ts';
 import { requireGenerationProject } from '../../project.ts';
+import { findObstacle, wayToCloud } from '../../submit/batch/obstacles.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
 import { batchIdOf, filterAutomationMedia } from '../../tasks/batch-references.ts';
@@ -158,7 +159,7 @@ function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation
 export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;
-  if (session.busy || !batch?.execution || !run.isRunning(batch) || taskList.taskClearInFlight) return;
+  if (session.busy || !batch?.execution || !run.isRunning(batch) || taskList.taskClearInFlight || wayToCloud.obstacle) return;
   const [item] = remainingExecution(batch);
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return;
@@ -192,7 +193,8 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
       await queueShot(run, preparation);
     } catch (error) {
       // What a pause has broken off leaves no trace: the shot is prepared again when the run goes on.
-      if (preparation.isWanted()) skipShot(run, preparation, error);
+      const obstacle = preparation.isWanted() && (await findObstacle(shot, error));
+      if (preparation.isWanted()) obstacle || skipShot(run, preparation, error);
       else if (session.batch !== batch) session.fail(error);
     } finally {
       clearTimeout(late);

@@ -8,6 +8,7 @@ import { selectedDerodoModel } from '../../models/chosen.ts';
 import { videoModels } from '../../models/state.ts';
 import { type Binding, bindingTriples } from '../../planning/binding-plan.ts';
 import { currentGenerationProjectId } from '../../project.ts';
+import { type Obstacle, wayToCloud } from '../../submit/batch/obstacles.ts';
 import { queueConcurrency } from '../../submit/batch/pacing.ts';
 import { prepareAutomationTask } from '../../submit/batch/references.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
@@ -17,13 +18,19 @@ import { claimTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchRecord, BatchSettings } from '../records/batch.ts';
-import { changeControl, readControl } from '../records/store.ts';
+import { changeControl, giveUpTasks, readControl } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
 import type { ComposerValue } from './composer-content.ts';
 import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
 
 const USUAL_CONCURRENCY = 2;
+const OBSTACLES: Record<Obstacle, string> = {
+  line: '暂时连不上云端，恢复后自动继续，无需操作。',
+  account: '登录已失效，本批已暂停。请重新登录，再打开批量挂机点击继续；未提交的分镜保持原样。',
+  balance: '余额不足，本批已暂停。请充值后点击继续；未提交的分镜保持原样。',
+  update: '新版已要求升级，本批已暂停。请完成更新后点击继续；未提交的分镜保持原样。',
+};
 
 /** The references of a run that are bound or uploaded already: an asset that many shots share is uploaded once. */
 export interface PreparedReferences {
@@ -69,6 +76,7 @@ export class BatchRun {
         taskList.changed();
       },
     });
+    wayToCloud.onChange(() => this.meetObstacle());
   }
 
   isRunning(batch: BatchRecord): boolean {
@@ -81,6 +89,7 @@ export class BatchRun {
 
   waitingStatus(task: VideoTaskRecord): TaskPresentation {
     const waiting = (text: string, hint: string): TaskPresentation => ({ text, badge: 'waiting', hint });
+    if (wayToCloud.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
     if (!this.gate.eligibleTask(task)) return waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
@@ -139,7 +148,8 @@ export class BatchRun {
 
   /** Whoever signs in next, even the same account, has not asked for these runs. */
   haltAll(): void {
-    for (const batchId of this.gate.authorised.keys()) this.halt(batchId);
+    const waiting = taskList.tasks.filter(task => task.status === 'queued').map(batchIdOf);
+    for (const batchId of new Set([...this.gate.authorised.keys(), ...waiting])) if (batchId) this.halt(batchId);
   }
 
   /** "暂停后续任务". What has been sent goes on. */
@@ -149,6 +159,29 @@ export class BatchRun {
     this.session.interrupt();
     this.abandon(batch);
     this.session.say('已暂停后续任务。已经发送的任务继续处理，可在任务列表查看结果。');
+  }
+
+  /** The line comes back by itself. Anything else needs the user, who finds every shot as it was. */
+  private meetObstacle(): void {
+    const { obstacle } = wayToCloud;
+    if (!obstacle) return;
+    const batch = this.session.current;
+    const isRunning = batch && this.isRunning(batch);
+    if (obstacle !== 'line') {
+      wayToCloud.set({ obstacle: '' });
+      this.haltAll();
+      if (isRunning) this.abandon(batch);
+    }
+    if (isRunning) this.session.say(OBSTACLES[obstacle], obstacle === 'line' ? 'plain' : 'error');
+  }
+
+  /** The task will never be sent: its shot may have another. */
+  freeShot(task: VideoTaskRecord): void {
+    try {
+      if (batchIdOf(task)) giveUpTasks(signedInName(), batchIdOf(task), [task.localId]);
+    } catch {
+      // The shot stays bound to a task that can be retried by hand.
+    }
   }
 
   private pauseFor(task: VideoTaskRecord): void {

@@ -15,7 +15,7 @@ import { videoServiceCatalog } from '../../video-service/catalog.ts';
 import { batchFallbackCost, batchFallbackOptions, type RunOptions } from '../records/attempts.ts';
 import { type BatchRecord, type BatchSettings, type BatchShot, replaceShotTask } from '../records/batch.ts';
 import { batchProgress } from '../records/progress.ts';
-import { changeControl } from '../records/store.ts';
+import { giveUpTasks } from '../records/store.ts';
 import { chooseBatchModel } from './model-dialog.tsx';
 import type { BatchRun } from './run.ts';
 
@@ -103,8 +103,7 @@ function checkedOptions(
 function releaseFailedShots(run: BatchRun, batch: BatchRecord, shots: readonly BatchShot[]): void {
   const attempts = run.session.attempts(batch);
   const replaced = shots.flatMap(shot => attempts.relatedIds(shot));
-  const fallbackAttempts = Object.fromEntries(replaced.map(id => [id, { status: 'manual-retry' as const }]));
-  changeControl(batch.owner, batch.id, { fallbackAttempts });
+  giveUpTasks(batch.owner, batch.id, replaced);
   for (const shot of shots) replaceShotTask(shot, undefined);
 }
 

@@ -6,6 +6,7 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import { submissionQueue } from '../state.ts';
+import { wayToCloud } from './obstacles.ts';
 
 export const AUTOMATION_SPACING_MS = 2_000;
 const LOOK_MS = 250;
@@ -37,7 +38,7 @@ export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
 export function automationSubmissionDelay(task: VideoTaskRecord): number {
   if (!task.automationReferences) return 0;
   const isFree = batchIdOf(task)
-    ? window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
+    ? !wayToCloud.obstacle && window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
     : automationActiveTaskCount() < queueConcurrency(MOST_AT_ONCE);
   return isFree ? Math.max(0, (submissionQueue.legacyTaskQueue.nextSubmissionAt ?? 0) - Date.now()) : NEVER;
 }

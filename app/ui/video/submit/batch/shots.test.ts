@@ -1,21 +1,27 @@
 // @vitest-environment node
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ScenarioName, ScenarioOptions } from '../../../../../cloud/core/scenarios.ts';
 import { createWorld, type Page, type World } from '../../../../../tests/boxed-page.ts';
+import type { ReferenceImageItem } from '../../tasks/record.ts';
+import { IMAGE_FORM } from '../../uploads/upload-image.ts';
 
 const MINUTE = 60_000;
 const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 
 /** A page whose runner releases the shots of its batch, or holds them. */
-async function openPage(world: World, isReleased: boolean): Promise<Page> {
+async function openPage(world: World, isReleased = true): Promise<Page> {
   const page = await world.open();
   release(page, isReleased);
   await page.pass(1000);
   return page;
 }
-const release = (page: Page, isReleased = true) => (page.window.DaveduBatchRunner = { canSubmit: () => isReleased });
+const freeShot = vi.fn();
+beforeEach(() => void freeShot.mockClear());
+const release = (page: Page, isReleased = true) => (page.window.DaveduBatchRunner = { canSubmit: () => isReleased, freeShot });
 
-function queueShot(page: Page, sourceText = '江雾漫过石阶。') {
+function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: ReferenceImageItem[] = []) {
   const { record, list, queue, tables } = page;
+  const bindings = images.map(({ assetId, name }) => ({ assetId, name, type: 'image' }));
   const [model = ''] = Object.keys(tables.videoModels.modelCapabilities);
   const resolution = tables.videoModels.modelVariants[model]?.[0]?.resolution;
   const task = record.makeGenerationTask({
@@ -23,13 +29,13 @@ function queueShot(page: Page, sourceText = '江雾漫过石阶。') {
     prompt: sourceText,
     fixedPrompt: '',
     requestPrompt: sourceText,
-    images: [],
+    images,
     media: [],
     options: { model, resolution, video_aspect_ratio: '16:9', duration_ms: 5000 },
     automationReferences: {
       ...{ bindingVersion: 2, policyVersion: 1, contextId: 'hang-1', batchId: 'hang-1', shotIndex: 1, sourceText },
-      ...{ bindings: [], allowedAssetIds: [], allowedMediaAssetIds: [] },
-      reviewFingerprint: JSON.stringify({ source: sourceText, bindings: [] }),
+      ...{ bindings, allowedAssetIds: images.map(({ assetId = '' }) => assetId), allowedMediaAssetIds: [] },
+      reviewFingerprint: JSON.stringify({ source: sourceText, bindings: bindings.map(Object.values) }),
     },
   });
   queue.enqueueTasks([task]);
@@ -60,4 +66,56 @@ test('a shot that waits in two pages is sent by the one whose batch goes on, and
   await paused.pass(MINUTE);
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
+});
+
+/** Cuts the pages off from the cloud. Gives the function that joins them again. */
+function cutOff(world: World): () => void {
+  const { fetch } = world.person;
+  world.person.fetch = () => Promise.reject(new TypeError('Failed to fetch'));
+  return () => void (world.person.fetch = fetch);
+}
+
+test('shots wait while the line is broken, and go on by themselves', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const file = { type: 'image/png', extension: 'png', name: 'lamp.png' };
+  const url = await world.cloud.inside.uploads.keep('demo', new Uint8Array(2000), file);
+  const lamp = { id: 'lamp', assetId: 'lamp', name: '灯', automationContextId: 'hang-1', status: 'ok' as const, url };
+  const join = cutOff(world);
+  const withPicture = queueShot(page, '@灯 亮起', [{ ...lamp, imageNormalization: IMAGE_FORM }]);
+  await page.pass(20_000);
+  const next = queueShot(page);
+  await page.pass(20_000);
+  expect([withPicture.status, next.status, page.obstacles.wayToCloud.obstacle]).toEqual(['queued', 'queued', 'line']);
+  join();
+  await page.pass(MINUTE);
+  expect([withPicture.status, next.status]).toEqual(['succeed', 'succeed']);
+  expect([world.cloud.log.find(POST).length, freeShot.mock.calls]).toEqual([2, []]);
+});
+
+test('an order that broke off on its way is looked up, and its shot is free once the cloud has never seen it', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const join = cutOff(world);
+  const task = queueShot(page);
+  await page.pass(10_000);
+  expect([task.status, page.obstacles.wayToCloud.obstacle]).toEqual(['reconciliation_required', 'line']);
+  join();
+  await page.pass(MINUTE);
+  expect([task.status, freeShot.mock.calls]).toEqual(['submit_failed', [[task]]]);
+});
+
+test.each<[cause: string, after: string[], scenario: ScenarioName, options?: ScenarioOptions]>([
+  ['the session has ended', ['queued', 'account'], 'signed-out'],
+  ['an update is due', ['queued', 'update'], 'refuse', { status: 426, code: 'client_update_required' }],
+  ['the balance is too low', ['submit_failed', 'balance'], 'refuse', { status: 402, code: 'insufficient_credits' }],
+  ['the prompt is refused', ['submit_failed', ''], 'refuse', { status: 400, code: 'prompt_refused' }],
+])('when %s a shot is not blamed for it, or is', async (_cause, after, scenario, options) => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  world.cloud.arm(scenario, { match: POST, ...options });
+  const task = queueShot(page);
+  await page.pass(5000);
+  expect([task.status, page.obstacles.wayToCloud.obstacle]).toEqual(after);
+  expect(freeShot.mock.calls).toEqual(after[1] === 'balance' ? [[task]] : []);
 });
