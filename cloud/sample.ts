@@ -3,7 +3,6 @@ import type { Model } from './video/catalog.ts';
 import type { Cloud } from './index.ts';
 import { addSampleCustomers } from './admin/sample-customers.ts';
 import { addSampleRelease } from './releases/sample.ts';
-import { addSampleInterfaces } from './editing/editing.ts';
 import { addSampleWorks } from './sample-works.ts';
 import { SAMPLE_PASSWORD } from './account/accounts.ts';
 
@@ -137,7 +136,6 @@ export function addSamples(cloud: Cloud, works: boolean) {
         apiAccess: false,
         ...person,
       });
-      addSampleInterfaces(cloud, person.username);
       if (balance)
         accounts.move({
           id: `opening:${person.username}`,

@@ -1,9 +1,16 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import { afterAll, expect, test } from 'vitest';
 import { wav } from '../../app/rules/wav.ts';
 import { createCloud } from '../index.ts';
+import { encodeClip } from '../media/clips.ts';
 import { sceneFile } from '../media/scenes.ts';
 import { client } from '../test-client.ts';
+import { transcribe } from './speech.ts';
 
 const cloud = createCloud();
 const demo = await client(cloud, 'demo');
@@ -17,6 +24,26 @@ test('speech is heard where there is sound', async () => {
   form.set('requestId', 'speech');
   form.set('file', new Blob([wav(samples, { rate: 16_000 })]), 'speech.wav');
   expect((await demo.post('/api/editing/transcribe', form)).body.segments).toMatchObject([{ start: 1, end: 2 }]);
+});
+
+test('a clip that was made here is heard by its own dialogue', async () => {
+  const prompt = '场景：渡口\n对白：船夫：“姑娘，今夜不开船了。” 沈青禾（轻声）：“我等一个人。”\n声音：水声。';
+  const silent = '场景：渡口\n画面：江面起雾。\n声音：水声。';
+  const folder = await mkdtemp(join(tmpdir(), 'davedu-speech-'));
+  const heard = async (said: string) => {
+    const clip = join(folder, 'clip.mp4');
+    const sound = join(folder, 'speech.wav');
+    const scene = { file: sceneFile('river'), drift: 'rising' } as const;
+    await encodeClip(clip, { scene, width: 96, height: 64, seconds: 5, seed: said, caption: { prompt: said, label: '' } });
+    execFileSync(ffmpeg.path, ['-y', '-v', 'error', '-i', clip, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', sound]);
+    const made = [silent, prompt].map(prompt => ({ prompt, duration: 5 }));
+    return transcribe(await readFile(sound), made);
+  };
+  expect(await heard(silent)).toEqual([]);
+  const [first, second] = await heard(prompt);
+  expect([first?.text, second?.text]).toEqual(['姑娘，今夜不开船了。', '我等一个人。']);
+  expect(first!.start > 0.3 && first!.end < second!.start && second!.end < 5).toBe(true);
+  await rm(folder, { recursive: true });
 });
 
 test('a place goes on until the frames change, and a repeated id answers only its own request', async () => {

@@ -17,17 +17,14 @@ type Interfaces = Record<Kind, AiInterface>;
 
 const NAMES: Record<Kind, string> = { vision: '画面分析', transcription: '字幕转录' };
 const UNSET: AiInterface = { endpoint: '', model: '', keyConfigured: false };
+/** Everybody has both from the start, until they are changed or deleted. */
+const GIVEN: Interfaces = {
+  vision: { endpoint: 'https://ai.davedu.example/v1/chat/completions', model: 'gpt-5.6', keyConfigured: true },
+  transcription: { endpoint: 'https://ai.davedu.example/v1/audio/transcriptions', model: 'whisper-1', keyConfigured: true },
+};
 const WORK_MS = { instant: 0, demo: 700, staged: 3000 };
 
-const interfacesOf = (cloud: Cloud) => cloud.state.table<Interfaces>('editing-interfaces');
 const isUsable = ({ endpoint, model, keyConfigured }: AiInterface) => Boolean(endpoint && model && keyConfigured);
-
-export function addSampleInterfaces(cloud: Cloud, username: string): void {
-  interfacesOf(cloud).set(username, {
-    vision: { endpoint: 'https://ai.davedu.example/v1/chat/completions', model: 'gpt-5.6', keyConfigured: true },
-    transcription: { endpoint: 'https://ai.davedu.example/v1/audio/transcriptions', model: 'whisper-1', keyConfigured: true },
-  });
-}
 
 function changed(kind: Kind, sent: unknown, stored: AiInterface): AiInterface {
   const fields = isJson(sent) ? sent : {};
@@ -43,10 +40,10 @@ function changed(kind: Kind, sent: unknown, stored: AiInterface): AiInterface {
 }
 
 export const editingRoutes = (cloud: Cloud): Route[] => {
-  const interfaces = interfacesOf(cloud);
+  const interfaces = cloud.state.table<Interfaces>('editing-interfaces');
   const answers = cloud.state.table<{ hash: string; reply: Json }>('editing-answers');
   const underWay = new Map<string, { hash: string; reply: Promise<Json> }>();
-  const own = ({ account }: Call) => interfaces.get(account.username) ?? { vision: UNSET, transcription: UNSET };
+  const own = ({ account }: Call) => interfaces.get(account.username) ?? GIVEN;
   const settingsReply = (call: Call) => {
     const settings = own(call);
     const usable = { visionConfigured: isUsable(settings.vision), transcriptionConfigured: isUsable(settings.transcription) };
@@ -101,7 +98,7 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
       path: '/api/editing/settings',
       access: 'account',
       answer(call) {
-        interfaces.delete(call.account.username);
+        interfaces.set(call.account.username, { vision: UNSET, transcription: UNSET });
         return settingsReply(call);
       },
     },
@@ -125,7 +122,8 @@ export const editingRoutes = (cloud: Cloud): Route[] => {
         const file = call.form?.get('file');
         if (!(file instanceof Blob)) throw new Refusal(400, '缺少音频文件', { code: 'invalid_audio' });
         const wav = Buffer.from(await file.arrayBuffer());
-        return once(call, 'transcription', call.form?.get('requestId'), wav, async () => ({ segments: transcribe(wav) }));
+        const made = [...cloud.tasks.tasks.values()].filter(task => task.username === call.account.username);
+        return once(call, 'transcription', call.form?.get('requestId'), wav, async () => ({ segments: transcribe(wav, made) }));
       },
     },
     {

@@ -1,11 +1,7 @@
-// No model listens: wherever the sound is loud enough, somebody is taken to say the next line of a small story.
+// No model listens. A clip that was made here says which one it is, and so what is said in it; in any other sound somebody is
+// taken to say the next line of a small story wherever it is loud enough.
 import { Refusal } from '../core/http.ts';
-
-export interface Cue {
-  start: number;
-  end: number;
-  text: string;
-}
+import { type Cue, hearMelody, melodyOf, spokenIn } from '../media/voice.ts';
 
 const LINES = [
   '天快黑了，我们就在这里歇脚。',
@@ -48,8 +44,16 @@ function isAudible(data: Buffer): boolean {
 
 const rounded = (seconds: number) => Math.round(seconds * 100) / 100;
 
-export function transcribe(wav: Buffer): Cue[] {
+/** `made` are the videos of whoever asks. */
+export function transcribe(wav: Buffer, made: Iterable<{ prompt: string; duration: number }> = []): Cue[] {
   const { rate, data } = readWav(wav);
+  const opening = Float32Array.from(
+    { length: Math.min(data.length >> 1, 2 * rate) },
+    (_, at) => data.readInt16LE(at * 2) / 32768,
+  );
+  const melody = hearMelody(opening, rate);
+  const clip = melody && [...made].find(({ prompt }) => melodyOf(prompt) === melody);
+  if (clip) return spokenIn(clip.prompt, clip.duration);
   const length = data.length / 2 / rate;
   const stepBytes = 2 * Math.ceil(rate * STEP_SECONDS);
   const stretches: { start: number; end: number }[] = [];

@@ -4,6 +4,7 @@ import { promisify } from 'node:util';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
 import { chance, markup, painted, type Scene } from './scenes.ts';
+import { soundOf } from './voice.ts';
 
 const run = promisify(execFile);
 
@@ -48,21 +49,22 @@ export async function encodeClip(path: string, clip: Clip): Promise<void> {
     const camera = `zoompan=z='1+0.11*${go}':x='(iw-iw/zoom)*${x}':y='(ih-ih/zoom)*${y}':d=1:s=${width}x${height}:fps=24`;
     const fall = clip.scene.drift === 'falling' ? `mod(t*${height}/6\\,${height})-${height}` : `-mod(t*${height}/20\\,${height})`;
     const pitch = 196 * 2 ** (Math.round(at(5) * 12) / 12);
-    const tone = `0.07*sin(2*PI*${pitch}*t)*(0.7+0.3*sin(PI*t))+0.04*sin(2*PI*${pitch * 1.5}*t)`;
+    const hum = `0.07*sin(2*PI*${pitch}*t)*(0.7+0.3*sin(PI*t))+0.04*sin(2*PI*${pitch * 1.5}*t)`;
+    const tone = clip.caption ? `${hum}+${soundOf(clip.caption.prompt, seconds)}` : hum;
     const picture = clip.caption
       ? [
           `[0]format=yuv420p,${hold},${camera}[a]`,
           `[2]format=yuva420p,${hold}[air]`,
           `[a][air]overlay=x=0:y='${fall}'[b]`,
           `[b][3]overlay=x=0:y=0[c]`,
-          // The running time is a line along the foot.
+          // The running time is a line along the top: the lower third belongs to subtitles.
           `color=white@0.75:s=${width}x${Math.max(2, Math.round(height / 180))}:r=24[line]`,
-          `[c][line]overlay=x='-w+w*t/${seconds}':y=H-h,format=yuv420p[v]`,
+          `[c][line]overlay=x='-w+w*t/${seconds}':y=0,format=yuv420p[v]`,
         ].join(';')
       : `[0]format=yuv420p,${hold},${camera}[v]`;
     await run(ffmpeg.path, [
       ...['-y', '-v', 'error', '-nostdin'],
-      ...['-i', still, '-f', 'lavfi', '-i', `aevalsrc=${tone}:s=44100`],
+      ...['-i', still, '-f', 'lavfi', '-i', `aevalsrc='${tone}':s=44100`],
       ...(clip.caption ? ['-i', air, '-i', caption] : []),
       ...['-filter_complex', picture, '-map', '[v]', '-map', '1:a', '-t', String(seconds), '-r', '24'],
       ...['-c:v', 'libx264', '-preset', width * height > 2_200_000 ? 'ultrafast' : 'veryfast', '-crf', '25'],
@@ -95,10 +97,10 @@ async function drawCaption(width: number, height: number, caption: { prompt: str
   const line = said.length > room ? `${said.slice(0, room - 1).join('')}…` : said.join('');
   const text = 'font-family="Noto Sans CJK SC, PingFang SC, Microsoft YaHei, sans-serif" fill="#fff"';
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
-    <defs><linearGradient id="foot" x2="0" y2="1"><stop offset=".74" stop-opacity="0"/><stop offset="1" stop-opacity=".5"/></linearGradient></defs>
-    <rect width="100%" height="100%" fill="url(#foot)"/>
-    <text x="${unit * 5}" y="${height - unit * 9}" ${text} font-size="${unit * 3.1}" opacity=".92">${markup(line)}</text>
-    <text x="${unit * 5}" y="${height - unit * 5}" ${text} font-size="${unit * 2.2}" opacity=".65">${markup(caption.label)}</text>
+    <defs><linearGradient id="head" x2="0" y2="1"><stop stop-opacity=".5"/><stop offset=".26" stop-opacity="0"/></linearGradient></defs>
+    <rect width="100%" height="100%" fill="url(#head)"/>
+    <text x="${unit * 5}" y="${unit * 7}" ${text} font-size="${unit * 3.1}" opacity=".92">${markup(line)}</text>
+    <text x="${unit * 5}" y="${unit * 11}" ${text} font-size="${unit * 2.2}" opacity=".65">${markup(caption.label)}</text>
   </svg>`;
   return sharp(Buffer.from(svg)).png({ compressionLevel: 1 }).toBuffer();
 }
