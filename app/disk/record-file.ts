@@ -7,6 +7,8 @@ import { isUtf8, transcode } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { Failure } from '../rules/failure.ts';
+import { objectOf } from '../rules/records.ts';
 import { pause } from '../rules/waits.ts';
 
 type DamageReason = 'all_zero' | 'invalid_json' | 'read_failed';
@@ -44,6 +46,11 @@ export function parseRecord(bytes: Uint8Array): unknown {
   } catch (error) {
     throw new LocalIndexFailure(bytes.length > 0 && bytes.every(byte => byte === 0) ? 'all_zero' : 'invalid_json', error);
   }
+}
+
+/** A later program keeps more in its records than this one knows, and would lose that with the first write. */
+export function refuseNewer(record: unknown, name: string): void {
+  if (Number(objectOf(record)['version']) > 1) throw new Failure(`${name}版本不兼容，请更新客户端`);
 }
 
 /** Reads a record; `missing` answers for a file that does not exist, and only for that. */

@@ -4,7 +4,7 @@
  */
 import { readFile } from 'node:fs/promises';
 import { isObject, type JsonObject, objectOf, own, setOwn } from '../rules/records.ts';
-import { isMissing, LocalIndexFailure, parseRecord } from '../disk/record-file.ts';
+import { isMissing, LocalIndexFailure, parseRecord, refuseNewer } from '../disk/record-file.ts';
 import { recordPieces, rememberText } from './record-pieces.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
 
@@ -81,6 +81,7 @@ export async function readCatalog<Asset extends StoredAsset>(file: string): Prom
   });
   if (!bytes) return { version: 1, projects: {}, assets: {} };
   const found = parse(bytes) as Partial<LibraryCatalog<Asset>>;
+  refuseNewer(found, '本地素材索引');
   const whole = isObject(found) && [found.projects, found.assets].every(part => part === undefined || isObject(part));
   if (!whole) throw new LocalIndexFailure('invalid_json', new Error('Invalid catalog structure'));
   const { projects = {}, assets = {} } = found;

@@ -157,10 +157,15 @@ test('a disk that refuses is named, and an unfinished creation takes its empty f
     localFailure: { stage: 'project_folders', folder: join(folder, 'file/inside') },
   });
 
-  // A damaged file is somebody's work: it is reported, never replaced.
-  await writeFile(library.projectsPath(owner), Buffer.alloc(64));
-  expect(await create({ id: 'p4' })).toMatchObject({ error: expect.stringContaining('记录文件全部为空字节') });
-  expect(await readFile(library.projectsPath(owner))).toEqual(Buffer.alloc(64));
+  // A damaged or newer file is somebody's work: it is reported, never replaced.
+  for (const [content, message] of [
+    [Buffer.alloc(64), '记录文件全部为空字节'],
+    [Buffer.from('{"version":2,"projects":{}}'), '本地项目记录版本不兼容，请更新客户端'],
+  ] as const) {
+    await writeFile(library.projectsPath(owner), content);
+    expect(await create({ id: 'p4' })).toMatchObject({ error: expect.stringContaining(message) });
+    expect(await readFile(library.projectsPath(owner))).toEqual(content);
+  }
 });
 
 test('nothing of one account lands in the next', async () => {

@@ -15,7 +15,7 @@ import { requestJson } from './request-json.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
-import { LocalIndexFailure, parsedOnce, readRecord } from '../disk/record-file.ts';
+import { LocalIndexFailure, parsedOnce, readRecord, refuseNewer } from '../disk/record-file.ts';
 import { atomicJson } from './storage.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
@@ -324,6 +324,7 @@ export class LocalProjects {
 
 async function readRecords(file: string): Promise<ProjectRecords> {
   const found = await readRecord<Partial<ProjectRecords>>(file, {});
+  refuseNewer(found, '本地项目记录');
   const { projects = {}, documents = {}, removed = [] } = objectOf(found) as Partial<ProjectRecords>;
   if (!isObject(found) || !isObject(projects) || !isObject(documents) || !Array.isArray(removed))
     throw new LocalIndexFailure('invalid_json', new Error('Invalid project records'));

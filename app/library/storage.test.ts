@@ -40,10 +40,11 @@ test('an older library stays in use until the user moves it', async () => {
   expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ root: join(folder, 'old') });
 });
 
-test('a damaged record is reported and stays as it is', async () => {
+test('a damaged or newer record is reported and stays as it is', async () => {
   const cases: [Uint8Array | string, string][] = [
     [Buffer.alloc(4096), '本地素材索引无法读取，请保留文件并重试（记录文件全部为空字节）'],
     ['', '本地素材索引无法读取，请保留文件并重试（文件内容不完整或格式异常）'],
+    ['{"version":2,"projects":{},"assets":{}}', '本地素材索引版本不兼容，请更新客户端'],
     ['{"version":1', '本地素材索引无法读取，请保留文件并重试（文件内容不完整或格式异常）'],
   ];
   await mkdir(storage.accountRoot(owner), { recursive: true });
