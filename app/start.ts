@@ -1,4 +1,7 @@
-/** Start-up, from the session to the first page. Each step may rely on those above it. */
+/**
+ * Start-up, from the session to the first page. Each step is built from those above it. What lies below reaches it through
+ * functions, which nobody calls before all steps are done.
+ */
 import { join } from 'node:path';
 import {
   app,
@@ -199,7 +202,6 @@ export async function start(launch: Launch): Promise<void> {
     eyeMaskSettings: eyeMaskPreferences.handle,
     localEyeMask,
     ...(library && { library }),
-    videoDownloads: { handle: (_request, reply) => reply },
     updates: appUpdates,
     getAssetHandler: () => assetHandler,
   });

@@ -37,7 +37,6 @@ function setUp(cloud: (request: Request) => Response, more: Partial<DispatcherOp
     eyeMaskSettings: none,
     localEyeMask: none,
     library: { handle: none, prepare: async request => request, results },
-    videoDownloads: { handle: (_, reply) => reply },
     getAssetHandler: () => pages,
     recheckMs: 20,
     ...more,

@@ -48,7 +48,6 @@ export interface DispatcherOptions {
   eyeMaskSettings: Answer;
   localEyeMask: Answer;
   library?: LibraryOnRoad;
-  videoDownloads: { handle(request: Request, reply: Response): Response | Promise<Response> };
   updates: Pick<AppUpdates, 'blocksGeneration' | 'request' | 'release'>;
   /** The page file server over the page root that is active when the request comes. */
   getAssetHandler(): Fetch;
@@ -128,7 +127,7 @@ export function createDispatcher(options: DispatcherOptions): Dispatcher {
     const request = updates.request(adopt(incoming));
     // Taken before anything waits: a reply that comes after a change of account is not saved for the new one.
     const owner = accountOwner.getOwner();
-    const reply = await options.videoDownloads.handle(request, await options.getAssetHandler()(request));
+    const reply = await options.getAssetHandler()(request);
     // It copies the reply at once and learns from it beside the page, which never waits for a disk.
     library?.results.observe(request, reply, owner).catch(warn('local_result_queue_failed'));
     return demo && !isCloudRoute(urlOf(request).pathname) ? withDemo(reply) : reply;
