@@ -1,4 +1,5 @@
-// The contract of a creative task, which pages and cloud share: what may be sent, what the model is asked, what it must answer.
+// The contract of a creative task: what may be sent, what the model is asked, what it must answer.
+// Only the simulated cloud uses this module: no screen sends such a task.
 import {
   ANSWER_TOKENS,
   type CompletionBody,

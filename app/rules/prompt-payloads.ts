@@ -1,4 +1,5 @@
-/** The bodies with which a chat-completion model is asked for shots and assets under the prompt policy. */
+// The bodies with which a chat-completion model is asked for shots and assets under the prompt policy.
+// No screen uses this module.
 import { PROMPT_PRIORITY, SEGMENT_OUTPUT_RULE } from './prompt-policy.ts';
 import { CHARACTER_ROLE_RULES } from './script/character-role.ts';
 

@@ -1,3 +1,4 @@
+// No screen uses this module.
 import { objectOf } from '../records.ts';
 import { isFilled } from '../text.ts';
 

@@ -1,4 +1,5 @@
 // Brings a shot's bindings in line with its text: who isn't seen loses their pictures, and who speaks gets their voice.
+// No screen uses this module.
 import { setOwn } from '../../records.ts';
 import { bindingCandidates, type Presence, type PresenceState, shotPresence } from './presence.ts';
 import {

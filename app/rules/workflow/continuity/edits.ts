@@ -1,4 +1,5 @@
 // The checks of a user's edit of a main asset, a look or a scene area. Each gives the record back complete; the caller stores it.
+// No screen uses this module.
 import { isAssetKind } from '../../asset-kinds.ts';
 import { Failure } from '../../failure.ts';
 import { own, setOwn, stringOf } from '../../records.ts';

@@ -1,4 +1,5 @@
 // References proposed from the names in a shot's text. Where several pictures would fit, the user is asked: nothing is guessed.
+// No screen uses this module.
 import { own } from '../../records.ts';
 import { matchReferenceCandidates } from '../../reference-matching.ts';
 import { literal } from '../../references.ts';

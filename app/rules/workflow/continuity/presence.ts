@@ -1,4 +1,5 @@
 // Who is on screen in a shot and who speaks, from its text alone. A name that somebody only talks about is neither.
+// No screen uses this module.
 import { literal } from '../../references.ts';
 import {
   type ContinuityData,

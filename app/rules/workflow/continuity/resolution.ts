@@ -1,5 +1,6 @@
 // A shot's choices become the references of its video request. A choice that no longer holds is listed as a problem; it
 // never falls back to another picture.
+// No screen uses this module.
 import { reconcileShotBindings, type ShotBindingPlan } from './bindings.ts';
 import {
   assetOfKey,

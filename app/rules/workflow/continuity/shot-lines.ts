@@ -1,4 +1,5 @@
 // The kinds of lines in a shot's text. Declarations say which asset is bound to what; they are not part of the scene.
+// No screen uses this module.
 import { identityName } from './records.ts';
 
 const DECLARATION_LABEL = /^\s*(?:主体|图片参考|音频参考|音色参考|声音参考|资产绑定|参考素材|出场人物|人物清单)\s*[:：]/;

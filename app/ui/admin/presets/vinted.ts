@@ -1,4 +1,5 @@
 // Vinted's catalog is public. It is read straight from the provider, without the console's sign-in and without any key.
+// No screen uses this module.
 import { readBounded } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';

@@ -1,3 +1,4 @@
+// No screen uses this module.
 import { render } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
 import { desktop } from '../../kit/desktop.ts';

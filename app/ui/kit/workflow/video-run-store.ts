@@ -1,4 +1,5 @@
 // The stored video queues. Several windows may hold the same one: a save succeeds only on the revision that it has read.
+// No screen uses this module.
 import { databases, recordKeys } from '../../../rules/databases.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { own } from '../../../rules/records.ts';

@@ -1,5 +1,6 @@
 // For analysis requests: only a rejection that the provider has recorded may lead to a new request, and only with the user's
 // consent. A network failure or an uncertain outcome keeps its request id.
+// No screen uses this module.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 

@@ -1,3 +1,4 @@
+// No screen uses this module.
 export { CAIGOU_BASE_URL } from '../../../../rules/upstream-addresses.ts';
 export { caigouProviderOptions } from '../options.ts';
 export { isCaigouProvider, isCaigouVideoCall } from '../recognisers.ts';

@@ -1,3 +1,4 @@
+// No screen uses this module.
 export { WANXIANG_BASE_URL } from '../../../../rules/upstream-addresses.ts';
 export { wanxiangProviderOptions } from '../options.ts';
 export { isWanxiangVideoCall } from '../recognisers.ts';

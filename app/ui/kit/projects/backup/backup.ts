@@ -1,4 +1,5 @@
 // A project's series, storyboards, editing plans, video queues and drafts as one JSON document. Media files are not in it.
+// No screen uses this module.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../../rules/records.ts';

@@ -1,4 +1,5 @@
 // The state of the editing page inside a package: the same record, with the names of entries where it held files.
+// No screen uses this module.
 import { readGlobal } from '../../../../rules/globals.ts';
 import { own } from '../../../../rules/records.ts';
 import { windowOfFrame } from '../../frames.ts';

@@ -1,4 +1,5 @@
 // What a package says about its media must be true before anything of it is stored or shown.
+// No screen uses this module.
 import { isId, isObject, type JsonObject, objectOf, own, stringOf } from '../../../../rules/records.ts';
 import type { PackageMetadata } from '../package-cache.ts';
 import { demand, itemsOf, type ProjectBackup, validateBackup } from './backup.ts';

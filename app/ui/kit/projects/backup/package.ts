@@ -1,4 +1,5 @@
 // A whole project of one account in one file, and back: its backup with all the media that it needs.
+// No screen uses this module.
 import { fromBase64 } from '../../../../rules/bytes.ts';
 import { videoVersions } from '../../../../rules/workflow/video-outputs.ts';
 import type { LibraryAsset } from '../../contracts/projects.ts';

@@ -1,6 +1,7 @@
 // A backup replaces what is stored of its project, in stores that share no transaction. A journal is written first. The
 // transaction of the video queues, which also writes a marker, is the point of no return: a restore that was cut before it is
 // undone, one that was cut after it is finished.
+// No screen uses this module.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { objectOf, own } from '../../../../rules/records.ts';
