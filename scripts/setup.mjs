@@ -50,6 +50,28 @@ const BROWSER_NAMES = [
   'microsoft-edge',
 ];
 
+/** Debian keeps the languages of its browser in a package of their own; without it the browser's bubbles and dialogs are English. */
+const lacksChinese = () => {
+  const languages = '/usr/lib/chromium/locales';
+  return existsSync(languages) && !existsSync(join(languages, 'zh-CN.pak'));
+};
+
+const INSTALL = ['apt-get', 'install', '-y', '--no-install-recommends'];
+
+/** Installs packages of the system where we may; false where we may not, or where it fails. */
+function installed(names, { update = false } = {}) {
+  const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  if (!onPath('apt-get') || (rights.length && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0)) return false;
+  console.log(`Installing ${names.join(', ')} …`);
+  const run = ([program, ...args]) =>
+    spawnSync(program, args, {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status === 0;
+  if (update) run([...rights, 'apt-get', 'update']);
+  return run([...rights, ...INSTALL, ...names]);
+}
+
 /** On Linux the missing programs come from the system's packages when we may install them; else we say what to install. */
 function systemPrograms(needs) {
   if (process.platform !== 'linux') return;
@@ -62,21 +84,12 @@ function systemPrograms(needs) {
   if (needs.installers && !onPath('makensis')) missing.push('nsis');
   if (needs.wine && !onPath('wine')) missing.push('wine', 'wine64');
   if (needs.wine && !onPath('ld')) missing.push('binutils');
-  if (!missing.length) return;
-  if (!onPath('apt-get')) throw new Error(`This machine lacks ${missing.join(', ')}. Please install that and start again.`);
-  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
-  const rights = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-  const run = ([program, ...args]) =>
-    spawnSync(program, args, {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }).status === 0;
-  if (!rights.length || spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0) {
-    console.log(`Installing ${missing.join(', ')} …`);
-    run([...rights, 'apt-get', 'update']);
-    if (run([...rights, ...install])) return;
+  if (missing.length && !installed(missing, { update: true })) {
+    const command = onPath('apt-get') ? `Install them and start again:\n  sudo ${[...INSTALL, ...missing].join(' ')}` : '';
+    throw new Error(`This machine lacks ${missing.join(', ')}. ${command || 'Please install that and start again.'}`);
   }
-  throw new Error(`This machine lacks ${missing.join(', ')}. Install them and start again:\n  sudo ${install.join(' ')}`);
+  // The program runs without this too, so nobody is stopped.
+  if (needs.display && lacksChinese()) installed(['chromium-l10n']);
 }
 
 /**

@@ -105,7 +105,8 @@ export function startBrowser(options: BrowserOptions, extra: string[], env: Node
     // A group of its own: a stuck browser is ended with all its processes, and Ctrl+C in a terminal reaches us alone.
     detached: process.platform !== 'win32',
     // On Linux the window has the desktop theme's ground until its first picture is there: a white flash before a dark page.
-    env: { ...process.env, GTK_THEME: 'Adwaita:dark', ...env },
+    // There the browser takes its language from here; elsewhere from its switch.
+    env: { ...process.env, GTK_THEME: 'Adwaita:dark', LANGUAGE: 'zh_CN:zh', ...env },
   });
   const ended = new Promise<Awaited<Browser['ended']>>(resolve => {
     child.once('error', () => resolve({ code: -1, signal: null }));
@@ -142,6 +143,7 @@ function switches(options: BrowserOptions): string[] {
     `--ignore-certificate-errors-spki-list=${options.fingerprint}`,
     // Without it a warning about the switch above stands over the page.
     '--test-type',
+    '--lang=zh-CN',
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
