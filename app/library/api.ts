@@ -6,11 +6,12 @@ import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
-import { dto, inLibrary, isSkillText, type LibraryAsset, pageText, pair } from './asset.ts';
+import { type AssetVersion, inLibrary, isSkillText, type LibraryAsset, pageText, pair } from './asset.ts';
 import { content, versionOf } from './content.ts';
 import type { AssetInput, LibraryInfo, MediaLibrary } from './media-library.ts';
 import { versionsOf } from './commit.ts';
 import { parseRequest, requestJson } from './request-json.ts';
+import { pageAsset, withPackage } from './skill-files.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
 const refused = (message: string, status: number) => new Failure(message, { status });
@@ -78,24 +79,40 @@ async function list(library: MediaLibrary, request: Request, owner: string, quer
   const { nextOffset } = cloud;
   library.assertOwner(owner);
   const marks = changes && { mark: changes.mark, since: changes.since, local: here.length, gone: changes.gone };
-  const end = JSON.stringify({ cloudWarning, ...(nextOffset !== undefined && { nextOffset }), ...marks });
   function* texts() {
-    yield '{"ok":true,"assets":[';
-    for (const [index, asset] of [...here, ...elsewhere].entries()) {
-      if (index) yield ',';
-      yield index < here.length ? pageText(here[index]!) : JSON.stringify(asset);
-    }
-    yield `],${end.slice(1)}`;
+    yield* localTexts(library, owner, here);
+    for (const asset of elsewhere) yield JSON.stringify(asset);
   }
-  return new Response(inBlocks(texts()), { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
+  return listAnswer('assets', texts(), { cloudWarning, ...(nextOffset !== undefined && { nextOffset }), ...marks });
+}
+
+type Text = string | Buffer | Promise<Buffer>;
+
+function* localTexts(library: MediaLibrary, owner: string, assets: readonly AssetVersion[]): Iterable<Text> {
+  for (const asset of assets) yield withPackage(library, owner, asset, pageText(asset));
+}
+
+/** `texts`: each entry as JSON. */
+function listAnswer(name: string, texts: Iterable<Text>, more: object = {}): Response {
+  function* parts(): Iterator<Text, void> {
+    yield `${JSON.stringify({ ok: true, ...more }).slice(0, -1)},"${name}":[`;
+    let comma = '';
+    for (const text of texts) {
+      yield comma;
+      yield text;
+      comma = ',';
+    }
+    yield ']}';
+  }
+  return new Response(inBlocks(parts()), { headers: { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' } });
 }
 
 const BLOCK_BYTES = 64 * 1024;
 
 /** A long answer leaves block by block, and never lies in memory as a whole. */
-const inBlocks = (texts: Iterator<string | Buffer, void>): ReadableStream<Uint8Array> =>
+const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
   new ReadableStream({
-    pull(sink) {
+    async pull(sink) {
       const parts: Buffer[] = [];
       for (let size = 0; size < BLOCK_BYTES; ) {
         const next = texts.next();
@@ -103,7 +120,8 @@ const inBlocks = (texts: Iterator<string | Buffer, void>): ReadableStream<Uint8A
           if (parts.length) sink.enqueue(Buffer.concat(parts));
           return sink.close();
         }
-        const part = typeof next.value === 'string' ? Buffer.from(next.value) : next.value;
+        const text = next.value instanceof Promise ? await next.value : next.value;
+        const part = typeof text === 'string' ? Buffer.from(text) : text;
         parts.push(part);
         size += part.length;
       }
@@ -154,13 +172,13 @@ async function note(library: MediaLibrary, request: Request, owner: string, id: 
     const current = asset.skillNoteVersion ?? 0;
     if (version !== current) {
       if (version === current - 1 && note === (asset.skillNote ?? ''))
-        return done({ ok: true, asset: dto(asset), duplicate: true });
+        return done({ ok: true, asset: await pageAsset(library, owner, asset), duplicate: true });
       throw refused('备注已被更新，请取消后刷新，再重新编辑', 409);
     }
     const noted = { ...asset, skillNote: note, skillNoteVersion: current + 1, skillNoteUpdatedAt: new Date().toISOString() };
     setOwn(catalog.assets, id, noted);
     await library.writeCatalog(owner, catalog);
-    return done({ ok: true, asset: dto(noted) });
+    return done({ ok: true, asset: await pageAsset(library, owner, noted) });
   });
 }
 
@@ -206,8 +224,8 @@ async function asset(
   if (action === 'note') return method === 'PUT' ? note(library, request, owner, id) : unsupported();
   if (reads) {
     if (!stored) return null;
-    if (!action) return done({ ok: true, asset: dto(stored) });
-    if (action === 'versions') return done({ ok: true, versions: versionsOf(stored).map(dto) });
+    if (!action) return done({ ok: true, asset: await pageAsset(library, owner, stored) });
+    if (action === 'versions') return listAnswer('versions', localTexts(library, owner, versionsOf(stored)));
     const version = query.has('version') ? Number(query.get('version')) : stored.version;
     if (stored.cloudOriginal && !versionOf(stored, version)) return null;
     return content(library, request, owner, stored, version);

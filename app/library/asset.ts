@@ -4,7 +4,7 @@
  */
 import { Failure } from '../rules/failure.ts';
 import { sniff } from '../rules/media-types.ts';
-import type { SkillPackage } from '../rules/skill-package.ts';
+import type { StoredPackage, WholePackage } from './skill-files.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
 
 export const ASSET_KINDS = ['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video', 'prompt'] as const;
@@ -36,7 +36,7 @@ export interface AssetVersion extends StoredAsset {
   taskId: string;
   createdAt: string;
   updatedAt: string;
-  skillPackage?: SkillPackage;
+  skillPackage?: StoredPackage;
   skillNote?: string;
   skillNoteVersion?: number;
   skillNoteUpdatedAt?: string;
@@ -52,7 +52,8 @@ export interface LibraryAsset extends AssetVersion {
 export type Catalog = LibraryCatalog<LibraryAsset>;
 
 /** What pages get. Where the file lies on the disk stays here. */
-export interface PageAsset extends Omit<AssetVersion, 'relative'> {
+export interface PageAsset extends Omit<AssetVersion, 'relative' | 'skillPackage'> {
+  skillPackage?: WholePackage;
   localSaved: true;
   cloudSaved: false;
   dataUrl: string;
@@ -63,19 +64,21 @@ export interface PageAsset extends Omit<AssetVersion, 'relative'> {
 export const inLibrary = (asset: Pick<AssetVersion, 'inLibrary' | 'reviewState'>): boolean =>
   asset.inLibrary !== false && asset.reviewState !== 'pending';
 
+/** Without the package of a Skill, whose files have to be read: `pageAsset` gives all of it. */
 export function dto(asset: AssetVersion & { versions?: unknown }): PageAsset {
   const dataUrl =
     asset.kind === 'prompt' ? '' : `/api/library/assets/${encodeURIComponent(asset.id)}/content?version=${asset.version}`;
   // Undefined fields don't reach a page. Leaving them out here would cost ten times as much, for thousands of assets.
-  const page = { ...asset, versions: undefined, relative: undefined, localSaved: true, cloudSaved: false, dataUrl } as PageAsset;
+  const kept = { versions: undefined, relative: undefined, skillPackage: undefined };
+  const page = { ...asset, ...kept, localSaved: true, cloudSaved: false, dataUrl } as PageAsset;
   if (asset.mimeType?.startsWith('image/')) page.thumbnailUrl = `${dataUrl}&thumbnail=1`;
   return page;
 }
 
 const pageTexts = new WeakMap<object, Buffer>();
 
-/** As JSON. Assets in a catalog never change, so each is put into words once, not with every look at the library. */
-export function pageText(asset: Readonly<LibraryAsset>): Buffer {
+/** `dto` as JSON. Assets in a catalog never change, so each is put into words once, not with every look at the library. */
+export function pageText(asset: Readonly<AssetVersion>): Buffer {
   const text = pageTexts.get(asset) ?? Buffer.from(JSON.stringify(dto(asset)));
   pageTexts.set(asset, text);
   return text;

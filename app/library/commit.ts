@@ -13,7 +13,6 @@ import {
   type AssetVersion,
   ASSET_KINDS,
   type Catalog,
-  dto,
   inLibrary,
   isSkillText,
   type LibraryAsset,
@@ -23,6 +22,7 @@ import { storedFile } from './content.ts';
 import type { AssetInput, KnownProject, MediaLibrary, SavedAsset } from './media-library.ts';
 import { ensureProjectFolders, projectKey, writeProjectMarker } from './project-folders.ts';
 import { hashFile } from './proved-file.ts';
+import { pageAsset, wholePackage } from './skill-files.ts';
 import { recordText, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { type CatalogProject, exists, jsonFile, key, safeName, validId } from './storage.ts';
 
@@ -59,17 +59,22 @@ export interface Prepared {
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 const isDataUrl = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
-const repeated = (asset: LibraryAsset): SavedAsset => ({ ok: true, asset: dto(asset), duplicate: true });
+const repeated = async (library: MediaLibrary, owner: string, asset: LibraryAsset): Promise<SavedAsset> => ({
+  ok: true,
+  asset: await pageAsset(library, owner, asset),
+  duplicate: true,
+});
 
 /** The reply to an accepted edit was lost, and the page sends it again with the version it knew. */
-function isReplay(input: AssetInput, stored: LibraryAsset): boolean {
+async function isReplay(library: MediaLibrary, owner: string, input: AssetInput, stored: LibraryAsset): Promise<boolean> {
   if (Number(input.version) !== stored.version - 1 || input.dataUrl) return false;
   const same = (['kind', 'prompt', 'projectId', 'favorite', 'originalName'] as const).every(
     field => input[field] === undefined || input[field] === stored[field],
   );
   const sameName = input.name === undefined || stringOf(input.name).trim() === stored.name;
-  const packages = [input.skillPackage, stored.skillPackage].map(value => JSON.stringify(value ?? null));
-  return same && sameName && (input.skillPackage === undefined || packages[0] === packages[1]);
+  if (!same || !sameName || input.skillPackage === undefined) return same && sameName;
+  const whole = await wholePackage(library, owner, stored.skillPackage);
+  return JSON.stringify(input.skillPackage ?? null) === JSON.stringify(whole ?? null);
 }
 
 /** An id that is already stored is answered, not stored again; it may come back into the library if its file is whole. */
@@ -79,9 +84,9 @@ async function repeat(library: MediaLibrary, owner: string, catalog: Catalog, as
     const kept: LibraryAsset = { ...asset, inLibrary: true, reviewState: 'kept' };
     setOwn(catalog.assets, asset.id, kept);
     await library.writeCatalog(owner, catalog);
-    return repeated(kept);
+    return repeated(library, owner, kept);
   }
-  return repeated(asset);
+  return repeated(library, owner, asset);
 }
 
 interface Described {
@@ -91,7 +96,13 @@ interface Described {
   skillPackage: SkillPackage | null;
 }
 
-function describe(id: string, input: AssetInput, previous: LibraryAsset | undefined): Described {
+async function describe(
+  library: MediaLibrary,
+  owner: string,
+  id: string,
+  input: AssetInput,
+  previous: LibraryAsset | undefined,
+): Promise<Described> {
   const kind = (input.kind ?? previous?.kind ?? 'reference') as AssetKind;
   if (!ASSET_KINDS.includes(kind)) throw refused('素材类型无效');
   const name = stringOf(input.name ?? previous?.name).trim();
@@ -103,7 +114,10 @@ function describe(id: string, input: AssetInput, previous: LibraryAsset | undefi
     return { kind, name, prompt, skillPackage: null };
   }
   if (!prompt.trim() || prompt.includes('\0')) throw refused('正文为空或不是有效文本');
-  const brought = input.skillPackage === undefined ? updatePackageContent(previous?.skillPackage, prompt) : input.skillPackage;
+  const brought =
+    input.skillPackage === undefined
+      ? updatePackageContent(await wholePackage(library, owner, previous?.skillPackage), prompt)
+      : input.skillPackage;
   return { kind, name, prompt, skillPackage: validateSkillPackage(brought, prompt) };
 }
 
@@ -182,11 +196,11 @@ export async function save(
   if (!old && stored) return repeat(library, owner, catalog, stored, input);
   const previous = stored ?? old ?? undefined;
   if (previous && Number(input.version) !== previous.version) {
-    if (isReplay(input, previous)) return repeated(previous);
+    if (await isReplay(library, owner, input, previous)) return repeated(library, owner, previous);
     throw refused('素材已更新，请刷新后重试', 409);
   }
 
-  const { kind, name, prompt, skillPackage } = describe(id, input, previous);
+  const { kind, name, prompt, skillPackage } = await describe(library, owner, id, input, previous);
   const projectId = stringOf(input.projectId ?? previous?.projectId);
   const known = recordText(own(catalog.projects, projectKey(projectId)) ?? null);
   const called = await projectName(library, owner, catalog, projectId, step);
@@ -248,7 +262,7 @@ export async function save(
     library.assertOwner(owner);
     await writeProjectMarker(library, owner, project);
     await library.writeCatalog(owner, catalog);
-    return { ok: true, asset: dto(asset) };
+    return { ok: true, asset: await pageAsset(library, owner, asset) };
   } catch (error) {
     // A file that no record names would never be found again.
     if (placed) await rm(placed.path, { force: true }).catch(() => {});

@@ -10,6 +10,7 @@ import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { sweepPartialFiles } from './partial-file.ts';
 import { hashFile } from './proved-file.ts';
+import { tidySkillFiles } from './skill-files.ts';
 import { key } from './storage.ts';
 
 const TEMPORARY = /[.-][0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
@@ -63,6 +64,7 @@ export async function removeLeftovers(library: MediaLibrary, owner: string): Pro
   const { projects, assets } = await library.snapshot(owner);
   const account = library.accountRoot(owner);
   await library.exclusive(async () => removeTemporaryFiles(account, await namesIn(account))).catch(() => {});
+  await library.exclusive(() => tidySkillFiles(library, owner)).catch(() => {});
   const idsByKey = new Map(Object.keys(assets).map(id => [key(id), id]));
   for (const id of Object.keys(projects))
     await library.exclusive(() => tidyProject(library, owner, id, idsByKey)).catch(() => {});

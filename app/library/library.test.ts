@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { removeLeftovers } from './leftovers.ts';
 import { type AssetInput, type LibraryOptions, MediaLibrary } from './media-library.ts';
 import { video, picture, testCloud } from './test-media.ts';
 
@@ -228,6 +229,74 @@ test('a note on a Skill has its own version', async () => {
   expect(await note('别的', 0)).toMatchObject({ status: 409 });
   const next = await call('PUT', '/api/library/assets/skill-1', { prompt: '新', version: 1 });
   expect(next?.value.asset).toMatchObject({ skillNote: '好用', skillNoteVersion: 1, version: 2 });
+});
+
+describe('the files of a Skill', () => {
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+  const skillPackage = (text: string, table = '镜头表') => ({
+    format: 1,
+    entry: 'SKILL.md',
+    files: [
+      { path: 'SKILL.md', data: base64(text) },
+      { path: '示例/表.txt', data: base64(table) },
+    ],
+  });
+  const skill = (id: string, text: string) => ({ id, kind: 'prompt', prompt: text, skillPackage: skillPackage(text) });
+  const path = '/api/library/assets/skill-1';
+  const packages = async () => (await call('GET', `${path}/versions`))?.value.versions.map((v: AssetInput) => v.skillPackage);
+  const stored = () => readdir(join(library.accountRoot(owner), 'Skill文件')).catch(() => []);
+  const index = () => readFile(library.indexPath(owner), 'utf8');
+
+  test('lie on the disk once, and pages get all of them', async () => {
+    await upload(skill('skill-1', '一'));
+    const edit = { prompt: '二', version: 1, skillPackage: skillPackage('二') };
+    expect((await call('PUT', path, edit))?.value.asset.skillPackage).toEqual(skillPackage('二'));
+    expect((await call('PUT', path, edit))?.value).toMatchObject({ duplicate: true, asset: { version: 2 } });
+    expect((await call('PUT', path, { prompt: '三', version: 2 }))?.value.asset.skillPackage).toEqual(skillPackage('三'));
+    expect([await stored(), await packages()]).toEqual([
+      Array(4).fill(expect.any(String)),
+      ['一', '二', '三'].map(text => skillPackage(text)),
+    ]);
+    expect(await index()).not.toContain(base64('镜头表'));
+    const list = await call('GET', '/api/library/assets?storage=local');
+    expect(list?.value.assets[0]).toMatchObject({ id: 'skill-1', skillPackage: skillPackage('三') });
+  });
+
+  test('go once the catalog no longer names them', async () => {
+    for (const id of ['skill-1', 'skill-2']) await upload(skill(id, id));
+    await library.trashAssets(owner, ['skill-1']);
+    expect(await stored()).toHaveLength(2);
+    await writeFile(join(library.accountRoot(owner), 'Skill文件', '0'.repeat(64)), 'left by a stopped program');
+    await removeLeftovers(library, owner);
+    expect(await stored()).toHaveLength(2);
+    await library.trashAssets(owner, ['skill-2']);
+    expect(await stored()).toEqual([]);
+  });
+
+  test('that an older catalog holds itself are read there, and leave it with the next save', async () => {
+    await upload(skill('skill-1', '一'));
+    await call('PUT', path, { prompt: '二', version: 1 });
+    const old = await library.catalog(owner);
+    const whole = await packages();
+    const versions = old.assets['skill-1']!.versions.map((version, n) => ({ ...version, skillPackage: whole[n] }));
+    await rm(join(library.accountRoot(owner), 'Skill文件'), { recursive: true });
+    const assets = { 'skill-1': { ...versions[1]!, versions } };
+    await writeFile(library.indexPath(owner), JSON.stringify({ ...old, assets }, null, 2));
+    expect([await packages(), await stored()]).toEqual([whole, []]);
+    await upload({});
+    expect([await packages(), (await stored()).length]).toEqual([whole, 3]);
+    expect(await index()).not.toContain(base64('镜头表'));
+  });
+
+  test('that cannot be read take nothing else out of view', async () => {
+    await upload(skill('skill-1', '一'));
+    await rm(join(library.accountRoot(owner), 'Skill文件'), { recursive: true });
+    const list = await call('GET', '/api/library/assets?storage=local');
+    const found = list?.value.assets[0];
+    expect(found.skillPackage.files).toEqual(['SKILL.md', '示例/表.txt'].map(path => ({ path, data: null })));
+    expect(await call('PUT', path, { ...found, prompt: '二' })).toMatchObject({ status: 400 });
+    expect(await call('PUT', path, { name: '别的', version: 1 })).toMatchObject({ status: 400 });
+  });
 });
 
 test('a finished video is read once, however many wait for it', async () => {

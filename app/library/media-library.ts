@@ -15,6 +15,7 @@ import * as saves from './staged-saves.ts';
 import { type CatalogProject, LibraryStorage, type StorageOptions } from './storage.ts';
 import { relocate } from './relocate.ts';
 import { renameAsset } from './rename.ts';
+import { removeSkillFiles, storeSkillFiles } from './skill-files.ts';
 import { AssetThumbnails } from './thumbnails.ts';
 import { type TransferBudgets, transferPolicy } from './transfers/policy.ts';
 import { SentLists } from './list-changes.ts';
@@ -159,6 +160,15 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
     try {
       Promise.resolve(this.options.recordVideoSave?.(event)).catch(() => {});
     } catch {}
+  }
+
+  override async writeCatalog(owner: string, catalog: Catalog): Promise<void> {
+    this.assertOwner(owner);
+    const before = await this.snapshot(owner);
+    await storeSkillFiles(this, owner, catalog);
+    await super.writeCatalog(owner, catalog);
+    // Whatever stays behind goes with the next start.
+    await removeSkillFiles(this, owner, before, catalog).catch(() => {});
   }
 
   /** Only inside `exclusive`; the caller writes the catalog. */

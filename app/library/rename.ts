@@ -7,11 +7,12 @@ import { constants, copyFile, link, lstat, open, rm, unlink } from 'node:fs/prom
 import { basename, dirname, extname, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { own, setOwn, stringOf } from '../rules/records.ts';
-import { type AssetVersion, dto, type LibraryAsset, type PageAsset } from './asset.ts';
+import type { AssetVersion, LibraryAsset, PageAsset } from './asset.ts';
 import { managedFile, storedPaths } from './asset-changes.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { withPartialFile } from './partial-file.ts';
+import { pageAsset } from './skill-files.ts';
 import { isMissing, replaceFile, syncFolder } from '../disk/record-file.ts';
 import { isNumberedVideo, key, type StoredVersion, safeName, validId } from './storage.ts';
 
@@ -183,7 +184,8 @@ export async function renameAsset(
       (!name.startsWith('超分') || OPTIONAL_UPSCALE.test(asset.taskId));
     if (numbered && !numberable) throw refused('仅支持按已绑定的视频任务编号命名');
     const file = asset.relative.split(/[\\/]/).at(-1) ?? '';
-    if (name === asset.name && (!numbered || isNumberedVideo(asset, asset, file))) return { ok: true, asset: dto(asset) };
+    if (name === asset.name && (!numbered || isNumberedVideo(asset, asset, file)))
+      return { ok: true, asset: await pageAsset(library, owner, asset) };
 
     const moves = await plan(library, owner, asset, name, numbered);
     const { versions: _versions, ...current } = renamed(asset, moves) as LibraryAsset;
@@ -201,6 +203,6 @@ export async function renameAsset(
       () => write(changed),
       () => write(asset),
     );
-    return { ok: true, asset: dto(changed) };
+    return { ok: true, asset: await pageAsset(library, owner, changed) };
   });
 }

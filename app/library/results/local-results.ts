@@ -10,6 +10,7 @@ import { bindSubmission, knownProject, observe, recover } from './bindings.ts';
 import { type JournalHandle, type Journals, openJournals, readJournal } from './journal.ts';
 import { acknowledgeSavedPoolVideos } from './receipts.ts';
 import { drain, schedule } from './scheduler.ts';
+import type { ListedText } from './snapshots.ts';
 import { observeOptionalUpscales, observeUpscales } from './upscales.ts';
 
 interface LocalResultsOptions {
@@ -42,7 +43,7 @@ export class LocalResults {
   /** Accounts whose broken saves have been taken up in this run. */
   readonly recoveredOwners = new Set<string>();
   /** The works center's lists, as JSON texts of their assets. */
-  readonly sentLists = new SentLists<Buffer>();
+  readonly sentLists = new SentLists<ListedText>();
   /** Replies that passed and are not in the journal yet. */
   readonly learning = new Set<Promise<void>>();
 

@@ -9,6 +9,7 @@ import { type AssetVersion, type Catalog, dto, type LibraryAsset, pageText, pair
 import { versionsOf } from '../commit.ts';
 import { lookAt } from '../file-looks.ts';
 import type { MediaLibrary, TransferProgress } from '../media-library.ts';
+import { withPackage } from '../skill-files.ts';
 import { isMissing } from '../../disk/record-file.ts';
 import { linkFailure, type SeenFolders } from '../storage.ts';
 import { type JournalHandle, journalNotice, type TaskJournal } from './journal.ts';
@@ -87,6 +88,13 @@ interface ListedAsset {
   state: AssetState;
 }
 
+/** The entry of an asset as JSON, without the package of a Skill. */
+export interface ListedText {
+  asset: LibraryAsset;
+  state: string;
+  text: Buffer;
+}
+
 const ASSET_TEXTS = {
   gone: ['missing', '文件已移动或删除'],
   incomplete: ['error', '本地文件不完整，请重新下载或导入'],
@@ -113,20 +121,21 @@ function download(row: LocalResultRow, listed: ListedAsset | undefined): object 
 }
 
 /** It holds because an asset that changes is another object. */
-const assetTexts = new WeakMap<LibraryAsset, { state: string; text: Buffer }>();
+const assetTexts = new WeakMap<LibraryAsset, ListedText>();
 
-/** The entry as JSON, encoded anew only when the asset or its state has changed. Encoding costs more than looking at the file. */
-function textOf({ asset, state }: ListedAsset): Buffer {
+/** Encoded anew only when the asset or its state has changed. Encoding costs more than looking at the file. */
+function textOf({ asset, state }: ListedAsset): ListedText {
   const stateText = JSON.stringify(state);
   const known = assetTexts.get(asset);
-  if (known?.state === stateText) return known.text;
+  if (known?.state === stateText) return known;
   // The state says whether it is saved, and the page form that it is.
   const { localSaved, ...more } = state;
   const text = localSaved
     ? Buffer.concat([pageText(asset).subarray(0, -1), Buffer.from(`,${JSON.stringify(more).slice(1)}`)])
     : Buffer.from(JSON.stringify({ ...dto(asset), ...state }));
-  assetTexts.set(asset, { state: stateText, text });
-  return text;
+  const listed = { asset, state: stateText, text };
+  assetTexts.set(asset, listed);
+  return listed;
 }
 
 const COMMA = Buffer.from(',');
@@ -180,10 +189,15 @@ export async function accountSnapshot(local: LocalResults, owner: string, named:
     confirmReferencedTrash: true,
   };
   const texts = assets.map(textOf);
-  if (named === null) return withAssets(fields, texts);
+  const whole = async (listed: readonly ListedText[]) => {
+    const entries = [];
+    for (const { asset, text } of listed) entries.push(await withPackage(library, owner, asset, text));
+    return entries;
+  };
+  if (named === null) return withAssets(fields, await whole(texts));
   const byId = Object.fromEntries(assets.map(({ asset }, index) => [asset.id, texts[index]!]));
   const { changed, ...marks } = local.sentLists.changes(owner, byId, named);
-  return withAssets({ ...fields, ...marks, local: changed.length }, changed);
+  return withAssets({ ...fields, ...marks, local: changed.length }, await whole(changed));
 }
 
 // A project
