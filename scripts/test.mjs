@@ -12,6 +12,8 @@ let failed = 0;
 let skipped = 0;
 /** Told once more at the end: whoever reads a long log begins there. */
 const failures = [];
+/** Journeys that failed beside others and passed alone: each is a fault to find, in the journey or in the program. */
+const unsteady = [];
 
 const run = (title, args, env = {}) => {
   console.log(`\n— ${title}`);
@@ -34,6 +36,7 @@ const figures = (ok, file) => {
       if (status === 'failed') failures.push(`${fullName}\n${failureMessages.join('\n')}`);
     }
     failures.push(...(report.failures ?? []));
+    unsteady.push(...(report.unsteady ?? []));
     failed += Math.max(report.numFailedTests, ok ? 0 : 1);
   } catch {
     failed++;
@@ -62,5 +65,7 @@ try {
   rmSync(scratch, { recursive: true, force: true });
 }
 for (const text of failures) console.log(`\n✗ ${text.slice(0, 4000)}`);
-console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ''}`);
+for (const text of unsteady) console.log(`\n~ unsteady: ${text}`);
+const rest = [skipped && `${skipped} skipped`, unsteady.length && `${unsteady.length} unsteady`].filter(Boolean);
+console.log(`\n${[`${passed} passed`, `${failed} failed`, ...rest].join(', ')}`);
 process.exitCode = failed ? 1 : 0;

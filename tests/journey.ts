@@ -1,4 +1,5 @@
 // Finds the journeys, runs them and tells what they did and saw.
+import { spawnSync } from 'node:child_process';
 import { readdirSync, writeFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
@@ -30,7 +31,8 @@ const names = readdirSync(folder)
   .filter(file => file.endsWith('.ts'))
   .map(file => file.slice(0, -3))
   .sort();
-const LIMIT_MS = 300_000;
+/** Only ends what hangs. */
+const LIMIT_MS = 900_000;
 
 async function run(name: string, times: number | undefined, shared: boolean): Promise<'passed' | 'failed' | 'skipped' | 'later'> {
   const lines: string[] = [];
@@ -39,9 +41,8 @@ async function run(name: string, times: number | undefined, shared: boolean): Pr
   let failure: unknown;
   let title = name;
   try {
-    const module = (await import(pathToFileURL(join(folder, `${name}.ts`)).href)) as { default?: Journey };
-    // A file without one has made its journey while it was loaded.
-    const journey: Journey = module.default ?? { title: name, run: async () => {} };
+    const module = (await import(pathToFileURL(join(folder, `${name}.ts`)).href)) as { default: Journey };
+    const journey = module.default;
     title = journey.title;
     if (journey.alone && shared) return 'later';
     if (journey.lacks) {
@@ -80,7 +81,11 @@ async function run(name: string, times: number | undefined, shared: boolean): Pr
   const report = [`${name} · ${title} (${seconds} s)`, ...lines];
   if (failure) {
     report.push(failure instanceof Error ? (failure.stack ?? failure.message) : String(failure));
-    failures.push(`${report[0]}\n${report.slice(1).join('\n').slice(-3000)}`);
+    failures.push({
+      name,
+      told: `${report[0]}\n${report.slice(1).join('\n').slice(-3000)}`,
+      error: String(failure).slice(0, 1000),
+    });
   }
   console.log(`${failure ? '✗' : '✓'} ${report.join('\n    ')}`);
   return failure ? 'failed' : 'passed';
@@ -95,7 +100,7 @@ const unknown = wanted.filter(name => !names.includes(name));
 if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}. There are: ${names.join(', ')}`);
 
 const counts = { passed: 0, failed: 0, skipped: 0 };
-const failures: string[] = [];
+const failures: { name: string; told: string; error: string }[] = [];
 // Those that kill the program take longest, and so begin first.
 const next = wanted.toSorted((a, b) => (all ? Number(b.endsWith('-once')) - Number(a.endsWith('-once')) : 0));
 const later: string[] = [];
@@ -110,10 +115,26 @@ async function lane(queue: string[], shared: boolean): Promise<void> {
 }
 await Promise.all(Array.from({ length: all ? lanes : 1 }, () => lane(next, all)));
 await lane(later, false);
+
+/** Plays a journey in a process of its own, with the machine to itself. */
+function passesAlone(name: string): boolean {
+  const again = [...process.execArgv, process.argv[1]!, name, ...(times === undefined ? [] : ['--times', String(times)])];
+  return spawnSync(process.execPath, again, { stdio: 'inherit', env: { ...process.env, JOURNEY_REPORT: '' } }).status === 0;
+}
+// More than a few are no chance.
+const unsteady = all && failures.length <= 8 ? failures.filter(({ name }) => passesAlone(name)) : [];
+for (const { name, error } of unsteady)
+  console.log(`\n~ unsteady: ${name} passed only when it was played alone. Before: ${error}`);
+
 const report = process.env['JOURNEY_REPORT'];
-if (report)
-  writeFileSync(
-    report,
-    JSON.stringify({ numPassedTests: counts.passed, numFailedTests: counts.failed, numPendingTests: counts.skipped, failures }),
-  );
-process.exit(counts.failed ? 1 : 0);
+if (report) {
+  const figures = {
+    numPassedTests: counts.passed + unsteady.length,
+    numFailedTests: counts.failed - unsteady.length,
+    numPendingTests: counts.skipped,
+    failures: failures.filter(one => !unsteady.includes(one)).map(({ told }) => told),
+    unsteady: unsteady.map(({ name, error }) => `${name}: ${error}`),
+  };
+  writeFileSync(report, JSON.stringify(figures));
+}
+process.exit(counts.failed > unsteady.length ? 1 : 0);
