@@ -1,15 +1,15 @@
 // What an operator does in the console and on the phone, for the journeys that go through them.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { type Frame, launch } from 'puppeteer-core';
-import { findBrowser } from '../app/shell/browser.ts';
+import type { Frame } from 'puppeteer-core';
 import { SAMPLE_PASSWORD, unitsOf } from '../cloud/account/accounts.ts';
 import type { SimulatedCloud } from '../cloud/index.ts';
 import { openCloudServer } from '../cloud/serve.ts';
 import { buildFolder } from '../scripts/build-folder.mjs';
 import { enter } from './fields.ts';
-import type { App } from './harness.ts';
+import { type App, PATIENCE_MS } from './harness.ts';
 import { press, shows } from './script-steps.ts';
+import { launchBrowser } from './shown-page.ts';
 
 export { enter, press, shows };
 
@@ -71,13 +71,14 @@ interface Phone {
 /** An ordinary browser of a phone's size, and the cloud's own web server. */
 export async function openPhone(): Promise<Phone> {
   const server = await openCloudServer({ pages: join(buildFolder, 'ui'), sampleWorks: true });
-  const browser = await launch({ executablePath: findBrowser(), args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] });
+  const browser = await launchBrowser();
   const faults: string[] = [];
   return {
     cloud: server.cloud,
     faults,
     async openTab(query = '') {
       const tab = await browser.newPage();
+      tab.setDefaultTimeout(PATIENCE_MS);
       tab.on('pageerror', error => faults.push(String(error)));
       tab.on('console', line => line.text().includes('Content Security Policy') && faults.push(line.text()));
       await tab.evaluateOnNewDocument('globalThis.__name ??= value => value');

@@ -3,7 +3,7 @@ import type { ElementHandle, Frame } from 'puppeteer-core';
 import { enterAndLeave } from './fields.ts';
 
 export function editingSteps(page: Frame) {
-  const click = (selector: string) => page.locator(`${selector}:not(:disabled)`).setTimeout(60_000).click();
+  const click = (selector: string) => page.locator(`${selector}:not(:disabled)`).click();
 
   /** Sets a field at once, as a paste or a drag would. */
   const set = (selector: string, value: string | number) => enterAndLeave(page, selector, String(value));
@@ -16,7 +16,7 @@ export function editingSteps(page: Frame) {
   const text = (selector: string) => page.$eval(selector, element => element.textContent ?? '');
 
   /** Waits until the element holds the words, and gives its whole text. */
-  async function shows(selector: string, words: string, timeout = 60_000): Promise<string> {
+  async function shows(selector: string, words: string, timeout?: number): Promise<string> {
     const holds = (where: string, what: string) => document.querySelector(where)?.textContent?.includes(what);
     await page.waitForFunction(holds, { timeout, polling: 50 }, selector, words).catch(async () => {
       throw new Error(

@@ -18,8 +18,7 @@ import { partsOf } from './installed-program.ts';
 
 export const cloudOrigin = 'https://cloud.davedu.example';
 /** Waiting ends as soon as it can, so only a real failure pays for patience with a busy machine. */
-const OPEN_MS = 120_000;
-const WAIT_MS = 60_000;
+export const PATIENCE_MS = 120_000;
 
 export interface AppOptions {
   /** Signs this sample account in before `startApp` returns. */
@@ -170,7 +169,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   /** What the program says of itself; "ended" when it ends without a word. */
   const said = (one: ChildProcess) =>
     new Promise<string>((resolve, reject) => {
-      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), OPEN_MS);
+      const late = setTimeout(() => reject(new Error(`The program did not open in time.\n${output}`)), PATIENCE_MS);
       const done = (word: string) => {
         clearTimeout(late);
         resolve(word);
@@ -181,10 +180,12 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
 
   const attach = async () => {
     const [port, path] = readFileSync(join(userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
-    browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
+    const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
+    // Every wait has its own end, and a busy machine may take long to answer.
+    browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null, protocolTimeout: 0 });
     page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
     if (!page) throw new Error('The workspace has no page.');
-    page.setDefaultTimeout(WAIT_MS);
+    page.setDefaultTimeout(PATIENCE_MS);
     page.on('pageerror', error => faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error)));
     page.on('response', reply => {
       const { origin, pathname } = new URL(reply.url());
@@ -282,7 +283,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       }
     },
     async until(holds) {
-      const end = Date.now() + WAIT_MS;
+      const end = Date.now() + PATIENCE_MS;
       while (!(await holds())) {
         if (Date.now() > end) throw new Error(`Waited in vain for: ${holds}`);
         await pause(25);

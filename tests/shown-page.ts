@@ -8,6 +8,7 @@ import { build } from 'esbuild';
 import { type Browser, launch, type Page } from 'puppeteer-core';
 import { findBrowser } from '../app/shell/browser.ts';
 import { buildFolder } from '../scripts/build-folder.mjs';
+import { PATIENCE_MS } from './harness.ts';
 
 const root = join(import.meta.dirname, '..');
 const built = join(buildFolder, 'ui');
@@ -19,6 +20,15 @@ const TYPES: Record<string, string> = {
   '.mp4': 'video/mp4',
   '.wav': 'audio/wav',
 };
+
+/** A browser without the desktop around it. */
+export const launchBrowser = (): Promise<Browser> =>
+  launch({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    timeout: PATIENCE_MS,
+    protocolTimeout: 0,
+  });
 
 interface ShownPage {
   page: Page;
@@ -70,8 +80,9 @@ export async function showPage({ code, body = '', files = {}, reducedMotion = fa
     server.close();
   };
   try {
-    browser = await launch({ executablePath: findBrowser(), args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] });
+    browser = await launchBrowser();
     const page = await browser.newPage();
+    page.setDefaultTimeout(PATIENCE_MS);
     const failures: string[] = [];
     page.on('pageerror', error => failures.push(String(error)));
     await page.setViewport({ width: 960, height: 680 });

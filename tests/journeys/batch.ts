@@ -18,6 +18,7 @@ import {
   uploadDocument,
   type VideoWindow,
 } from '../batch-page.ts';
+import { enterAndLeave } from '../fields.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
@@ -53,7 +54,7 @@ async function split(app: App, page: Frame): Promise<void> {
   await page.type('#batchEndMarker', '完');
   await press(page, '#batchAnalyze');
   await says(page, '#batchNotice', '第 1 段（第 1 行）缺少结束标记“完”');
-  await page.locator('#batchEndMarker').fill('结束');
+  await enterAndLeave(page, '#batchEndMarker', '结束');
   await press(page, '#batchAnalyze');
   await says(page, '#batchNotice', '按“分段”到“结束”切分为 24 个完整分镜');
 }
@@ -66,7 +67,9 @@ async function review(page: Frame): Promise<void> {
   assert.equal(await textOf(page, '[data-shot="3"] .batch-issue'), '油纸伞：引用资产未找到');
   await press(page, '[data-shot="5"] summary');
   // The press that ends the typing lands on the box.
-  await page.locator('[data-shot="5"] textarea').fill('江雾漫过客栈的石阶。');
+  await page.focus('[data-shot="5"] textarea');
+  await page.$eval('[data-shot="5"] textarea', field => field.select());
+  await page.page().keyboard.sendCharacter('江雾漫过客栈的石阶。');
   await press(page, '[data-shot="5"] input[title="场景 · 临江客栈"]');
   await says(page, '[data-shot="5"] .batch-bound', '临江客栈=@图1');
   await press(page, '#batchReviewBack');

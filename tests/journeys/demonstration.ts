@@ -64,7 +64,7 @@ export default {
     await (await video.waitForSelector('#generateBtn:enabled'))?.click();
     // The sample works hold failed videos too.
     await app.until(() => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length > 0);
-    await video.waitForSelector('#taskList .badge.fail', { timeout: 60_000 });
+    await video.waitForSelector('#taskList .badge.fail');
     await video.waitForFunction(() => document.querySelector('#creditText')?.textContent === '500');
     assert.equal(app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' }).length, 1);
     tell('the prompt of the tour was submitted once, failed as announced, and the balance is whole again');

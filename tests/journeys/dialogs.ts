@@ -149,9 +149,12 @@ export default {
       await other.goto(page.url());
       assert.equal(await other.evaluate(() => document.documentElement.dataset['theme']), 'light');
       await other.evaluate(() => localStorage.clear());
-      await page.waitForFunction(() => document.documentElement.dataset['theme'] === 'mono');
+      // A page behind another one draws no frames that could be waited for.
+      const becomes = (theme: string) =>
+        page.waitForFunction(theme => document.documentElement.dataset['theme'] === theme, { polling: 100 }, theme);
+      await becomes('mono');
       await other.evaluate(() => localStorage.setItem('rozudovu-theme', 'soft-pink'));
-      await page.waitForFunction(() => document.documentElement.dataset['theme'] === 'light');
+      await becomes('light');
       await other.close();
     } finally {
       await close();

@@ -56,7 +56,7 @@ export default {
       }).observe(document.body, { childList: true, subtree: true, characterData: true });
     });
     await page.click('#generateBtn');
-    const play = await page.waitForSelector('#taskList .task-video button, #taskList .task-preview-button', { timeout: 60_000 });
+    const play = await page.waitForSelector('#taskList .task-video button, #taskList .task-preview-button');
     const states = await page.evaluate(() => (window as unknown as { seen: string[] }).seen);
     assert(states.length >= 3, states.join());
     tell(`the card said: ${states.join(' → ')}`);

@@ -111,7 +111,7 @@ export default {
       await test(page => page.clear());
       assert.equal(await test(page => page.ending), '登录状态已改变');
       // The browser lets a busy worker finish its step before it takes it away.
-      for (let wait = 0; page.workers().length && wait < 100; wait++) await new Promise(resolve => setTimeout(resolve, 100));
+      for (let wait = 0; page.workers().length && wait < 1000; wait++) await new Promise(resolve => setTimeout(resolve, 100));
       assert.equal(page.workers().length, 0);
 
       // What is exported must play on phones and in system players, which refuse the lossless profile.

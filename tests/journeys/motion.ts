@@ -8,18 +8,29 @@ const BODY = `
   <nav class="step-nav" style="display:flex"><a class="active" href="#1">一</a><a href="#2">二</a></nav>
   <button id="usable">可用</button><button id="off" disabled>不可用</button>`;
 
-/** What began to move while `act` ran, with its delay. Everything else has come to rest before. */
+/** Notes what the page plays, for on a slow machine it may be over before anybody looks. */
+const notePlayed = (page: Page) =>
+  page.evaluate(() => {
+    const { animate } = Element.prototype;
+    const played: string[] = [];
+    Element.prototype.animate = function (frames, timing) {
+      const animation = animate.call(this, frames, timing);
+      if (animation.id.startsWith('studio-')) played.push(`${animation.id.slice(7)} ${animation.effect?.getTiming().delay}`);
+      return animation;
+    };
+    Object.assign(window, { played });
+  });
+const takePlayed = (page: Page) =>
+  page.evaluate(async () => {
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    return (window as unknown as { played: string[] }).played.splice(0).sort();
+  });
+
+/** What began to move because of `act`, with its delay. */
 async function played(page: Page, act: () => void | Promise<void>): Promise<string[]> {
-  await page.evaluate(async () => {
-    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-    for (const animation of document.getAnimations()) animation.finish();
-  });
+  await takePlayed(page);
   await act();
-  return page.evaluate(async () => {
-    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
-    const ours = document.getAnimations().filter(animation => animation.id.startsWith('studio-'));
-    return ours.map(({ id, effect }) => `${id.slice(7)} ${effect?.getTiming().delay}`).sort();
-  });
+  return takePlayed(page);
 }
 const addSurfaces = (page: Page, count: number) =>
   page.evaluate(more => {
@@ -39,6 +50,7 @@ export default {
   async run() {
     const { page, close } = await showPage({ code: '', body: BODY });
     try {
+      await notePlayed(page);
       const entry = (...delays: number[]) => delays.map(delay => `surface-entry ${delay}`).sort();
       assert.deepEqual(await played(page, () => addSurfaces(page, 6)), entry(0, 35, 70, 105, 140, 140));
       await showSurfaces(page, false);
@@ -69,7 +81,8 @@ export default {
       const changes = await page.evaluate(async () => {
         let count = 0;
         for (let change = 0; change < 3; change++) window.StudioMotion?.changeTheme(() => void count++);
-        await new Promise(resolve => setTimeout(resolve, 600));
+        while (count < 3) await new Promise(requestAnimationFrame);
+        await new Promise(requestAnimationFrame);
         return count;
       });
       assert.equal(changes, 3);

@@ -47,8 +47,8 @@ export default {
       await page.waitForSelector('#disclaimerContent');
       await pause(700);
       assert.equal(await page.$eval(confirm, button => button.textContent), '请先阅读 5 秒');
-      await hide(false);
       const began = performance.now();
+      await hide(false);
       await page.keyboard.press('Escape');
       assert.equal(await answer(), 'open');
       const kinds = await page.$$eval('#disclaimerContent > *', all => all.map(({ localName }) => localName));

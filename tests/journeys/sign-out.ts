@@ -72,7 +72,7 @@ async function startWork(app: App): Promise<void> {
 export default {
   title: 'With every page open and work under way, the next account sees, sends and receives nothing of the one before',
   async run({ start, tell }) {
-    const app = await start({ as: 'demo', cloud: { clock: createClock(), pace: 'staged' } });
+    const app = await start({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' } });
     const { log } = app.cloud;
     const steps = customerSteps(app);
     await app.request('POST', '/api/library/projects', PROJECT);

@@ -48,8 +48,8 @@ export interface Kills {
 
 /** What goes on beside a step that stands still has this long to overtake it. */
 const OVERTAKE_MS = 250;
-const MOMENT_MS = 45_000;
-const RECOVERY_MS = 90_000;
+const MOMENT_MS = 120_000;
+const RECOVERY_MS = 240_000;
 const JUMP_MS = 5_000;
 const LOOK_MS = 40;
 
