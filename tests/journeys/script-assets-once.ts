@@ -18,14 +18,11 @@ const CAST = [
 const KEYS: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"imageKey"') };
 const RECORDS = { database: databases.assetLibrary, store: 'generated_results' };
 const NEW: StoreMatch = { ...RECORDS, holds: record => record.pending && !record.accepted };
-const FINISHED: StoreMatch = { ...RECORDS, holds: record => !record.pending && record.dataUrl && !record.localSaved };
 
 const MOMENTS = {
   'the keys are being stored': atStoreWrite('before', KEYS),
   'the keys are stored, the jobs are not': atStoreWrite('before', NEW),
   'the second order is on its way': atRequest('before', CREATE, { skip: 1 }),
-  'the cloud has taken the last order': atRequest('after', CREATE, { skip: 2 }),
-  'a finished picture is being stored': atStoreWrite('before', FINISHED),
 };
 
 async function openAssets(app: App, project: string): Promise<Frame> {

@@ -23,7 +23,6 @@ const night = (number: number) => STORY.map(line => `第${number}夜，${line}\n
 const SCRIPT = Array.from({ length: 7 }, (_, index) => night(index + 1)).join('');
 
 interface Work {
-  name: string;
   episode: Partial<StudioEpisode>;
   pieces: number;
   /** Goes to the button that starts the work. */
@@ -37,7 +36,6 @@ const piecesOf = (batch: StudioBatch | undefined) =>
   batch?.complete ? batch.jobs.flatMap(job => (job.result ? [job.text] : [])) : undefined;
 
 const ADAPTATION: Work = {
-  name: 'adaptation',
   episode: { script: night(1), inputKind: 'novel', episodeConfirmed: true, episodeRangeConfirmed: true },
   pieces: 1,
   approach: page => press(page, '#studioScript'),
@@ -46,7 +44,6 @@ const ADAPTATION: Work = {
     adaptation?.applied && adaptation.result?.script === script ? [adaptation.source] : undefined,
 };
 const EXTRACTION: Work = {
-  name: 'extraction',
   episode: { script: SCRIPT, inputKind: 'script' },
   pieces: 2,
   approach: page => press(page, '.side button', '人物'),
@@ -54,7 +51,6 @@ const EXTRACTION: Work = {
   finished: episode => piecesOf(episode.assetBatch),
 };
 const SPLIT: Work = {
-  name: 'split',
   episode: { script: SCRIPT, inputKind: 'script' },
   pieces: 2,
   async approach(page) {
@@ -68,14 +64,14 @@ const SPLIT: Work = {
   },
 };
 const DESCRIPTIONS: Work = {
-  name: 'descriptions',
   episode: handSplit(STORY.slice(0, 5).map(line => `${line}\n`)),
   pieces: 5,
   approach: page => press(page, '.episode'),
   button: '#studioDescribe',
   finished: ({ shots = [] }) => (shots.every(shot => shot.generatedInstructions) ? shots.map(shot => shot.text) : undefined),
 };
-const WORKS = [ADAPTATION, EXTRACTION, SPLIT, DESCRIPTIONS];
+/** They go one way, so they take turns at the moments. */
+const ALIKE = [ADAPTATION, EXTRACTION, SPLIT];
 
 const NEW_REQUEST: StoreMatch = { database: databases.novelDrafts, holds: row => JSON.stringify(row).includes('"request":') };
 const NEW_ANSWER: StoreMatch = {
@@ -83,19 +79,14 @@ const NEW_ANSWER: StoreMatch = {
   holds: row => /"result":/.test(JSON.stringify(row)) && !JSON.stringify(row).includes('"request":'),
 };
 
-const momentsOf = ({ name }: Work): Record<string, Moment | Moment[]> => ({
-  [`${name}: the request is being stored`]: atStoreWrite('before', NEW_REQUEST),
-  [`${name}: the request is on its way`]: atRequest('before', SENT),
-  [`${name}: the answer is being stored`]: atStoreWrite('before', NEW_ANSWER),
-});
-const MOMENTS = {
-  ...momentsOf(ADAPTATION),
-  'adaptation: the answer has begun': atRequest('during', SENT),
-  ...momentsOf(EXTRACTION),
-  'extraction: the cloud has taken it': atRequest('after', SENT),
-  ...momentsOf(SPLIT),
-  'split: taken, and again in the re-reading': [atRequest('after', SENT), atRequest('after', REREAD)],
-  'descriptions: the cloud has taken one of several': atRequest('after', SENT),
+const MOMENTS: Record<string, Moment | Moment[]> = {
+  'the request is being stored': atStoreWrite('before', NEW_REQUEST),
+  'the request is on its way': atRequest('before', SENT),
+  'the answer is being stored': atStoreWrite('before', NEW_ANSWER),
+  'the answer has begun': atRequest('during', SENT),
+  'the cloud has taken it': atRequest('after', SENT),
+  'taken, and again in the re-reading': [atRequest('after', SENT), atRequest('after', REREAD)],
+  'the cloud has taken one of several descriptions': atRequest('after', SENT),
 };
 const CUTS = ['drop-after', 'cut-body', 'drop-before'] as const;
 
@@ -177,8 +168,8 @@ export default {
     await kills.run({
       moments: MOMENTS,
       async prepare({ number, moment }) {
-        const work = WORKS.find(({ name }) => moment.startsWith(name))!;
-        const [first] = [MOMENTS[moment as keyof typeof MOMENTS]].flat();
+        const work = moment.includes('descriptions') ? DESCRIPTIONS : ALIKE[(number - 1) % ALIKE.length]!;
+        const [first] = [MOMENTS[moment]].flat();
         Object.assign(first!, { skip: randomInt(work.pieces) });
         round = await prepare(app, `killed-${number}`, work);
       },
@@ -188,7 +179,7 @@ export default {
       },
       async check({ moment }) {
         // An adaptation of which nothing was stored has not begun.
-        if (moment === 'adaptation: the request is being stored') {
+        if (round.work === ADAPTATION && moment === 'the request is being stored') {
           assert.deepEqual(postsOf(app, round.project), [], 'a request left before it was stored');
           await round.work.approach(round.page);
           await press(round.page, round.work.button);
@@ -202,7 +193,7 @@ export default {
     const cuts = Math.max(CUTS.length, Math.ceil(traveller.times / 3));
     for (let index = 0; index < cuts; index++) {
       const cut = CUTS[index % CUTS.length]!;
-      round = await prepare(app, `cut-${index}`, WORKS[(index + Math.floor(index / 3)) % 3]!);
+      round = await prepare(app, `cut-${index}`, ALIKE[(index + Math.floor(index / 3)) % 3]!);
       await app.cloud.log.quiet(200);
       const armed = app.cloud.arm(cut, { match: { header: STREAMED }, at: randomInt(1, 300) });
       await press(round.page, round.work.button);
