@@ -125,6 +125,17 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     return entry;
   };
 
+  /** The whole personal balance goes to the team's wallet, each part keeping its source. */
+  const passToTeam = (username: string, actor = '') => {
+    const id = `to-team:${randomUUID()}`;
+    const movement = { kind: 'personal_to_team', actor };
+    for (const [source, units] of Object.entries(sums.get(username) ?? {})) {
+      if (!units) continue;
+      record({ ...movement, id: `${id}:${source}:out`, wallet: username }, { [source]: -units });
+      record({ ...movement, id: `${id}:${source}:in`, wallet: `team:${username}` }, { [source]: units });
+    }
+  };
+
   const balanceOf = (wallet: string) => amountOf(total(sums.get(wallet) ?? {}));
 
   return {
@@ -167,6 +178,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
         });
       return record(movement, take(movement.wallet, units));
     },
+    passToTeam,
     /** Gives back what a charge took, or a part of it, to the wallet and the sources it came from. */
     refund(o: { charge: string; amount: number; part?: string | number; note?: string; at?: number }): Entry {
       const id = `refund:${o.charge}${o.part === undefined ? '' : `:${o.part}`}`;
@@ -186,7 +198,12 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       }
       if (left) throw new Error(`${o.charge} can't return more than it took.`);
       const { wallet, about } = charge;
-      return record({ id, wallet, about, kind: 'refund', note: o.note, at: o.at, refunds: o.charge }, parts);
+      return state.together(() => {
+        const entry = record({ id, wallet, about, kind: 'refund', note: o.note, at: o.at, refunds: o.charge }, parts);
+        // The user has become a studio since, and pays from the team's wallet.
+        if (accounts.get(wallet)?.role === 'studio') passToTeam(wallet);
+        return entry;
+      });
     },
     /** Brings in an amount, or with a negative one takes it out again. */
     move(movement: Movement): Entry {

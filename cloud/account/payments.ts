@@ -32,6 +32,10 @@ const OUTCOMES: [ScenarioName, Partial<Order>][] = [
 
 export const ordersOf = (cloud: Cloud) => cloud.state.table<Order>('orders');
 
+/** The money may still come, or has come and isn't booked yet. */
+export const isOpen = (cloud: Cloud, { status, paidAtGateway, expires }: Order): boolean =>
+  status !== 'paid' && (paidAtGateway === true || (status !== 'closed' && expires > cloud.clock.now()));
+
 export function viewOf(cloud: Cloud, order: Order): Json {
   const expired = order.expires <= cloud.clock.now();
   const { paidAtGateway, ...fields } = order;

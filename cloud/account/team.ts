@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { employeeLoginNames } from '../../app/rules/employee-names.ts';
 import { messageOf } from '../../app/rules/failure.ts';
 import { money } from '../../app/rules/prices.ts';
@@ -11,18 +10,12 @@ import { videoAddress } from '../video/video-views.ts';
 const PAGE_SIZE = 50;
 const time = (ms: number) => new Date(ms).toISOString();
 
-/** A user becomes the owner of a team. The whole personal balance goes to the team's wallet, each part keeping its source. */
+/** A user becomes the owner of a team, with the whole personal balance. */
 export function becomeTeam({ accounts, state }: Cloud, account: Account, actor: string): void {
-  const id = `to-team:${randomUUID()}`;
-  const wallet = `team:${account.username}`;
   state.together(() => {
-    for (const { source, amount } of accounts.sourcesOf(account.username)) {
-      const movement = { kind: 'personal_to_team', source, amount, actor };
-      accounts.takeFrom({ ...movement, id: `${id}:${source}:out`, wallet: account.username });
-      accounts.move({ ...movement, id: `${id}:${source}:in`, wallet });
-    }
+    accounts.passToTeam(account.username, actor);
     const freeze = accounts.freezes.get(account.username);
-    if (freeze) accounts.freezes.set(wallet, freeze);
+    if (freeze) accounts.freezes.set(`team:${account.username}`, freeze);
     accounts.accounts.patch(account.username, { role: 'studio' });
   });
 }

@@ -2,6 +2,7 @@
 import { money } from '../../app/rules/prices.ts';
 import { type Account, amountOf, type Entry, type Role } from '../account/accounts.ts';
 import { type Call, type Json, Refusal, type Route, raw, text } from '../core/http.ts';
+import { isOpen, ordersOf } from '../account/payments.ts';
 import { becomeTeam } from '../account/team.ts';
 import { beijingDay } from '../core/operations.ts';
 import type { Cloud } from '../index.ts';
@@ -154,8 +155,10 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
 
   function remove(call: Call): Json {
     const account = managed(call);
-    if (account.role === 'studio' && (hasEmployees(account) || accounts.balanceOf(accounts.walletOf(account)) > 0))
-      throw new Refusal(409, '请先处理工作室成员并结清余额', { code: 'studio_not_settled' });
+    const awaitsMoney = [...ordersOf(cloud).values()].some(order => order.username === account.username && isOpen(cloud, order));
+    const unsettled = hasEmployees(account) || accounts.balanceOf(accounts.walletOf(account)) > 0 || awaitsMoney;
+    if (account.role === 'studio' && unsettled)
+      throw new Refusal(409, '请先处理工作室成员、结清余额和待确认充值订单', { code: 'studio_not_settled' });
     const deletedAt = clock.now();
     state.together(() => {
       accounts.accounts.patch(account.username, { deletedAt });

@@ -87,6 +87,26 @@ test("a studio's prices hold for its employees, and a new studio keeps its balan
   expect([balanceOf('linxi'), balanceOf('team:linxi')]).toEqual([0, before]);
 });
 
+test('what a new studio had paid before comes back to its team; it stays while an order may still bring money', async () => {
+  const user = await client(cloud, 'demo');
+  const { accounts } = cloud.inside;
+  accounts.charge({ id: 'charge:later', wallet: 'demo', kind: 'consume', amount: 2.7 });
+  await owner.post('/api/admin/users/demo/role', { role: 'studio' });
+  accounts.refund({ charge: 'charge:later', amount: 2.7 });
+  expect([balanceOf('demo'), balanceOf('team:demo')]).toEqual([0, 500]);
+
+  await owner.post('/api/admin/users/demo/adjust', { id: randomUUID(), mode: 'set', amount: 0, wallet: 'studio' });
+  const remove = async () => (await owner.send('DELETE', '/api/admin/users/demo')).status;
+  const pay = { requestId: 'first-order', provider: 'alipay', amount: '10' };
+  const { id } = (await user.post('/api/payments/orders', pay)).body.order;
+  expect(await remove()).toBe(409);
+  cloud.clock.advance(16 * 60_000);
+  cloud.inside.state.table('orders').patch(id, { paidAtGateway: true });
+  expect(await remove()).toBe(409);
+  cloud.inside.state.table('orders').patch(id, { paidAtGateway: undefined });
+  expect(await remove()).toBe(200);
+});
+
 test("a cash refund takes only unspent money, and its share of the inviter's gift", async () => {
   const detailOf = async (name: string) => (await owner.get(`/api/admin/rewards?username=${name}`)).body.detail;
   const act = (more: object) =>

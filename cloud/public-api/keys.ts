@@ -44,8 +44,6 @@ export function createCallers({ state, accounts, clock }: Cloud): (call: Call) =
     const key = [...keys.values()].find(one => one.hash === hash && one.enabled);
     const account = key && accounts.get(key.username);
     if (!key || !account || account.blocked) throw standardError('invalid_api_key');
-    if (!account.apiAccess && account.role !== 'admin')
-      throw new Refusal(403, '当前账号未开通 API 权限', { code: 'api_access_required' });
     log.account = account.username;
     count(account.username, request.method);
     return { account, key: keys.patch(key.id, { lastUsedAt: clock.now() }) };

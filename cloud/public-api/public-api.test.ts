@@ -76,12 +76,14 @@ test('a task is hidden from other accounts; its video is public once it is ready
 });
 
 test('pictures are known by their bytes and checked before anything is paid; reads are limited', async () => {
-  const { call } = await program(createCloud());
+  const cloud = createCloud();
+  const { call } = await program(cloud);
   const { body } = await call('POST', '/uploads/images', { dataUrl: PNG, originalName: 'a.jpg' });
   expect(body.mime_type).toBe('image/png');
   const media = [body.url, `${body.url}x`].map(url => ({ type: 'reference_image', url }));
   const refused = await call('POST', '/videos', { ...ORDER, input: { ...ORDER.input, media } });
   expect(refused.body).toMatchObject({ param: 'input.media[1].url', reference_index: 2 });
+  cloud.inside.accounts.accounts.patch('demo', { apiAccess: false });
   for (let read = 0; read < 120; read++) expect((await call('GET', '/balance')).body.credits).toBe(500);
   expect((await call('GET', '/balance')).status).toBe(429);
 });
