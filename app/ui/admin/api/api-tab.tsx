@@ -24,8 +24,11 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
     notices = next;
     admin.redraw();
   };
-  const upscale = createUpscalePanel(admin);
-  const modelForm = createModelForm(admin, { saved: provider => tell({ provider }), openUpscaleService: upscale.open });
+  let upscale = createUpscalePanel(admin);
+  const modelForm = createModelForm(admin, {
+    saved: provider => tell({ provider }),
+    openUpscaleService: () => upscale.open(),
+  });
   const providerForm = createProviderForm(admin, (saved, provider) => {
     modelForm.offerProvider(saved);
     tell({ provider });
@@ -75,5 +78,18 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
     );
   }
 
-  return { View, load: () => admin.data.loadData({ reuse: true, scope: 'api' }), leave: discovery.stop };
+  return {
+    View,
+    load() {
+      modelForm.load();
+      return admin.data.loadData({ reuse: true, scope: 'api' });
+    },
+    leave: discovery.stop,
+    forget() {
+      upscale = createUpscalePanel(admin);
+      notices = {};
+      providerForm.forget();
+      modelForm.forget();
+    },
+  };
 }

@@ -2,7 +2,15 @@ import { describe, expect, test } from 'vitest';
 import { WANXIANG_BASE_URL, WANZHOU_BASE_URL } from '../../../rules/upstream-addresses.ts';
 import type { ModelCallConfig, UpstreamProvider, VideoModelCatalogEntry } from '../../../rules/video-models.ts';
 import { wanxiangProviderOptions } from '../presets/options.ts';
-import { discoveredDraft, followChange, type ModelDraft, modelBody, modelDraftOf, variantDraftOf } from './models/model-draft.ts';
+import {
+  discoveredDraft,
+  followChange,
+  meetCatalog,
+  type ModelDraft,
+  modelBody,
+  modelDraftOf,
+  variantDraftOf,
+} from './models/model-draft.ts';
 import { upscaleDraftOf } from './models/upscale-option.ts';
 import { factsOf, resolveDiscoveredModel, withPresets } from './providers/discovered.ts';
 import { type ProviderDraft, providerBody, providerDraftOf } from './providers/provider-draft.ts';
@@ -74,6 +82,23 @@ describe('the model form', () => {
       create_path: '/v1/videos',
       create_method: 'POST',
     });
+  });
+
+  const dearer = { ...MODEL, resolutions: [{ ...MODEL.resolutions[0]!, price: 0.9 }] };
+  test('never undoes a price that another operator has set, and knows its own save when the reply was lost', () => {
+    const draft = modelDraftOf(MODEL, providers);
+    meetCatalog(draft, [{ ...MODEL, name: '改名', durations: [5] }]);
+    draft.name = '新名';
+    expect(() => meetCatalog(draft, [dearer])).toThrow('价格已被其他管理员修改');
+    meetCatalog(draft, [dearer]);
+    expect(modelBody(draft, context)).toEqual({ ...dearer, name: '新名' });
+
+    const fresh = { ...modelDraftOf(dearer, providers), originalId: '', unanswered: dearer };
+    expect(() => modelBody(fresh, context)).toThrow('已被使用');
+    meetCatalog(fresh, [MODEL]);
+    expect(fresh.originalId).toBe('');
+    meetCatalog(fresh, [dearer]);
+    expect(modelBody(fresh, context)).toEqual(dearer);
   });
 
   const priced = (price: number, apiPrice?: number) => ({

@@ -10,10 +10,14 @@ interface FormDialogOptions {
   fields(): ComponentChildren;
   buttons(dismiss: () => void): ComponentChildren;
   submit(): Promise<unknown>;
+  onClose?(): void;
 }
 
 /** A dialog with a form in which one operation runs at a time. A failure leaves it open with what was typed. */
-export function openFormDialog(monitor: BalanceMonitor, { id, title, line, fields, buttons, submit }: FormDialogOptions) {
+export function openFormDialog(
+  monitor: BalanceMonitor,
+  { id, title, line, fields, buttons, submit, onClose }: FormDialogOptions,
+) {
   let busy = false;
   let message: Message | null = null;
 
@@ -52,6 +56,7 @@ export function openFormDialog(monitor: BalanceMonitor, { id, title, line, field
     class: 'medium',
     dismiss: 'escape',
     busy: () => busy,
+    onClose,
     content: dismiss => ({ title, line, body: body(dismiss) }),
   });
   return { run, close };

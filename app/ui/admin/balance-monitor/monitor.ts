@@ -2,7 +2,7 @@
 import { messageOf } from '../../../rules/failure.ts';
 import { ownWords, request, RequestFailure, withUserMessage } from '../../kit/request.ts';
 import type { Message } from '../frame/parts.tsx';
-import type { BalanceMonitorSnapshot } from './records.ts';
+import type { BalanceMonitorEntry, BalanceMonitorSnapshot } from './records.ts';
 
 export const CHECK_EVERY_MS = 30_000;
 const REQUEST_LIMIT_MS = 120_000;
@@ -80,6 +80,11 @@ export class BalanceMonitor {
     } catch (error) {
       this.fail(error);
     }
+  }
+
+  async readMonitors(): Promise<BalanceMonitorEntry[]> {
+    await this.read();
+    return this.snapshot?.monitors ?? [];
   }
 
   /** Of one platform, or of all. */

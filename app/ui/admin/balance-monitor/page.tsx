@@ -36,8 +36,8 @@ function scheduleNote({ preview, lastScheduled, serverTime }: BalanceMonitorSnap
   return serverTime - lastScheduled > SCHEDULE_LATE_MS ? '后台定时检测延迟。' : '离开页面后，后台仍每 5 分钟检测。';
 }
 
-function Schedule({ monitor: { snapshot, checking, checkFailed } }: { monitor: BalanceMonitor }): VNode {
-  if (!snapshot) return <Badge kind="waiting">正在读取检测状态…</Badge>;
+function Schedule({ monitor: { snapshot, message, checking, checkFailed } }: { monitor: BalanceMonitor }): VNode | null {
+  if (!snapshot) return message?.kind === 'fail' ? null : <Badge kind="waiting">正在读取检测状态…</Badge>;
   const idle = checkFailed ? <Badge kind="fail">自动更新失败 · 30 秒后重试</Badge> : <Badge kind="ok">自动更新 · 每 30 秒</Badge>;
   return (
     <span title={`此页面可见时，每 30 秒查询上游余额；切换页面、窗口隐藏或编辑设置时暂停。${scheduleNote(snapshot)}`}>

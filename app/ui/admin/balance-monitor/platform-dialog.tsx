@@ -8,6 +8,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { changesOrigin } from '../../kit/design/secret-field.tsx';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import { controlsOf } from '../forms/controls.tsx';
+import { creationIn } from '../forms/creation.ts';
 import { openFormDialog } from './form-dialog.tsx';
 import type { BalanceMonitor } from './monitor.ts';
 import { ADAPTERS, type BalanceMonitorEntry } from './records.ts';
@@ -19,7 +20,11 @@ const AUTH_TYPES = [
 const KONTONY = { path: '/api/v1/account', authType: 'sd2', unit: '积分', divisor: '1', allowHttp: false };
 /** What an inspection's result depends on. */
 const QUERY_FIELDS = ['adapter', 'origin', 'path', 'authType', 'credential', 'allowHttp', 'clearCredential'];
+/** The cloud keeps no more of an address. */
+const originOf = (address: string) => URL.parse(address.trim())?.origin ?? address;
 const AMOUNT = { type: 'number', max: 1e12, step: 'any', required: true } as const;
+
+const pathOf = ({ id }: BalanceMonitorEntry) => `balance-monitor/${encodeURIComponent(id)}`;
 
 const formOf = (entry: Partial<BalanceMonitorEntry> = {}) => ({
   adapter: entry.adapter ?? 'newapi',
@@ -39,8 +44,12 @@ const formOf = (entry: Partial<BalanceMonitorEntry> = {}) => ({
 });
 
 export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonitorEntry): void {
-  const path = entry ? `balance-monitor/${encodeURIComponent(entry.id)}` : 'balance-monitor';
   const form = formOf(entry);
+  const creation = creationIn({
+    known: () => monitor.snapshot?.monitors,
+    read: () => monitor.readMonitors(),
+    nameOf: ({ name, origin }: BalanceMonitorEntry) => ({ name, address: origin }),
+  });
   let candidates: { field: string; value: unknown }[] | null = null;
 
   function followKontony(origin: string): void {
@@ -66,14 +75,19 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
   }
 
   async function submit(): Promise<void> {
-    const { id } = await monitor.send<{ id: string }>(entry ? 'PUT' : 'POST', path, { ...bodyOf(), revision: entry?.revision });
+    const body = bodyOf();
+    const send = (existing?: BalanceMonitorEntry) =>
+      existing
+        ? monitor.send<{ id: string }>('PUT', pathOf(existing), { ...body, revision: existing.revision })
+        : monitor.send<{ id: string }>('POST', 'balance-monitor', body);
+    const { id } = await (entry ? send(entry) : creation.save({ name: body.name.trim(), address: originOf(body.origin) }, send));
     dialog.close();
     const checks = form.enabled && !form.clearCredential;
     await monitor.refresh(checks ? undefined : '平台设置已保存');
     if (checks) await monitor.check({ id });
   }
 
-  async function remove(): Promise<void> {
+  async function remove(existing: BalanceMonitorEntry): Promise<void> {
     if (
       !(await siteConfirm({
         variant: 'danger',
@@ -83,7 +97,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
       }))
     )
       return;
-    await monitor.send('DELETE', path);
+    await monitor.send('DELETE', pathOf(existing));
     dialog.close();
     await monitor.refresh('监控平台已删除');
   }
@@ -166,7 +180,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
   const buttons = (dismiss: () => void): VNode => (
     <>
       {entry && (
-        <Button kind="quiet" class="removes" onClick={() => dialog.run(remove)}>
+        <Button kind="quiet" class="removes" onClick={() => dialog.run(() => remove(entry))}>
           删除平台
         </Button>
       )}
@@ -184,5 +198,7 @@ export function openPlatformDialog(monitor: BalanceMonitor, entry?: BalanceMonit
     fields,
     buttons,
     submit,
+    // What became of a new platform without an answer shows on the page.
+    onClose: () => creation.open && void monitor.refresh(),
   });
 }

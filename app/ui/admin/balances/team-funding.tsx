@@ -14,6 +14,8 @@ import { request } from '../frame/request.ts';
 import { nameIn } from '../users/accounts.ts';
 import { MONEY_LIMIT_MS, nothingBooked, takeBalance } from './credit-dialog.tsx';
 
+const REPEAT = '上次充值尚未确认，请重试原充值。';
+
 interface EarlierFunding {
   id: string;
   createdAt?: string;
@@ -54,7 +56,7 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     if (open) Object.assign(form, { amount: String(open.amount), note: open.note ?? '' });
   }
   showRecord();
-  let status: Message = { text: open ? '上次充值尚未确认，请重试原充值。' : '' };
+  let status: Message = { text: open ? REPEAT : '' };
 
   async function send(funding: PendingTeamFunding): Promise<number> {
     const path = `/api/admin/agents/${encodeURIComponent(studio)}/wallet`;
@@ -68,6 +70,14 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
       if (previousFunding) journal.write({ ...funding, previousFunding });
       throw error;
     }
+  }
+
+  /** Nothing was booked, so it may be given up: unless another window has confirmed and sent it meanwhile. */
+  function giveUp(): void {
+    const kept = journal.read();
+    if (kept?.previousFunding) journal.clear(kept);
+    showRecord();
+    status = { text: open ? REPEAT : '' };
   }
 
   /** Null when the operator says that it is the earlier funding after all. */
@@ -92,8 +102,9 @@ export function openAgentFund(admin: AdminConsole, studio: string, tell: (messag
     try {
       if (!Number.isSafeInteger(amount) || amount <= 0) throw new Failure('充值余额必须为大于 0 的整数');
       const funding = await confirmed(open ?? { id: operationId(), amount, note: form.note });
-      status = { text: funding ? '正在保存…' : '' };
-      if (funding) {
+      status = { text: '正在保存…' };
+      if (!funding) giveUp();
+      else {
         const agentBalance = await sendOnce(funding, { journal, send, settles: nothingBooked });
         takeBalance(admin.data, studio, { agentBalance });
         dialog.close();

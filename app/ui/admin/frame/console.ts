@@ -1,5 +1,5 @@
-// The console of one signed-in administrator. It is made anew at every sign-in, and its tabs with it, so nothing of an earlier
-// administrator can stay on the screen.
+// The console of one signed-in administrator. Another administrator gets another one, and its tabs with it, so nothing of an
+// earlier administrator can stay on the screen.
 import type { VNode } from 'preact';
 import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
@@ -15,6 +15,11 @@ export interface ConsoleTab {
   leave?(): void;
   /** Sets the tab's filters to one account, before it is chosen. */
   showAccount?(username: string): void;
+  /**
+   * The sign-in has ended: empties keys, and what was read. A tab with this member keeps what was typed, for when the same
+   * administrator signs in again; every other tab is made anew then.
+   */
+  forget?(): void;
 }
 
 export type TabFactories = Partial<Record<TabKey, (admin: AdminConsole) => ConsoleTab>>;
@@ -30,11 +35,14 @@ interface Page {
   showLogin(): void;
 }
 
+const isPrimary = (user: Administrator) => user.primaryAdmin === true;
+
 export class AdminConsole {
   readonly username: string;
   /** The super administrator. */
   readonly isPrimary: boolean;
-  readonly data: ConsoleData;
+  /** Replaced when the administrator signs in again. */
+  data: ConsoleData;
   readonly tabs: Partial<Record<TabKey, ConsoleTab>> = {};
   tab: TabKey = 'overview';
   lastFinanceTab: TabKey = 'ledger';
@@ -42,21 +50,39 @@ export class AdminConsole {
   /** The state of the page's own refresh button, for the current tab. */
   refreshButton = { busy: false };
 
-  private readonly ending = new AbortController();
+  private ending = new AbortController();
   private readonly drawers = new Set<() => void>();
   private drawDue = false;
-  /** Aborts when this administrator's work in the page ends. */
-  readonly signal = this.ending.signal;
 
   constructor(
     user: Administrator,
-    factories: TabFactories,
+    private readonly factories: TabFactories,
     private readonly page: Page,
   ) {
     this.username = user.username;
-    this.isPrimary = user.primaryAdmin === true;
+    this.isPrimary = isPrimary(user);
     this.data = new ConsoleData(this);
-    for (const [key, create] of Object.entries(factories)) this.tabs[key as TabKey] = create(this);
+    this.makeTabs();
+  }
+
+  /** Aborts when this administrator's work in the page ends. */
+  get signal(): AbortSignal {
+    return this.ending.signal;
+  }
+
+  /** Goes on after an expired sign-in, with what was typed. False for another account, or the same with other rights. */
+  resume(user: Administrator): boolean {
+    if (user.username !== this.username || isPrimary(user) !== this.isPrimary) return false;
+    this.ending = new AbortController();
+    this.data = new ConsoleData(this);
+    this.error = '';
+    this.makeTabs();
+    return true;
+  }
+
+  private makeTabs(): void {
+    for (const [key, create] of Object.entries(this.factories))
+      if (!this.tabs[key as TabKey]?.forget) this.tabs[key as TabKey] = create(this);
   }
 
   /** Draws the page and the open dialogs, once for all calls of the running task. */
@@ -126,6 +152,7 @@ export class AdminConsole {
   end(): void {
     this.leaveTab();
     this.ending.abort();
+    for (const tab of Object.values(this.tabs)) tab.forget?.();
   }
 
   /** A reading may outlast its tab. Nobody is told then that it failed. */

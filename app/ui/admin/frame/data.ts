@@ -12,6 +12,13 @@ interface ModelsReply {
   privateFixedPromptSupported?: boolean;
 }
 
+interface ProvidersReply {
+  apis?: UpstreamProvider[];
+}
+
+export const PROVIDERS_PATH = '/api/admin/apis';
+export const MODELS_PATH = '/api/admin/models';
+
 interface Host {
   redraw(): void;
   pageError(error: unknown): void;
@@ -76,6 +83,35 @@ export class ConsoleData {
     if (Array.isArray(report.usage)) this.usage = new Map(report.usage.map(row => [row.username, row]));
   }
 
+  /** For a save that depends on how the models are at this moment. */
+  async readModels(): Promise<void> {
+    this.takeModels(await this.readNow<ModelsReply>(MODELS_PATH));
+  }
+
+  async readProviders(): Promise<UpstreamProvider[]> {
+    return this.takeProviders(await this.readNow<ProvidersReply>(PROVIDERS_PATH));
+  }
+
+  private async readNow<Reply>(path: string): Promise<Reply> {
+    try {
+      return await request<Reply>(path);
+    } catch (error) {
+      if (refusesSignIn(error)) this.host.showLogin();
+      throw error;
+    }
+  }
+
+  private takeProviders({ apis = [] }: ProvidersReply): UpstreamProvider[] {
+    this.apis = apis;
+    return apis;
+  }
+
+  private takeModels(reply: ModelsReply): void {
+    this.modelsReply = reply;
+    this.models = reply.models ?? [];
+    this.modelsLoadedAt = Date.now();
+  }
+
   /** Without `reuse` a running load is given up, so that nothing read before a write is shown after it. Never fails. */
   loadData({ reuse = false, scope = 'all' }: { reuse?: boolean; scope?: Scope } = {}): Promise<void> {
     if (reuse && this.adminDataLoad?.scope === scope) return this.adminDataLoad.done;
@@ -111,20 +147,14 @@ export class ConsoleData {
       {
         label: '接口',
         scopes: ['overview', 'api'],
-        path: '/api/admin/apis',
-        take: (reply: { apis?: UpstreamProvider[] }) => {
-          this.apis = reply.apis ?? [];
-        },
+        path: PROVIDERS_PATH,
+        take: (reply: ProvidersReply) => this.takeProviders(reply),
       },
       {
         label: '模型',
         scopes: ['overview', 'api'],
-        path: '/api/admin/models',
-        take: (reply: ModelsReply) => {
-          this.modelsReply = reply;
-          this.models = reply.models ?? [];
-          this.modelsLoadedAt = Date.now();
-        },
+        path: MODELS_PATH,
+        take: (reply: ModelsReply) => this.takeModels(reply),
       },
       {
         label: '公告',

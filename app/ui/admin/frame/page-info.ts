@@ -57,5 +57,6 @@ export const SIDEBAR = [
   'announcement',
   'customerService',
   'balanceMonitor',
+  'adminRewards',
   'creativeActivity',
 ] as const;

@@ -96,6 +96,8 @@ function Sidebar({ admin, signIn }: { admin: AdminConsole; signIn: SignIn }): VN
   const entry = (key: (typeof SIDEBAR)[number]): EntryProps | undefined => {
     if (key === 'balanceMonitor')
       return { id: 'balanceMonitorEntry', title: '余额监控', icon: 'activity', choose: () => goTo('/balance-monitor') };
+    if (key === 'adminRewards')
+      return { id: 'adminRewardsEntry', title: '签到与邀请账务', icon: 'gift', choose: () => goTo('/admin-rewards') };
     if (key === 'finance') {
       const choose = () => admin.selectAdminTab(admin.lastFinanceTab);
       return { id: 'financeAdminEntry', title: '财务管理', icon: 'wallet-cards', current: isFinanceTab(admin.tab), choose };

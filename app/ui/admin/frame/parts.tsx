@@ -13,8 +13,8 @@ const NUMBERS = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 6 });
 export const number = (value: unknown): string => NUMBERS.format(Number(value || 0));
 
 /** For narrow cells: a number that breaks anywhere but at its decimal point would be read as a smaller one. */
-export function Amount({ value }: { value: unknown }): VNode {
-  const [whole, decimals] = number(value).split('.');
+export function Amount({ value, form = number }: { value: unknown; form?(value: unknown): string }): VNode {
+  const [whole, decimals] = form(value).split('.');
   return (
     <>
       {whole}
@@ -68,7 +68,7 @@ export function StatusLine({ id, message }: { id?: string; message?: Message | n
 export interface Figure {
   id?: string;
   label: string;
-  value: string;
+  value: ComponentChildren;
   note?: string;
 }
 

@@ -40,6 +40,8 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
   let adminSessionPending = false;
   /** The chosen tab outlives a sign-out. */
   let tab: TabKey = 'overview';
+  /** Its sign-in has expired: the same administrator finds again what was typed. */
+  let expired: AdminConsole | null = null;
 
   function show(next: Screen): void {
     if (screen.name === 'console') {
@@ -53,8 +55,20 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
 
   const showLogin = (refusal = '') => show({ name: 'login', busy: false, refusal });
 
+  function createConsole(user: Administrator): AdminConsole {
+    const admin: AdminConsole = new AdminConsole(user, factories, {
+      draw,
+      showLogin() {
+        showLogin();
+        expired = admin;
+      },
+    });
+    return admin;
+  }
+
   function showAdmin(user: Administrator): void {
-    const admin = new AdminConsole(user, factories, { draw, showLogin });
+    const admin = expired?.resume(user) ? expired : createConsole(user);
+    expired = null;
     admin.selectAdminTab(tab);
     show({ name: 'console', admin });
     window.RozudovuWorkspace?.setOwner(user.username);
@@ -66,7 +80,10 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
       onRetry: () => show({ name: 'checking', line: '连接暂时不稳定，正在重新确认登录状态…' }),
     });
 
-  onPageEvent(window, 'workspace:session-end', () => show(CHECKING));
+  onPageEvent(window, 'workspace:session-end', () => {
+    expired = null;
+    show(CHECKING);
+  });
 
   return {
     get screen() {
@@ -100,6 +117,7 @@ export function createSignIn(factories: TabFactories, draw: () => void): SignIn 
         });
         if (!user?.role) return showLogin('登录响应不完整，请重试。');
         if (user.role === 'admin') return showAdmin(user);
+        expired = null;
         showLogin('该账号不是管理员');
         // The session is this account's now, for every page of the workspace.
         window.RozudovuWorkspace?.setOwner(user.username);

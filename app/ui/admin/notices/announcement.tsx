@@ -12,11 +12,10 @@ import { request } from '../frame/request.ts';
 const EMPTY: Announcement = { title: '', content: '', enabled: false };
 
 export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
-  const { data } = admin;
   let edited: Announcement | null = null;
   let saving = false;
   let message: Message | null = null;
-  const shown = () => edited ?? data.announcement ?? EMPTY;
+  const shown = () => edited ?? admin.data.announcement ?? EMPTY;
 
   function edit(change: Partial<Announcement>): void {
     edited = { ...shown(), ...change };
@@ -24,6 +23,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
   }
 
   async function save(): Promise<void> {
+    const { data } = admin;
     if (saving || !data.announcement) return;
     const sent = shown();
     saving = true;
@@ -44,7 +44,10 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
   }
 
   return {
-    load: () => data.loadData({ reuse: true, scope: 'announcement' }),
+    load: () => admin.data.loadData({ reuse: true, scope: 'announcement' }),
+    forget() {
+      message = null;
+    },
     View: () => (
       <div class="admin-scroll">
         <form
@@ -82,7 +85,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
             启用弹窗通知
           </Checkbox>
           <div class="row">
-            <Button kind="primary" type="submit" id="saveAnnouncementBtn" disabled={!data.announcement} busy={saving}>
+            <Button kind="primary" type="submit" id="saveAnnouncementBtn" disabled={!admin.data.announcement} busy={saving}>
               保存公告
             </Button>
             <Button onClick={() => edit(EMPTY)}>清空公告</Button>

@@ -7,7 +7,7 @@ import { Button } from '../../kit/design/button.tsx';
 import { Notice } from '../../kit/design/marks.tsx';
 import { type Column, Table } from '../../kit/design/table.tsx';
 import { localTime } from '../../kit/times.ts';
-import { Fold, Metrics } from '../frame/parts.tsx';
+import { Amount, Fold, Metrics } from '../frame/parts.tsx';
 import type { Accounting, RewardAccountDetail } from './accounting.ts';
 import { ACTIONS, type AskedAction, openAction } from './action-dialog.tsx';
 
@@ -44,7 +44,11 @@ const REFUND_STATES = { reserved: '已锁定，待渠道退款', completed: '已
 const REFERRAL_STATES = { review: '异常待审核', granted: '已发放', cancelled: '已取消' };
 
 const labelIn = (labels: Record<string, string>, code: string) => own(labels, code) ?? code;
-const yuan = (amount: number) => `¥${ledgerText(amount)}`;
+const yuan = (amount: number) => (
+  <span class="amount">
+    ¥<Amount value={amount} form={ledgerText} />
+  </span>
+);
 const ofCents = (cents: number) => yuan(cents / 100);
 const ofUnits = (units: number) => yuan(units / 1_000_000);
 
@@ -117,7 +121,7 @@ export function Books({ accounting, detail }: { accounting: Accounting; detail: 
         open={Boolean(detail.orders?.length)}
         columns={[
           { head: '订单', cell: order => copyable(order.id) },
-          { head: '实付 / 入账', right: true, cell: order => `${ofCents(order.cents)} / ${ofUnits(order.units)}` },
+          { head: '实付 / 入账', right: true, cell: order => [ofCents(order.cents), ' / ', ofUnits(order.units)] },
           { head: '当前可申请现金退款', right: true, cell: order => ofCents(order.refundable_cents) },
           {
             head: '操作',
@@ -131,7 +135,7 @@ export function Books({ accounting, detail }: { accounting: Accounting; detail: 
         title="现金退款办理记录"
         rows={detail.refunds}
         columns={[
-          { head: '编号 / 金额', cell: refund => `${refund.id} · ${ofCents(refund.cents)}` },
+          { head: '编号 / 金额', cell: refund => [refund.id, ' · ', ofCents(refund.cents)] },
           { head: '状态', cell: refund => own(REFUND_STATES, refund.state) },
           { head: '凭证', cell: refund => refund.proof || '—' },
           {
@@ -149,7 +153,7 @@ export function Books({ accounting, detail }: { accounting: Accounting; detail: 
         rows={detail.grants}
         columns={[
           { head: '类型 / 时间', cell: grant => `${labelIn(SOURCES, grant.source)} · ${localTime(grant.created_at)}` },
-          { head: '赠送 / 撤回', right: true, cell: grant => `${ofUnits(grant.units)} / ${ofUnits(grant.revoked_units)}` },
+          { head: '赠送 / 撤回', right: true, cell: grant => [ofUnits(grant.units), ' / ', ofUnits(grant.revoked_units)] },
           { head: '待追回', right: true, cell: grant => yuan(grant.recovery) },
           { head: '操作', right: true, cell: grantAction },
         ]}
@@ -160,7 +164,7 @@ export function Books({ accounting, detail }: { accounting: Accounting; detail: 
         columns={[
           { head: '充值订单', cell: referral => referral.order_id },
           { head: '邀请的新账号', cell: referral => referral.invitee },
-          { head: '奖励 / 状态', cell: referral => `${ofUnits(referral.units)} · ${labelIn(REFERRAL_STATES, referral.state)}` },
+          { head: '奖励 / 状态', cell: referral => [ofUnits(referral.units), ' · ', labelIn(REFERRAL_STATES, referral.state)] },
           {
             head: '审核',
             right: true,
@@ -191,7 +195,7 @@ export function Books({ accounting, detail }: { accounting: Accounting; detail: 
           },
           {
             head: '变动 / 余额',
-            cell: event => `${event.delta_units > 0 ? '+' : ''}${ofUnits(event.delta_units)} / ${ofUnits(event.balance_units)}`,
+            cell: event => [event.delta_units > 0 && '+', ofUnits(event.delta_units), ' / ', ofUnits(event.balance_units)],
           },
           { head: '关联编号', cell: event => event.reference || '历史或未分类' },
         ]}

@@ -6,7 +6,7 @@ import { shrinkToFit } from '../../kit/media/picture.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { AdminConsole } from '../frame/console.ts';
 import type { Message } from '../frame/parts.tsx';
-import { request, withQuery } from '../frame/request.ts';
+import { isUnanswered, request, statusOf, withQuery } from '../frame/request.ts';
 
 export const PURPOSES = {
   base: '纯风格',
@@ -50,6 +50,13 @@ const PREVIEW_BYTES = 8 * 1024 * 1024;
 
 const isFull = (style: StyleSummary): style is StudioStyle => 'prompts' in style;
 
+/** What a save sends, to be compared with what the cloud has. */
+const contentOf = ({ name, description, preview, enabled, prompts, promptNames }: StudioStyle): string =>
+  JSON.stringify([
+    ...[name.trim(), description.trim(), preview, enabled],
+    ...Object.keys(PURPOSES).map(purpose => [prompts[purpose as Purpose] ?? '', promptNames?.[purpose as Purpose] ?? '']),
+  ]);
+
 /** A prompt from an archive is named after its folder there, any other after its file. */
 function importedName(fileName: string, candidateName: string): string {
   const name = /\.(?:zip|rar|skill)$/i.test(fileName)
@@ -72,6 +79,10 @@ export class StyleLibrary {
   /** The cloud stores the three extraction prompts apart. */
   categorySupported = false;
   status: Message | null = null;
+  /** The catalog was read. */
+  private listed = false;
+  /** The last save whose reply never came. */
+  private unanswered: StudioStyle | null = null;
 
   constructor(private readonly admin: AdminConsole) {}
 
@@ -97,7 +108,27 @@ export class StyleLibrary {
 
   async reload(): Promise<void> {
     if (!(await this.mayDiscard('放弃当前未保存修改并重新加载？'))) return;
-    await this.run('正在读取公共画风…', async () => {
+    await this.readCatalog(() => {
+      const same = this.styles.find(style => style.id === this.current?.id);
+      return this.readAndOpen(same ?? this.styles[0], same && this.purpose);
+    });
+  }
+
+  /** Choosing the tab never discards a change; after an expired sign-in the list is missing beside it. */
+  async chosen(): Promise<void> {
+    if (!this.dirty) await this.reload();
+    else if (!this.listed) await this.readCatalog();
+  }
+
+  forget(): void {
+    this.styles = [];
+    this.listed = false;
+    this.categorySupported = false;
+    this.status = null;
+  }
+
+  private readCatalog(open?: () => Promise<void>): Promise<void> {
+    return this.run('正在读取公共画风…', async () => {
       const reply = await request<CatalogReply>(`${PATH}?view=catalog`);
       if (reply.studioStyles !== 1) throw new Failure('当前服务器尚未支持画风管理，请更新服务后重试');
       this.categorySupported = reply.extractionTemplates === 1;
@@ -106,8 +137,8 @@ export class StyleLibrary {
       this.styles = (reply.styles ?? [])
         .filter(style => style.id !== 'none')
         .map(style => (isFull(style) ? style : (known(style) ?? style)));
-      const same = this.styles.find(style => style.id === this.current?.id);
-      await this.readAndOpen(same ?? this.styles[0], same && this.purpose);
+      this.listed = true;
+      await open?.();
       const extraction = this.categorySupported
         ? '原资产提取提示词保留在人物提取中。'
         : '当前服务尚未支持分类模板，已显示原人物提取内容；更新服务后可保存三类模板。';
@@ -138,7 +169,15 @@ export class StyleLibrary {
   save(): Promise<void> {
     return this.run('正在保存…', async () => {
       if (!this.categorySupported) throw new Failure('请先更新后台分类提取模板服务，当前内容尚未保存。');
-      const { style } = await request<{ style: StudioStyle }>(PATH, { method: 'PUT', json: this.current });
+      const { current } = this;
+      if (!current) throw new Failure('请先选择画风');
+      if (this.unanswered?.id === current.id) await this.followSave(current, this.unanswered);
+      const sent = structuredClone(current);
+      const { style } = await request<{ style: StudioStyle }>(PATH, { method: 'PUT', json: sent }).catch(error => {
+        if (isUnanswered(error)) this.unanswered = sent;
+        throw error;
+      });
+      this.unanswered = null;
       this.styles = [...this.styles.filter(other => other.id !== style.id), style];
       this.open(style);
       return '公共画风已保存，用户刷新画风库后可选择。已有任务保留原画风版本。';
@@ -215,12 +254,25 @@ export class StyleLibrary {
     this.admin.redraw();
   }
 
+  /** When the cloud has what was sent without an answer, the style goes on from there. Another's change stays a conflict. */
+  private async followSave(current: StudioStyle, sent: StudioStyle): Promise<void> {
+    const stored = await this.readStyle(current.id).catch(error => {
+      if (statusOf(error) !== 404) throw error;
+    });
+    if (stored && contentOf(stored) === contentOf(sent)) current.version = stored.version;
+  }
+
+  private async readStyle(id: string): Promise<StudioStyle> {
+    const { style, studioStyleDetails } = await request<{ style?: StudioStyle; studioStyleDetails?: number }>(
+      withQuery(PATH, { id }),
+    );
+    if (studioStyleDetails !== 1 || !style?.prompts || style.id !== id) throw new Failure('画风详情未能读取，请重新加载');
+    return style;
+  }
+
   private async readAndOpen(listed: StyleSummary | undefined, purpose?: Purpose): Promise<void> {
     if (!listed || isFull(listed)) return this.open(listed ?? null, purpose);
-    const { style, studioStyleDetails } = await request<{ style?: StudioStyle; studioStyleDetails?: number }>(
-      withQuery(PATH, { id: listed.id }),
-    );
-    if (studioStyleDetails !== 1 || !style?.prompts || style.id !== listed.id) throw new Failure('画风详情未能读取，请重新加载');
+    const style = await this.readStyle(listed.id);
     this.styles = this.styles.map(other => (other.id === style.id ? style : other));
     this.open(style, purpose);
   }

@@ -156,6 +156,7 @@ export function createStylesTab(admin: AdminConsole): ConsoleTab {
   const library = new StyleLibrary(admin);
   return {
     View: () => <StylesView library={library} />,
-    load: cause => (cause === 'chosen' && library.dirty ? undefined : library.reload()),
+    load: cause => (cause === 'chosen' ? library.chosen() : library.reload()),
+    forget: () => library.forget(),
   };
 }

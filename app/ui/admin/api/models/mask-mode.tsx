@@ -54,6 +54,8 @@ export function createMaskMode(admin: AdminConsole) {
   let supported = BASIC_MODES;
   let working = false;
   let ready = true;
+  /** Another operator may have changed the stored mode since it was read. */
+  let outdated = false;
   let hint: Message = { text: HINTS.unsaved };
 
   const address = () => modelPath(storedId, '/eye-mask-mode');
@@ -65,16 +67,19 @@ export function createMaskMode(admin: AdminConsole) {
     admin.redraw();
   }
 
-  /** False when something newer has taken over. */
-  async function loadMode(modelId: string): Promise<boolean> {
-    const turn = operations.begin();
+  async function loadMode(modelId: string): Promise<void> {
     storedId = admin.data.models.some(model => model.id === modelId) ? modelId : '';
     supported = BASIC_MODES;
     mode = 'classic';
-    if (!storedId) {
-      settle(true, HINTS.unsaved);
-      return true;
-    }
+    outdated = false;
+    if (storedId) return void (await readMode());
+    operations.end();
+    settle(true, HINTS.unsaved);
+  }
+
+  /** Of the stored model. False when something newer has taken over. */
+  async function readMode(): Promise<boolean> {
+    const turn = operations.begin();
     settle(false, HINTS.first);
     working = true;
     const reply = await request<ModeReply>(address(), { timeoutMs: 15_000 }).catch(() => undefined);
@@ -110,7 +115,7 @@ export function createMaskMode(admin: AdminConsole) {
       admin.data.models = admin.data.models.map(model => (model.id === storedId ? { ...model, eyeMaskMode: chosen } : model));
       settle(true, `所有客户已统一选用${MODES[chosen].chosen}`);
     } catch (error) {
-      if (turn.current() && (await loadMode(storedId))) settle(ready, failed(error));
+      if (turn.current() && (await readMode())) settle(ready, failed(error));
     }
   }
 
@@ -135,5 +140,20 @@ export function createMaskMode(admin: AdminConsole) {
     </>
   );
 
-  return { View, loadMode, readyMode: (): OfferedMode | undefined => (ready ? mode : undefined) };
+  return {
+    View,
+    loadMode,
+    readyMode: (): OfferedMode | undefined => (ready ? mode : undefined),
+    /** The form has found out under which id the cloud has its model. */
+    follow(modelId: string) {
+      storedId = modelId;
+    },
+    forget() {
+      outdated = storedId !== '';
+    },
+    load() {
+      if (outdated) void readMode();
+      outdated = false;
+    },
+  };
 }

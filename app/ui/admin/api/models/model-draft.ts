@@ -1,6 +1,7 @@
 // A video model as the texts of its form, and the request that saves them.
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';
+import { billingModeOf } from '../../../../rules/prices.ts';
 import {
   DEFAULT_RATIOS,
   type DiscoveredModel,
@@ -39,6 +40,10 @@ interface CallState {
 export interface ModelDraft extends CallState {
   /** Empty for a new model. */
   originalId: string;
+  /** What the model was sold for when it was opened. */
+  soldFor: string;
+  /** The last save whose reply never came. */
+  unanswered?: VideoModelSettings;
   id: string;
   name: string;
   apiConfigId: string;
@@ -114,6 +119,7 @@ export function modelDraftOf(model: VideoModelCatalogEntry | undefined, provider
   const variants = model?.resolutions ?? [{ resolution: '720p', price: 1, apiPrice: 1 }];
   return {
     originalId: model?.id ?? '',
+    soldFor: pricesOf(model ?? {}),
     id: model?.id ?? '',
     name: model?.name ?? '',
     apiConfigId,
@@ -197,6 +203,31 @@ export function followChange(draft: ModelDraft, changed: keyof ModelDraft, provi
     if (changed === supports && !draft[supports]) draft[limit] = '0';
     else if (changed === supports && draft[limit] === '0') draft[limit] = '';
   }
+}
+
+/** As one text, to be compared: the names of the tiers are no part of it. */
+const pricesOf = ({ billingMode, resolutions = [] }: Partial<VideoModelSettings>): string =>
+  JSON.stringify([
+    billingModeOf(billingMode),
+    resolutions.map(({ resolution, price, apiPrice = null }) => [resolution, price, apiPrice]).sort(),
+  ]);
+
+const PRICES_CHANGED = '计费方式或价格已被其他管理员修改，本次未保存。表单已换成云端的最新价格，请核对后再保存。';
+
+/**
+ * Brings the draft in line with the models as they are now, before it is saved: a save whose reply was lost may have arrived. Fails
+ * when somebody else has changed the prices, which then stand in the draft.
+ */
+export function meetCatalog(draft: ModelDraft, models: readonly VideoModelCatalogEntry[]): void {
+  const { unanswered: sent } = draft;
+  const arrived = sent && models.find(({ id, name }) => id === sent.id && name === sent.name);
+  if (arrived && pricesOf(arrived) === pricesOf(sent))
+    Object.assign(draft, { originalId: arrived.id, soldFor: pricesOf(arrived), unanswered: undefined });
+  const now = models.find(model => model.id === draft.originalId);
+  if (!now || pricesOf(now) === draft.soldFor) return;
+  const { billingMode, variants, soldFor } = modelDraftOf(now, []);
+  Object.assign(draft, { billingMode, variants, soldFor });
+  throw new Failure(PRICES_CHANGED);
 }
 
 export const variantFieldId = (index: number, name: keyof ModelVariant): string => `modelVariant-${index}-${name}`;

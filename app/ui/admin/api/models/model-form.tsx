@@ -11,8 +11,9 @@ import type {
 import { Button } from '../../../kit/design/button.tsx';
 import { controlsOf, done, failed, Group } from '../../forms/controls.tsx';
 import type { AdminConsole } from '../../frame/console.ts';
+import { MODELS_PATH } from '../../frame/data.ts';
 import { Fold, type Message, StatusLine } from '../../frame/parts.tsx';
-import { request, statusOf } from '../../frame/request.ts';
+import { isUnanswered, request, statusOf } from '../../frame/request.ts';
 import { CallFields, type CallWording } from '../call-fields.tsx';
 import { bringIntoView, modelPath } from '../catalog.ts';
 import { createMaskMode } from './mask-mode.tsx';
@@ -20,6 +21,7 @@ import {
   discoveredDraft,
   FieldFailure,
   followChange,
+  meetCatalog,
   type ModelDraft,
   modelBody,
   modelDraftOf,
@@ -68,6 +70,16 @@ async function renameModel(originalId: string, json: VideoModelSettings): Promis
   if (reply.model?.id !== json.id) throw unsupported;
 }
 
+async function send(draft: ModelDraft, json: VideoModelSettings): Promise<void> {
+  try {
+    if (draft.originalId && draft.originalId !== json.id) await renameModel(draft.originalId, json);
+    else await request(MODELS_PATH, { method: 'POST', json });
+  } catch (error) {
+    if (isUnanswered(error)) draft.unanswered = json;
+    throw error;
+  }
+}
+
 export type ModelForm = ReturnType<typeof createModelForm>;
 
 export function createModelForm(admin: AdminConsole, host: { saved(notice: string): void; openUpscaleService(): void }) {
@@ -100,6 +112,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
 
   /** Keeps the choice while that provider exists; else takes `fallback`, or the only one there is. */
   function keepProviderChoice(fallback = ''): void {
+    if (!admin.data.apis) return;
     const choice = providerChoice(draft.apiConfigId || fallback, modelApis());
     if (choice === draft.apiConfigId) return;
     draft.apiConfigId = choice;
@@ -112,6 +125,9 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
     saving = true;
     tell(null);
     try {
+      await admin.data.readModels();
+      meetCatalog(sent, admin.data.models);
+      if (draft === sent) mask.follow(sent.originalId);
       if (!sent.id.trim() && sent.name.trim()) sent.id = `model-${crypto.randomUUID()}`;
       const body = modelBody(sent, {
         providers: modelApis(),
@@ -119,8 +135,7 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
         eyeMaskMode: mask.readyMode(),
         privateFixedPromptSupported: admin.data.modelsReply.privateFixedPromptSupported === true,
       });
-      if (sent.originalId && sent.originalId !== body.id) await renameModel(sent.originalId, body);
-      else await request('/api/admin/models', { method: 'POST', json: body });
+      await send(sent, body);
       const notice = `模型“${body.id}”已保存。`;
       tell(done(notice));
       await admin.data.loadData();
@@ -231,6 +246,9 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   return {
     View,
     edit,
+    forget: mask.forget,
+    /** The tab is chosen or refreshed. */
+    load: mask.load,
     offerProvider: (provider: UpstreamProvider) => keepProviderChoice(String(provider.id)),
 
     editDiscovered(model: VideoModelCatalogEntry, item: DiscoveredModel): void {

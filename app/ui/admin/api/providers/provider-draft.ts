@@ -65,6 +65,10 @@ export function providerDraftOf(stored?: UpstreamProvider): ProviderDraft {
   };
 }
 
+export function emptySecrets(draft: ProviderDraft): void {
+  Object.assign(draft, { api_key: '', wanzhouActivation: '', wanxiangActivation: '' });
+}
+
 export function followAuthType(draft: ProviderDraft): void {
   draft.auth_header = draft.auth_type === 'api_key' ? 'X-API-Key' : 'Authorization';
   draft.auth_prefix = draft.auth_type === 'bearer' ? 'Bearer ' : '';

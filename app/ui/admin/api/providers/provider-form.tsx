@@ -3,7 +3,9 @@ import type { VNode } from 'preact';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { controlsOf, failed, Group, unfoldWrongField } from '../../forms/controls.tsx';
+import { creationIn } from '../../forms/creation.ts';
 import type { AdminConsole } from '../../frame/console.ts';
+import { PROVIDERS_PATH } from '../../frame/data.ts';
 import { Fold, type Message, openConsoleDialog, StatusLine, submitting } from '../../frame/parts.tsx';
 import { request } from '../../frame/request.ts';
 import { CallFields, type CallWording } from '../call-fields.tsx';
@@ -11,6 +13,7 @@ import { providerPath, takeProvider } from '../catalog.ts';
 import {
   activationField,
   type DiscoveryPath,
+  emptySecrets,
   followAuthType,
   type ProviderDraft,
   providerBody,
@@ -77,13 +80,19 @@ const ACTIVATIONS = {
 
 interface Entry {
   draft: ProviderDraft;
+  creation: ReturnType<typeof creationIn<UpstreamProvider>>;
   advancedOpen: boolean;
   saving: boolean;
   message: Message | null;
 }
 
-const entryOf = (stored?: UpstreamProvider): Entry => ({
+const entryOf = (admin: AdminConsole, stored?: UpstreamProvider): Entry => ({
   draft: providerDraftOf(stored),
+  creation: creationIn({
+    known: () => admin.data.apis,
+    read: () => admin.data.readProviders(),
+    nameOf: ({ name, apiBaseUrl }) => ({ name, address: apiBaseUrl }),
+  }),
   advancedOpen: false,
   saving: false,
   message: null,
@@ -161,7 +170,7 @@ function ProviderForm({ admin, entry, save, cancel }: FormProps): VNode {
 }
 
 export function createProviderForm(admin: AdminConsole, saved: (provider: UpstreamProvider, notice: string) => void) {
-  let fresh = entryOf();
+  let fresh = entryOf(admin);
   let open = false;
   let editing = false;
 
@@ -172,11 +181,13 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
     entry.message = null;
     admin.redraw();
     try {
-      const path = stored ? providerPath(stored) : '/api/admin/apis';
-      const { api } = await request<{ api: UpstreamProvider }>(path, {
-        method: stored ? 'PUT' : 'POST',
-        json: providerBody(entry.draft),
-      });
+      const json = providerBody(entry.draft);
+      const send = (existing?: UpstreamProvider) =>
+        request<{ api: UpstreamProvider }>(existing ? providerPath(existing) : PROVIDERS_PATH, {
+          method: existing ? 'PUT' : 'POST',
+          json,
+        });
+      const { api } = await (stored ? send(stored) : entry.creation.save({ name: json.name, address: json.apiBaseUrl }, send));
       takeProvider(admin, api);
       form.close();
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);
@@ -194,13 +205,13 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
       return open;
     },
     close() {
-      fresh = entryOf();
+      fresh = entryOf(admin);
       open = false;
     },
   };
 
   function fillApiForm(provider: UpstreamProvider): void {
-    const entry = entryOf(provider);
+    const entry = entryOf(admin, provider);
     editing = true;
     const dialog = openConsoleDialog(admin, {
       id: 'providerEditDialog',
@@ -229,5 +240,12 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
     </Fold>
   );
 
-  return { View, fillApiForm };
+  return {
+    View,
+    fillApiForm,
+    forget() {
+      emptySecrets(fresh.draft);
+      fresh.message = null;
+    },
+  };
 }
