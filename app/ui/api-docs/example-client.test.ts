@@ -6,8 +6,15 @@ import { runClient } from '../static/api-client-example.mjs';
 
 const SITE = 'https://site.example';
 const REQUEST = { model: 'm', parameters: { resolution: '720p', duration: 5, ratio: '16:9' } };
-const video = (bytes = '\0\0\0\x18ftypisom', headers = {}) =>
+const video = (bytes: string | ReadableStream = '\0\0\0\x18ftypisom', headers = {}) =>
   new Response(bytes, { headers: { 'Content-Type': 'video/mp4', ...headers } });
+const brokenVideo = () =>
+  new ReadableStream({
+    start(sink) {
+      sink.enqueue(new TextEncoder().encode('\0\0\0\x18ftypisom'));
+    },
+    pull: sink => sink.error(new TypeError('terminated')),
+  });
 const refusal = (status: number, code: string, more = {}) => Response.json({ error: { code }, ...more }, { status });
 
 /** Answers a path with the listed replies first, then as a service without faults would. */
@@ -15,7 +22,8 @@ function setUp(replies: Record<string, Response[]>) {
   const folder = mkdtempSync(join(tmpdir(), 'example-client-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'state.json');
-  writeFileSync(join(folder, 'request.json'), JSON.stringify(REQUEST));
+  // As Windows editors save it, with a byte-order mark.
+  writeFileSync(join(folder, 'request.json'), `\uFEFF${JSON.stringify(REQUEST)}`);
   const usual: Record<string, object> = {
     '/v1/balance': { username: 'demo' },
     '/v1/models': { data: [{ id: 'm', resolutions: [{ value: '720p' }], durations: [5] }] },
@@ -60,6 +68,7 @@ test.each([
   ['/v1/videos/t/content', Response.redirect('http://files.example/'), '下载地址不安全', 'resumes'],
   ['/v1/videos/t/content', video('<html></html>'), '成片内容不是支持的', 'resumes'],
   ['/v1/videos/t/content', video(undefined, { 'Content-Length': '99' }), '下载长度不完整', 'resumes'],
+  ['/v1/videos/t/content', video(brokenVideo()), '下载长度不完整', 'resumes'],
   ['/v1/videos/t/content', video(undefined, { 'Content-Length': '3000000000' }), '超出下载上限', 'resumes'],
 ])('%s fails (%#), and the next run creates nothing', async (path, reply, message, then) => {
   const { run, sent, file } = setUp({ [path]: [reply] });

@@ -21,6 +21,7 @@ const PLACEHOLDER_ORIGIN = 'https://your-site.invalid';
 const STOP_CODES = ['request_state_uncertain', 'idempotency_outcome_unknown', 'task_deleted', 'idempotency_task_expired'];
 const PASSING_STATUSES = [408, 429, 500, 502, 503, 504];
 const REDIRECTS = [301, 302, 303, 307, 308];
+const INCOMPLETE = '下载长度不完整，保留状态文件重试下载';
 
 function fail(message) {
   throw new Error(message);
@@ -52,6 +53,15 @@ async function hashOf(file) {
 /** 硬链接一步到位，中断时不会留下半个成片；不支持时才复制。两种方式都不覆盖已有文件。 */
 const place = (from, to) =>
   link(from, to).catch(error => (error.code === 'EEXIST' ? Promise.reject(error) : copyFile(from, to, constants.COPYFILE_EXCL)));
+
+/** 连接中断只需重新下载；写入磁盘时的故障则照原样报告。 */
+async function* piecesOf(body) {
+  try {
+    yield* body;
+  } catch {
+    fail(INCOMPLETE);
+  }
+}
 
 /** 一次运行。state 是状态文件的内容，只通过 save 落盘。 */
 class Run {
@@ -120,7 +130,7 @@ class Run {
     const { CONFIRM_CREATE, REQUEST_FILE } = this.settings;
     if (CONFIRM_CREATE !== '1') fail('新建会计费：核对请求后设置 CONFIRM_CREATE=1；恢复旧任务必须使用原 CREATE_STATE');
     if (!REQUEST_FILE) fail('请设置 REQUEST_FILE');
-    const request = JSON.parse(await readFile(REQUEST_FILE, 'utf8'));
+    const request = JSON.parse((await readFile(REQUEST_FILE, 'utf8')).replace(/^\uFEFF/, ''));
     const models = await this.request('/v1/models');
     if (!models.ok) fail('读取模型失败');
     const model = models.body.data?.find(({ id }) => id === request?.model);
@@ -240,7 +250,7 @@ class Run {
     let head = Buffer.alloc(0);
     const handle = await open(partial, 'wx', 0o600);
     try {
-      for await (const chunk of body) {
+      for await (const chunk of piecesOf(body)) {
         bytes += chunk.length;
         if (bytes > limit) fail('成片超出下载上限');
         if (head.length < 32) head = Buffer.concat([head, chunk.subarray(0, 32 - head.length)]);
@@ -251,7 +261,7 @@ class Run {
     } finally {
       await handle.close();
     }
-    if (!bytes || (announced !== null && bytes !== announced)) fail('下载长度不完整，保留状态文件重试下载');
+    if (!bytes || (announced !== null && bytes !== announced)) fail(INCOMPLETE);
     if (head.toString('latin1', 4, 8) !== 'ftyp' && head.toString('hex', 0, 4) !== '1a45dfa3') {
       fail('成片内容不是支持的 MP4/WebM，未写入最终文件');
     }
