@@ -17,6 +17,7 @@ const PLACED_VIDEO = /视频\/[^/]+-v\d+-[0-9a-f]{8}\.mp4$/;
 
 /** Each name begins with the work that leads to the moment. */
 const MOMENTS = {
+  'video: its project is about to be noted': atDisk('before', 'rename', /自动保存记录\.json$/),
   'video: half of it has come': atRequest('during', { path: /^\/api\/user\/tasks\/.+\/content$|\.mp4$/ }),
   'video: placed, not yet in the catalog': atDisk('after', 'rename', PLACED_VIDEO),
   'video: it has both names': atDisk('after', 'link', /视频\/\d+[^/]*\.mp4$/),
@@ -46,12 +47,18 @@ export default {
     };
 
     let records = 0;
+    let ordered = 0;
     await kills.run({
       moments: MOMENTS,
-      prepare: () => upload(app, ids, accepted),
+      async prepare() {
+        await upload(app, ids, accepted);
+        ordered = orders(app).length;
+      },
       work: ({ number, moment }) => works[moment.split(':')[0]!]!(number),
       whileDead({ moment }) {
         records += check(app, accepted, moment);
+        if (moment.includes('noted'))
+          assert.equal(orders(app).length, ordered, 'an order left before its project was on the disk');
       },
       async check({ moment }) {
         await videosArrive(kills);
@@ -95,6 +102,8 @@ async function upload(app: App, ids: string[], accepted: Set<string>) {
   return reply;
 }
 
+const orders = (app: App) => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
+
 function order({ app, now }: Kills, taskNo: string) {
   const body = {
     model: 'yunjing-2-pro',
@@ -109,12 +118,22 @@ function order({ app, now }: Kills, taskNo: string) {
   return app.request('POST', '/api/derodo/v1/videos', body, { 'Idempotency-Key': key });
 }
 
+/** A temporary file may have got its name since it was listed. */
+function readStanding(file: string): [string, Buffer][] {
+  try {
+    return [[file, readFileSync(file)]];
+  } catch (error) {
+    if (/\.(?:tmp|part)$/.test(file) && (error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
 /** Every record parses, every accepted file is there or in the trash, and every asset finds its own. Returns the records read. */
 function check(app: App, accepted: ReadonlySet<string>, when: string): number {
-  const files = filesBelow(app.library);
-  const records = files.filter(file => file.endsWith('.json'));
-  for (const file of records) assert.doesNotThrow(() => JSON.parse(readFileSync(file, 'utf8')), `${file} ${when}`);
-  const there = new Map(files.map(file => [file, hash(readFileSync(file))]));
+  const files = new Map(filesBelow(app.library).flatMap(readStanding));
+  const records = [...files.keys()].filter(file => file.endsWith('.json'));
+  for (const file of records) assert.doesNotThrow(() => JSON.parse(String(files.get(file))), `${file} ${when}`);
+  const there = new Map([...files].map(([file, content]) => [file, hash(content)]));
   const trashed = new Set(filesBelow(join(app.home, '.local/share/Trash/files')).map(file => hash(readFileSync(file))));
   const stored = new Set(there.values());
   for (const one of accepted) assert(stored.has(one) || trashed.has(one), `an accepted file is gone ${when}`);
@@ -132,8 +151,7 @@ function check(app: App, accepted: ReadonlySet<string>, when: string): number {
 /** Everything that was paid for comes, whole, however often it was interrupted. */
 async function videosArrive({ app, until }: Kills): Promise<number> {
   const person = await client(app.cloud, 'demo');
-  const orders = app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
-  const paid = new Set(orders.flatMap(entry => entry.created ?? []));
+  const paid = new Set(orders(app).flatMap(entry => entry.created ?? []));
   type Row = { id: string; state: string; requestKey: string; taskId: string; filePath: string };
   let rows: Row[] = [];
   await until(async () => {
