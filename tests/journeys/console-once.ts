@@ -1,9 +1,21 @@
 // Money that an operator moves is booked once, whatever happens to the reply. Each round plays one of the cases below.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
-import { amountOf, unitsOf } from '../../cloud/account/accounts.ts';
+import { amountOf } from '../../cloud/account/accounts.ts';
 import type { SimulatedCloud } from '../../cloud/index.ts';
-import { accept, chooseTab, enter, gone, onUser, openConsole, openPhone, press, shows, signInOnPhone } from '../console-steps.ts';
+import {
+  accept,
+  assertBalancesAreSums,
+  chooseTab,
+  enter,
+  gone,
+  onUser,
+  openConsole,
+  openPhone,
+  press,
+  shows,
+  signInOnPhone,
+} from '../console-steps.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
@@ -68,8 +80,8 @@ function desktopCases(app: App): Record<string, (round: Round) => Promise<Outcom
       return { booked: bookedIn(cloud, note, 'heavy'), confirmed: [-amount] };
     },
 
-    async 'team funding, page reloaded'({ note, amount, lose }) {
-      const page = await openTab('users');
+    async 'team funding, program started again'({ note, amount, lose }) {
+      let page = await openTab('users');
       const whole = Math.ceil(amount);
       await onUser(page, 'studio', '工作室充值');
       await enter(page, '#agentFundDialog [type="number"]', String(whole));
@@ -77,8 +89,9 @@ function desktopCases(app: App): Record<string, (round: Round) => Promise<Outcom
       lose(cloud, /\/wallet$/);
       await press(page, '#agentFundDialog button', '确认充值');
       await shows(page, '#agentFundDialog', '重试原充值');
-      await reload(page);
-      await chooseTab(page, 'users');
+      await app.quit();
+      await app.start();
+      page = await openTab('users');
       await onUser(page, 'studio', '工作室充值');
       await press(page, '#agentFundDialog button', '重试原充值');
       await shows(page, '#adminMsg, #agentFundDialog .status-line.fail', '充值');
@@ -167,12 +180,6 @@ function phoneCases(cloud: SimulatedCloud, tabs: [Frame, Frame]): Record<string,
       return { booked: bookedIn(cloud, round.note, 'demo'), confirmed: [round.amount] };
     },
   };
-}
-
-function assertBalancesAreSums({ inside: { accounts } }: SimulatedCloud): void {
-  const sums = new Map<string, number>();
-  for (const { wallet, units } of accounts.entries.values()) sums.set(wallet, (sums.get(wallet) ?? 0) + units);
-  for (const [wallet, units] of sums) assert.equal(unitsOf(accounts.balanceOf(wallet)), units, wallet);
 }
 
 export default {

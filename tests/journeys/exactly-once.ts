@@ -30,18 +30,19 @@ const MOMENTS = {
   'the order is on its way': atRequest('before', POST),
   'the cloud has taken the order': atRequest('after', POST),
   'the answer is half there': atRequest('during', POST),
+  'the answer was lost, and then the one to the lookup': atRequest('after', LOOKUP),
   'the order was taken, and then its lookup': [atRequest('after', POST), atRequest('after', LOOKUP)],
 };
 
 const UNRECORDED = new Set<string>(['the dispatch is being stored', 'the dispatch is stored'] satisfies (keyof typeof MOMENTS)[]);
 
-/** What else goes wrong, one for each turn through the moments. */
-const TROUBLES: [scenario?: ScenarioName, options?: ScenarioOptions][] = [
-  [],
-  ['video.capacity', { times: 2 }],
-  ['video.uncertain'],
-  ['signed-out'],
-];
+type Trouble = [scenario?: ScenarioName, options?: ScenarioOptions];
+/** What else goes wrong, in turn. */
+const TROUBLES: Trouble[] = [[], ['video.capacity', { times: 2 }], ['video.uncertain'], ['signed-out']];
+const OWN_TROUBLES: Record<string, Trouble> = {
+  'the answer was lost, and then the one to the lookup': ['drop-after'],
+  'the order was taken, and then its lookup': [],
+};
 
 export default {
   title: 'Killed between the click and the answer, a video is made once, paid once and never lost',
@@ -60,7 +61,7 @@ export default {
       moments: MOMENTS,
       async prepare({ number, moment, turn }) {
         await compose(app, page, 1 + ((number + turn) % 3), number % 4 === 0);
-        const [scenario, options] = moment.includes('lookup') ? [] : TROUBLES[turn % TROUBLES.length]!;
+        const [scenario, options] = OWN_TROUBLES[moment] ?? TROUBLES[(number + turn) % TROUBLES.length]!;
         sentBefore = app.cloud.log.find(POST).length;
         expired = scenario === 'signed-out';
         trouble = scenario && app.cloud.arm(scenario, { match: POST, ...options });

@@ -10,7 +10,7 @@ type Fault = 'drop-before' | 'drop-after' | 'signed-out' | 'reload';
 /** The first rounds play the dangerous orders; later ones draw theirs. */
 const PLANS: Fault[][] = [
   [],
-  ['drop-after', 'signed-out'],
+  ['drop-after', 'signed-out', 'reload'],
   ['drop-after', 'reload', 'signed-out'],
   ['signed-out'],
   ['drop-before'],
