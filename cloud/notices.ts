@@ -1,3 +1,4 @@
+import QRCode from 'qrcode';
 import { Refusal, type Route, text } from './core/http.ts';
 import type { Cloud } from './index.ts';
 
@@ -14,13 +15,22 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
   const announcements = cloud.state.table<Announcement>('announcements');
   const contacts = cloud.state.table<{ image: string }>('contacts');
   const announcement = () => announcements.get('current') ?? { enabled: false, title: '', content: '', updatedAt: '' };
-  const contact = (name: string) => contacts.get(name)?.image ?? '';
-  const customerService = () => ({ serviceQr: contact('serviceQr'), groupQr: contact('groupQr') });
+  const contact = (name: string) => contacts.get(name)?.image;
+  /** Customer service can be reached from the start; an operator may take the code away. */
+  const customerService = async () => ({
+    serviceQr: contact('serviceQr') ?? (await QRCode.toDataURL('https://davedu.example/service')),
+    groupQr: contact('groupQr') ?? '',
+  });
   const supported = { serviceQrSupported: true, groupQrSupported: true };
 
   return [
     { method: 'GET', path: '/api/announcement', access: 'open', answer: () => ({ announcement: announcement() }) },
-    { method: 'GET', path: '/api/customer-service', access: 'open', answer: () => ({ customerService: customerService() }) },
+    {
+      method: 'GET',
+      path: '/api/customer-service',
+      access: 'open',
+      answer: async () => ({ customerService: await customerService() }),
+    },
     { method: 'GET', path: '/api/admin/announcement', access: 'admin', answer: () => ({ announcement: announcement() }) },
     {
       method: 'PUT',
@@ -47,13 +57,13 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
       method: 'GET',
       path: '/api/admin/customer-service',
       access: 'admin',
-      answer: () => ({ customerService: { ...customerService(), ...supported } }),
+      answer: async () => ({ customerService: { ...(await customerService()), ...supported } }),
     },
     {
       method: 'PUT',
       path: '/api/admin/customer-service',
       access: 'admin',
-      answer(call) {
+      async answer(call) {
         for (const name of ['serviceQr', 'groupQr']) {
           const image = call.body[name];
           if (image === undefined) continue;
@@ -61,7 +71,7 @@ export const noticeRoutes = (cloud: Cloud): Route[] => {
             throw new Refusal(400, '请上传 PNG、JPG 或 WebP 二维码图片', { code: 'invalid_input' });
           contacts.set(name, { image });
         }
-        return { customerService: { ...customerService(), ...supported } };
+        return { customerService: { ...(await customerService()), ...supported } };
       },
     },
   ];

@@ -3,7 +3,8 @@ import { rm, writeFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
-import { chance, markup, painted, type Scene } from './scenes.ts';
+import { chance } from './chance.ts';
+import { markup, painted, type Scene } from './scenes.ts';
 import { soundOf } from './voice.ts';
 
 const run = promisify(execFile);

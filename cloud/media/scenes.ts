@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
+import { chance } from './chance.ts';
+import { drawPortrait, personOf } from './portrait.ts';
 
 /** The painted scenes that clips and pictures are made from, and the words that ask for them. */
 const SCENES = [
@@ -44,15 +46,12 @@ export const sceneFile = (name: string) => {
 };
 
 /** A script asset's prompt opens with its kind and name. The rest is mostly instructions, which speak of people whatever is asked. */
-const ASSET = /^当前(人物|场景|道具)名称（唯一身份）：(.*)/;
+const ASSET = /^当前(场景|道具)名称（唯一身份）：(.*)/;
 
 export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   const [, kind, name = ''] = ASSET.exec(prompt) ?? [];
   if (kind === '场景') return sceneOf(name, ratio);
-  if (kind) {
-    const isWoman = /^女性/m.test(prompt) || (!/^男性/m.test(prompt) && chance(name)(0) < 0.5);
-    return { file: sceneFile(kind === '道具' ? thingOf(name) : isWoman ? 'lady' : 'hat'), drift: 'rising' };
-  }
+  if (kind) return { file: sceneFile(thingOf(name)), drift: 'rising' };
   // Portraits fill a square at most; in a wide picture they would lose their heads.
   const portrait = stills && ratio < 1.2 && PORTRAITS.find(one => one.words.test(prompt));
   if (portrait) return { file: sceneFile(portrait.name === 'lamp' ? thingOf(prompt) : portrait.name), drift: 'rising' };
@@ -67,18 +66,15 @@ export function sceneOf(prompt: string, ratio: number, stills = false): Scene {
   return { file: sceneFile(scene.name + form), drift: scene.drift };
 }
 
-/** Seeds turn into small differences of light and colour, so that two takes of one prompt can be told apart. */
-export const chance = (seed: string) => {
-  const bytes = createHash('sha256').update(seed).digest();
-  return (n: number) => bytes[n % bytes.length]! / 255;
-};
-
 export const markup = (text: string) => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
 
 /** A scene at exactly this size, in the light of its seed. */
-export function painted(scene: Scene, width: number, height: number, seed: string): sharp.Sharp {
+export const painted = (scene: Scene, width: number, height: number, seed: string): sharp.Sharp =>
+  lit(sharp(scene.file), width, height, seed);
+
+function lit(picture: sharp.Sharp, width: number, height: number, seed: string): sharp.Sharp {
   const at = chance(seed);
-  return sharp(scene.file)
+  return picture
     .resize(width, height, { fit: 'cover', kernel: 'cubic' })
     .modulate({ brightness: 0.94 + at(0) * 0.14, saturation: 0.9 + at(1) * 0.3, hue: Math.round(at(2) * 16 - 8) });
 }
@@ -87,8 +83,11 @@ export async function paintPicture(
   path: string,
   o: { prompt: string; seed: string; width: number; height: number; type: 'png' | 'jpeg'; cover?: boolean; reference?: string },
 ): Promise<void> {
-  const scene = sceneOf(o.prompt, o.width / o.height, !o.cover);
-  let picture = painted(scene, o.width, o.height, o.seed);
+  const person = personOf(o.prompt);
+  const form = [o.width, o.height, o.seed] as const;
+  let picture = person
+    ? lit(sharp(Buffer.from(drawPortrait(person, o.width, o.height))), ...form)
+    : painted(sceneOf(o.prompt, o.width / o.height, !o.cover), ...form);
   if (o.reference) {
     // A reference shows as a small picture within the picture: whoever looks can tell that it arrived.
     const side = Math.round(Math.min(o.width, o.height) * 0.28);

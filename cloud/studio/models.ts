@@ -35,10 +35,11 @@ const CAPABILITIES = {
   assetDesign: 1,
   assetInstructions: 1,
 };
+/** The cheapest first: it serves whoever never chose. */
 const SAMPLE_MODELS = [
-  { id: 'reason-pro', name: '深度推理', inputPrice: 8, outputPrice: 32 },
   { id: 'reason-fast', name: '快速推理', inputPrice: 2, outputPrice: 8 },
   { id: 'writer-long', name: '长文写作', inputPrice: 4, outputPrice: 20 },
+  { id: 'reason-pro', name: '深度推理', inputPrice: 8, outputPrice: 32 },
 ];
 
 const invalid = (message: string) => new Refusal(400, message, { code: 'invalid_input' });

@@ -86,7 +86,7 @@ describe('a request id', () => {
   });
 
   it.each([
-    ['lowfund', { instructions: '长'.repeat(200_000) }, 402, 'insufficient_credits'],
+    ['lowfund', { instructions: '长'.repeat(200_000), modelId: 'reason-pro' }, 402, 'insufficient_credits'],
     ['demo', { modelId: 'withdrawn' }, 503, 'not_configured'],
     ['demo', { style: 'ink' }, 400, 'invalid_input'],
   ])('that %s could not use stays failed and costs nothing (%#)', async (account, change, status, code) => {

@@ -87,10 +87,10 @@ async function withOtherModel(app: App, page: Frame): Promise<void> {
   await shows(page, '.model-menu', '快速推理');
   await app.cloud.log.quiet(200);
   app.cloud.arm('models.changed');
-  await press(page, '[role="menuitemradio"]', '长文写作');
+  await press(page, '[role="menuitemradio"]', '深度推理');
   await shows(page, '.model-menu', '模型配置已变化');
   await press(page, '.model-menu button', '刷新列表');
-  await shows(page, '#chatModel', '快速推理');
+  await shows(page, '#chatModel', '长文写作');
   await press(page, '[role="menuitemradio"]', '长文写作');
   await shows(page, '#chatModel', '长文写作');
   await press(page, '#chatReasoning');

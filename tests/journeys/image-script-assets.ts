@@ -26,7 +26,7 @@ export default {
     writeFileSync(file, SCRIPT);
     await ((await page.waitForSelector('#imageScriptFile:enabled')) as ElementHandle<HTMLInputElement>).uploadFile(file);
     await page.locator('.model-trigger:enabled').click();
-    await page.locator('.model-menu ::-p-text(快速推理)').click();
+    await page.locator('.model-menu ::-p-text(深度推理)').click();
     await says('沿用通用推理模型');
     await page.locator('#imageScriptRun:enabled').click();
     await says('提取完成');
