@@ -63,7 +63,15 @@ export function AddFiles({ files, locked }: { files: ChatFiles; locked: boolean 
         disabled={locked || files.importing}
         onClick={() => picker.current?.click()}
       />
-      <input ref={picker} type="file" hidden multiple accept={CHAT_FILE_ACCEPT} onChange={event => take(event.currentTarget)} />
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        multiple
+        accept={CHAT_FILE_ACCEPT}
+        onChange={event => take(event.currentTarget)}
+        onCancel={() => files.host.status('已取消选择文件')}
+      />
     </>
   );
 }
