@@ -8,13 +8,14 @@ import type { WorkflowVideoRun } from '../../../rules/workflow/video-run.ts';
 import { abortedAs, database } from '../database.ts';
 import { stored } from '../stored.ts';
 
-/** Tells a restore that was interrupted that its runs were written. */
-interface RestoreMarker {
+/** What a restore needs to be finished or undone. It lies beside the runs, so that one transaction writes them and says so. */
+interface RestoreRecord {
   key: string;
-  committed: true;
+  committed: boolean;
+  journal: unknown;
 }
 
-const db = database<{ runs: WorkflowVideoRun | RestoreMarker }>(databases.workflowVideo, { keepOpen: true, durable: true });
+const db = database<{ runs: WorkflowVideoRun | RestoreRecord }>(databases.workflowVideo, { keepOpen: true, durable: true });
 
 export async function readVideoRun(owner: string, scope: string): Promise<WorkflowVideoRun | null> {
   const record = await db.run(['runs'], 'readonly', tx => tx.get('runs', recordKeys.workflowVideo(owner, scope)));
@@ -34,11 +35,11 @@ export async function saveVideoRun(run: WorkflowVideoRun): Promise<number> {
   return run.revision;
 }
 
-/** Writes all runs and the marker, or nothing. `expected` holds, by key, the records as the caller has read them. */
+/** Writes all runs and notes it in the restore's record, or nothing. `expected` holds, by key, the records as the caller read them. */
 export async function commitRestoredRuns(
   runs: readonly WorkflowVideoRun[],
   expected: Readonly<Record<string, unknown>>,
-  marker: string,
+  restoreKey: string,
 ): Promise<void> {
   const textOf = (record: unknown) => JSON.stringify(record ?? null);
   const write = db.run(['runs'], 'readwrite', async tx => {
@@ -47,16 +48,23 @@ export async function commitRestoredRuns(
         throw new Failure('队列已被另一窗口更新，请重新核对备份');
       await tx.put('runs', run);
     }
-    await tx.put('runs', { key: marker, committed: true });
+    const record = await tx.get('runs', restoreKey);
+    if (!record || !('journal' in record)) throw new Failure('恢复队列失败');
+    await tx.put('runs', { ...record, committed: true });
   });
   await write.catch(abortedAs('恢复队列失败'));
 }
 
-/** Reads a marker, or with `remove` deletes it. */
-export function restoreMarker(key: string, remove = false): Promise<RestoreMarker | undefined> {
-  return db.run(['runs'], remove ? 'readwrite' : 'readonly', async tx => {
-    const record = await (remove ? tx.delete('runs', key) : tx.get('runs', key));
-    return record && 'committed' in record ? record : undefined;
+export async function readRestore(key: string): Promise<Omit<RestoreRecord, 'key'> | null> {
+  const record = await db.run(['runs'], 'readonly', tx => tx.get('runs', key));
+  return record && 'journal' in record ? record : null;
+}
+
+/** Takes the place of an earlier restore's record; null removes it. */
+export async function writeRestore(key: string, journal: unknown, committed = false): Promise<void> {
+  await db.run(['runs'], 'readwrite', async tx => {
+    if (journal === null) await tx.delete('runs', key);
+    else await tx.put('runs', { key, committed, journal });
   });
 }
 

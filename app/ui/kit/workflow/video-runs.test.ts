@@ -3,7 +3,7 @@ import { act } from 'preact/test-utils';
 import { expect, test, vi } from 'vitest';
 import type { VideoServiceModel, WorkflowVideoRun } from '../../../rules/workflow/video-run.ts';
 import { WorkflowVideoRouting } from './video-routing.tsx';
-import { commitRestoredRuns, readVideoRun, restoreMarker, saveVideoRun } from './video-run-store.ts';
+import { commitRestoredRuns, readRestore, readVideoRun, saveVideoRun, writeRestore } from './video-run-store.ts';
 
 vi.mock('../site-dialogs.tsx', () => ({ siteConfirm: async () => true }));
 
@@ -25,13 +25,15 @@ test('a failed write can be tried again, and a stale copy is refused', async () 
   await expect(saveVideoRun(stale)).rejects.toThrow('另一窗口更新了此项目队列');
 });
 
-test('a restore writes every run and its marker, or nothing', async () => {
+test('a restore writes every run and notes it, or nothing', async () => {
   const [fresh, present] = [runOf('p2'), runOf('p3')];
   await saveVideoRun(present);
+  await writeRestore('m', 'journal');
   await expect(commitRestoredRuns([fresh, present], {}, 'm')).rejects.toThrow('队列已被另一窗口更新');
-  expect([await readVideoRun('兰', 'p2'), await restoreMarker('m')]).toEqual([null, undefined]);
+  const state = async () => [await readVideoRun('兰', 'p2'), (await readRestore('m'))?.committed];
+  expect(await state()).toEqual([null, false]);
   await commitRestoredRuns([fresh, present], { [present.key]: present }, 'm');
-  expect([await readVideoRun('兰', 'p2'), await restoreMarker('m')]).toEqual([fresh, { key: 'm', committed: true }]);
+  expect(await state()).toEqual([fresh, true]);
 });
 
 test('the routing dialog stores a confirmed route and gives the lease back', async () => {

@@ -6,7 +6,7 @@ import { lockNames, storedKeys } from '../../../../rules/stored-keys.ts';
 import type { WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import { database } from '../../database.ts';
 import { readCharacterAudio } from '../../media/continuity-media.ts';
-import { readVideoRun, saveVideoRun } from '../../workflow/video-run-store.ts';
+import { readVideoRun, saveVideoRun, writeRestore } from '../../workflow/video-run-store.ts';
 import { installPackageCache, packageRecord } from '../package-cache.ts';
 import { captureProject, validateBackup, type WorkflowProjectManager } from './backup.ts';
 import { packagedEditor } from './editors.ts';
@@ -180,11 +180,38 @@ test('a restore that is cut at any step is afterwards whole or undone', async ()
     const found = await writings();
     expect(found).toEqual(all(found[0]));
     expect(await packageRecord(OWNER, project)).toMatchObject({ files: { [found[0]]: {} } });
-    expect(localStorage.getItem(storedKeys.restoreJournal(OWNER, project))).toBe(null);
     if (wasMixed) outcomes.add(found[0] === '旧' ? 'finished' : 'undone');
   }
   expect([...outcomes]).toEqual(['undone', 'finished']);
   expect(await writings()).toEqual(all('旧'));
+});
+
+test('a power cut after a restore takes nothing of it back, and nothing that was changed since', async () => {
+  await write('旧');
+  const backup = await captureProject(manager);
+  await write('新');
+  // Local storage reaches the disk late, and in order.
+  const states = [{ ...localStorage }];
+  const setItem = Storage.prototype.setItem;
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    setItem.call(this, key, value);
+    states.push({ ...localStorage });
+  });
+  await restoreProject(backup, manager);
+  vi.restoreAllMocks();
+  const draft = new LocalScriptDraft(OWNER, project, episode);
+  await draft.load();
+  draft.stage({ version: 1, text: '改', assets: [] });
+  await draft.flush();
+  for (const state of states) {
+    localStorage.clear();
+    for (const [key, value] of Object.entries(state)) localStorage.setItem(key, value);
+    await recoverProjectRestore(OWNER, project);
+    expect(await writings()).toEqual([...all('旧').slice(0, -1), '改']);
+  }
+  localStorage.setItem(storedKeys.workflowForm(OWNER, project), '{}');
+  await recoverProjectRestore(OWNER, project);
+  expect((await writings())[3]).toBe('新');
 });
 
 test('a journal is left alone while its locks are held, and settled by the next restore', async () => {
@@ -200,7 +227,7 @@ test('a journal is left alone while its locks are held, and settled by the next 
     before: [series, { key, value: localStorage.getItem(key) }, extra],
     after: [series, ...half, { ...extra, value: '1' }],
   };
-  localStorage.setItem(storedKeys.restoreJournal(OWNER, project), JSON.stringify({ ...journal, marker: '__restore__:cut' }));
+  await writeRestore(storedKeys.restoreJournal(OWNER, project), { ...journal, marker: 'cut' });
   for (const entry of journal.after) localStorage.setItem(entry.key, entry.value ?? '');
 
   held.add(lockNames.workflowVideo(OWNER, episode));

@@ -1,6 +1,7 @@
-// A backup replaces what is stored of its project, in stores that share no transaction. A journal is written first. The
-// transaction of the video queues, which also writes a marker, is the point of no return: a restore that was cut before it is
-// undone, one that was cut after it is finished.
+// A backup replaces what is stored of its project, in stores that share no transaction. A journal is written first, beside the
+// video queues. Their transaction, which also notes it in the journal, is the point of no return: a restore that was cut before it
+// is undone, one that was cut after it is finished. The browser writes local storage to the disk when it likes, but in order, so
+// the last thing that a restore writes there is its marker: without it a power cut has undone a part, and the journal has it still.
 // No screen uses this module.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
@@ -9,7 +10,7 @@ import { lockNames, productionScope, storedKeys } from '../../../../rules/stored
 import type { WorkflowVideoJob, WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import { ifFree } from '../../locks.ts';
 import { type PackageMedia, packageRecord } from '../package-cache.ts';
-import { commitRestoredRuns, readVideoRun, restoreMarker } from '../../workflow/video-run-store.ts';
+import { commitRestoredRuns, readRestore, readVideoRun, writeRestore } from '../../workflow/video-run-store.ts';
 import {
   type BackupEntry,
   demand,
@@ -72,7 +73,13 @@ function underLocks(owner: string, scopes: readonly string[], work: () => Promis
     : ifFree(lockNames.workflowVideo(owner, scope), () => underLocks(owner, rest, work, busy), busy);
 }
 
-const readJournal = (journalKey: string): RestoreJournal | null => JSON.parse(localStorage.getItem(journalKey) ?? 'null');
+/** A restore to be finished or undone. Until the next one the journal stays, also of one that is whole. */
+async function openRestore(key: string): Promise<{ journal: RestoreJournal; committed: boolean } | null> {
+  const record = await readRestore(key);
+  if (!record) return null;
+  const journal = record.journal as RestoreJournal;
+  return record.committed && localStorage.getItem(key) === journal.marker ? null : { journal, committed: record.committed };
+}
 
 /** Stored before the documents that name them, and kept beside the earlier ones until it is certain which stay. */
 async function replaceMedia(owner: string, project: string, media: PackageMedia): Promise<void> {
@@ -80,32 +87,41 @@ async function replaceMedia(owner: string, project: string, media: PackageMedia)
   await packageRecord(owner, project, { ...media, previous: { metadata, files } });
 }
 
-async function closeJournal(owner: string, project: string, { marker }: RestoreJournal, isCommitted: boolean): Promise<void> {
+async function settleMedia(owner: string, project: string, isCommitted: boolean): Promise<void> {
   const { previous, metadata, files } = (await packageRecord(owner, project)) ?? {};
   if (previous && metadata && files) await packageRecord(owner, project, isCommitted ? { metadata, files } : previous);
-  localStorage.removeItem(storedKeys.restoreJournal(owner, project));
-  await restoreMarker(marker, true);
+}
+
+/** What is left to do after the queues were committed. */
+async function finish(owner: string, project: string, journal: RestoreJournal): Promise<void> {
+  await restoreLocalScriptDrafts(journal.localScriptDrafts, journal.previousLocalDrafts);
+  await settleMedia(owner, project, true);
+  const restoreKey = storedKeys.restoreJournal(owner, project);
+  // These are safe on the disk. Should the marker be lost, what the user has changed in them since must stay.
+  await writeRestore(restoreKey, { ...journal, localScriptDrafts: [] }, true);
+  localStorage.setItem(restoreKey, journal.marker);
 }
 
 /** Only under the locks: a restore that still runs looks just like one that was cut. */
-async function settleJournal(owner: string, project: string): Promise<void> {
-  const journal = readJournal(storedKeys.restoreJournal(owner, project));
+async function settleRestore(owner: string, project: string): Promise<void> {
+  const restoreKey = storedKeys.restoreJournal(owner, project);
+  const { journal, committed } = (await openRestore(restoreKey)) ?? {};
   if (!journal) return;
-  const isCommitted = (await restoreMarker(journal.marker))?.committed === true;
-  if (isCommitted) {
-    await restoreLocalScriptDrafts(journal.localScriptDrafts, journal.previousLocalDrafts);
-  } else {
-    const written = new Map(journal.after.map(({ key, value }) => [key, value]));
-    const isUntouched = ({ key, value }: BackupEntry) => [value, written.get(key)].includes(localStorage.getItem(key));
-    demand(journal.before.every(isUntouched), '中断恢复期间项目被修改，请保留当前资料后联系支持');
-    writeEntries(journal.before);
+  if (committed) {
+    writeEntries(journal.after);
+    return finish(owner, project, journal);
   }
-  await closeJournal(owner, project, journal, isCommitted);
+  const written = new Map(journal.after.map(({ key, value }) => [key, value]));
+  const isUntouched = ({ key, value }: BackupEntry) => [value, written.get(key)].includes(localStorage.getItem(key));
+  demand(journal.before.every(isUntouched), '中断恢复期间项目被修改，请保留当前资料后联系支持');
+  writeEntries(journal.before);
+  await settleMedia(owner, project, false);
+  await writeRestore(restoreKey, null);
 }
 
 /** Finishes or undoes a restore that was cut. Does nothing while another window restores or runs the project. */
 export async function recoverProjectRestore(owner: string, project: string): Promise<void> {
-  const journal = readJournal(storedKeys.restoreJournal(owner, project));
+  const { journal } = (await openRestore(storedKeys.restoreJournal(owner, project))) ?? {};
   if (!journal) return;
   const seriesKey = storedKeys.workflowSeries(owner, project);
   const scopes = [...journal.before, ...journal.after]
@@ -114,7 +130,7 @@ export async function recoverProjectRestore(owner: string, project: string): Pro
   await underLocks(
     owner,
     scopes,
-    () => settleJournal(owner, project),
+    () => settleRestore(owner, project),
     () => {},
   );
 }
@@ -141,7 +157,7 @@ export async function restoreProject(value: unknown, manager: WorkflowProjectMan
   demand(navigator.locks, '当前环境不支持安全恢复，请使用开发客户端');
 
   async function restore(): Promise<void> {
-    await settleJournal(owner, project);
+    await settleRestore(owner, project);
     const { restored, expected } = await restoredRuns(backup, scopes);
     manager.guard();
     await manager.beforeRestore?.();
@@ -149,22 +165,22 @@ export async function restoreProject(value: unknown, manager: WorkflowProjectMan
     const journal: RestoreJournal = {
       before: readEntries(backup.entries.map(({ key }) => key)),
       after: backup.entries.map(atRest),
-      marker: `__restore__:${crypto.randomUUID()}`,
+      marker: crypto.randomUUID(),
       localScriptDrafts: backup.localScriptDrafts ?? [],
       previousLocalDrafts,
     };
-    localStorage.setItem(storedKeys.restoreJournal(owner, project), JSON.stringify(journal));
+    const restoreKey = storedKeys.restoreJournal(owner, project);
+    await writeRestore(restoreKey, journal);
     try {
       if (media) await replaceMedia(owner, project, media);
       writeEntries(journal.after);
-      await commitRestoredRuns(restored, expected, journal.marker);
-      await restoreLocalScriptDrafts(journal.localScriptDrafts, previousLocalDrafts);
+      await commitRestoredRuns(restored, expected, restoreKey);
+      await finish(owner, project, journal);
     } catch (error) {
       // When this fails too the journal stays for a later recovery, and the first failure is the one to tell.
-      await settleJournal(owner, project).catch(() => {});
+      await settleRestore(owner, project).catch(() => {});
       throw error;
     }
-    await closeJournal(owner, project, journal, true);
   }
 
   await underLocks(owner, scopes, restore, () => {
