@@ -41,6 +41,7 @@ export const databases = {
     version: 1,
     stores: { files: { keyPath: ['owner', 'id'], indexes: { scope: ['owner', 'scope'] } } },
   },
+  chatImages: { name: 'davedu-chat-images-v1', version: 1, stores: { images: { keyPath: ['owner', 'url'] } } },
   chatRequests: { name: 'davedu-chat-requests-v1', version: 1, stores: { requests: { keyPath: ['owner', 'id'] } } },
   creativeCanvas: { name: 'davedu-creative-canvas-v1', version: 1, stores: { boards: KEYED, media: KEYED } },
   workflowVideo: { name: 'rozudovu-workflow-video', version: 1, stores: { runs: KEYED } },

@@ -150,8 +150,8 @@ async function answer(local: LocalResults, request: Request, url: URL, ofProject
   return Response.json(await act(local, owner, await requestJson(request), ofProject));
 }
 
-/** A picture of an image job that has been saved here. */
-async function savedImage(local: LocalResults, request: Request, imageId: string): Promise<Response | null> {
+/** A picture of an image job that has been saved here. A preview is the library's own: pages refuse large ones. */
+async function savedImage(local: LocalResults, request: Request, url: URL, imageId: string): Promise<Response | null> {
   const { library } = local;
   const owner = library.getOwner();
   if (!owner) return null;
@@ -159,7 +159,9 @@ async function savedImage(local: LocalResults, request: Request, imageId: string
   const catalog = await library.snapshot(owner);
   library.assertOwner(owner);
   const asset = Object.values(catalog.assets).find(({ sourceImageId }) => sourceImageId === imageId);
-  return asset ? library.content(request, owner, asset) : null;
+  if (!asset) return null;
+  const small = url.searchParams.get('preview') === '1';
+  return library.content(small ? new Request(`${url.origin}${url.pathname}?thumbnail=1`, request) : request, owner, asset);
 }
 
 export async function handle(local: LocalResults, request: Request): Promise<Response | null> {
@@ -168,7 +170,7 @@ export async function handle(local: LocalResults, request: Request): Promise<Res
   const ofProject = url.pathname === '/api/desktop-local/project-results';
   if (!ofProject && url.pathname !== '/api/desktop-local/results') {
     const image = ['GET', 'HEAD'].includes(request.method) ? resourceOf(url, url.origin) : null;
-    return image?.kind === 'jobImage' ? savedImage(local, request, `${image.id}-${image.index}`) : null;
+    return image?.kind === 'jobImage' ? savedImage(local, request, url, `${image.id}-${image.index}`) : null;
   }
   try {
     return await answer(local, request, url, ofProject);

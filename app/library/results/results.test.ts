@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { copyFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createCloud } from '../../../cloud/index.ts';
 import { removeLeftovers } from '../leftovers.ts';
@@ -254,6 +255,22 @@ describe('what pages do with results', () => {
     expect(reply.status).toBe(status);
     if (error) expect(reply.body).toEqual({ ok: false, error });
   });
+});
+
+it('answers a saved picture at its own address, and its preview with a small one', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
+  const large = await sharp({ create: { width: 1200, height: 900, channels: 3, background: 'black', noise } })
+    .png()
+    .toBuffer();
+  const dataUrl = `data:image/png;base64,${large.toString('base64')}`;
+  const picture = { id: 'copy', name: '灯', projectId: 'p', sourceImageId: 'j-1', dataUrl };
+  await t.library.saveAsset('demo', picture, null, new Request(t.origin));
+  const read = async (query: string) => {
+    const reply = await t.results.handle(new Request(`${t.origin}/api/image-generation/jobs/j/images/1${query}`));
+    return Buffer.from((await reply?.arrayBuffer()) ?? []);
+  };
+  expect((await read('')).equals(large)).toBe(true);
+  expect(await sharp(await read('?preview=1')).metadata()).toMatchObject({ width: 320, height: 240 });
 });
 
 it('saves a video of a project that has no folder yet', async () => {

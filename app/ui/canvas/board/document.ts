@@ -86,6 +86,8 @@ export interface CanvasImageJob extends CanvasJob {
   request: ImageJobRequest;
   error?: string;
   failed?: number;
+  /** The indexes of the pictures that need no copy any more. */
+  copied?: number[];
 }
 
 export interface CanvasVideoItem {

@@ -18,6 +18,7 @@ import { isReferenceFile } from '../../kit/media/reference-image.ts';
 import { type CanvasImageJob, type CanvasNode, isPending } from '../board/document.ts';
 import type { JobResult } from '../board/editor.ts';
 import { inputsOf, promptOf } from '../board/references.ts';
+import { createImageCopies } from './image-copies.ts';
 import { checkedCount, createWatchers, type GenerationApi, type Watch, type Watchers } from './watchers.ts';
 
 const STEPS = 6;
@@ -45,13 +46,14 @@ function describe({ status, applied = [], failed, error }: CanvasImageJob): stri
   return status === 'queued' ? '排队中…' : '正在生成图片…';
 }
 
-async function follow({ job, isNew, wanted, save, apply }: Watch<CanvasImageJob>): Promise<void> {
+async function follow({ job, isNew, wanted, save, apply }: Watch<CanvasImageJob>, onResults: () => void): Promise<void> {
   async function onState(state: ImageGenerationJob): Promise<void> {
     if (!(await apply(resultsOf(job, state)))) return;
     const { status = '', error = '', failed = 0, failures = [] } = state;
     Object.assign(job, { status: status === 'rejected' || status === 'cancelled' ? 'failed' : status, error, failed });
     const reasons = failures.map(failure => notice.error(failure.error)).join('；');
     job.message = describe(job) + (reasons && ` · ${reasons}`);
+    onResults();
     await save();
   }
 
@@ -84,7 +86,8 @@ export interface ImageJobs extends Watchers<CanvasImageJob> {
 
 export function createCanvasGeneration(api: GenerationApi): ImageJobs {
   const { store } = api;
-  const watchers = createWatchers(api, 'imageJobs', follow);
+  const copyImages = createImageCopies(store);
+  const watchers = createWatchers(api, 'imageJobs', watch => follow(watch, copyImages));
 
   async function start(node: CanvasNode, settings: ImageGenerationConfig): Promise<void> {
     api.assertProject();
@@ -133,5 +136,12 @@ export function createCanvasGeneration(api: GenerationApi): ImageJobs {
     });
   }
 
-  return { ...watchers, start };
+  return {
+    ...watchers,
+    start,
+    resume() {
+      watchers.resume();
+      copyImages();
+    },
+  };
 }

@@ -39,6 +39,22 @@ test.each<[number, object, Partial<CanvasJob>, boolean]>([
   expect([jobs.holdsUpRestart(), apply.mock.calls]).toEqual([holdsUpRestart, []]);
 });
 
+test('a picture is copied until that has succeeded, or until it is gone', async () => {
+  const tries: string[] = [];
+  const request = vi.fn(async (_path: string, { body }: { body: string }) => {
+    const { id, projectId, sourceImageId } = JSON.parse(body);
+    tries.push(sourceImageId);
+    if (sourceImageId === 'j-2') throw Object.assign(new Error('gone'), { status: 410 });
+    if (tries.length === 1) throw new Error('offline');
+    return { asset: { id, projectId, localSaved: true } };
+  });
+  vi.stubGlobal('rozudovuLibrary', { request, isLocal: () => true });
+  const job = { ...JOB, status: 'completed', request: { prompt: '灯' }, applied: [0, 1, 2], copied: [1] };
+  await resume({ projectId: 'p', nodes: [], imageJobs: [job] });
+  while (job.copied.length < 3) await vi.advanceTimersByTimeAsync(10_000);
+  expect(tries).toEqual(['j-0', 'j-2', 'j-0']);
+});
+
 function videoJob(failure: object, made = Date.now()) {
   const submit = vi.fn().mockRejectedValue(failure);
   vi.stubGlobal('RozudovuWorkspace', {

@@ -120,6 +120,7 @@ export class WorkflowAssistant implements TurnHost {
     this.shown = true;
     this.focus = 'composer';
     void this.models.load(true);
+    void this.images.keepAll();
     this.render();
   }
 

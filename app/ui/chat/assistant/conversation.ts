@@ -106,6 +106,10 @@ export const hasImageEnded = ({ status }: AssistantImageJob): boolean => status 
 export const hasUnfinishedWork = ({ pending, history = [] }: AssistantConversation): boolean =>
   Boolean(pending) || history.some(({ image }) => image && !hasImageEnded(image));
 
+/** Also of what was set aside. */
+export const imagesOf = (value: AssistantConversation): string[] =>
+  [value, ...(value.archive ?? [])].flatMap(({ history = [] }) => history.flatMap(({ image }) => image?.urls ?? []));
+
 /** A request that sends the last turn again, after it was stopped, takes that turn's place. */
 export function turnsBefore(history: AssistantTurn[] = [], pending?: AssistantPendingRequest | null): AssistantTurn[] {
   const last = history.at(-1);

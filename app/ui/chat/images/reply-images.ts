@@ -1,7 +1,9 @@
 // One image made from a reply. Its job is stored in the turn before it is sent, and a stored job is asked for by its id before
 // it is ever sent again.
 import { Failure } from '../../../rules/failure.ts';
-import { saveProjectMedia } from '../../kit/assets/project-exchange.tsx';
+import { cut } from '../../../rules/text.ts';
+import { library, saveProjectMedia } from '../../kit/assets/project-exchange.tsx';
+import { copyImage } from '../../kit/image-copy.ts';
 import {
   type ImageGenerationJob,
   type ImageRequestOptions,
@@ -121,6 +123,20 @@ export class ReplyImages {
     host.status('已存入项目素材，可在生图、视频和画布中提取');
   }
 
+  /** What couldn't be kept is tried again when the conversation opens. Nothing waits for it. */
+  async keepAll(): Promise<void> {
+    const { host, store } = this;
+    const { owner, linkedProjectId: projectId } = host;
+    const inProject = projectId !== '' && library().isLocal();
+    const jobs = (host.doc.value.history ?? []).flatMap(({ image }) => image ?? []);
+    for (const { payload, urls = [] } of jobs)
+      for (const [index, address] of urls.entries()) {
+        const { jobId, prompt } = payload;
+        const made = { owner, projectId, id: `${jobId}-${index}`, address, name: `生成图片 · ${cut(prompt, 24)}`, prompt };
+        await store.keep(address, inProject ? () => copyImage(library(), made) : undefined).catch(() => {});
+      }
+  }
+
   private async image(id: string, index: number, shown?: Blob): Promise<Blob> {
     const address = imageAddress(this.host.turn(id).image?.urls?.[index]);
     const image = shown ?? (await this.store.get(address));
@@ -168,5 +184,6 @@ export class ReplyImages {
       throw new Failure(error || '图片结果未确认，请恢复原任务');
     }
     this.saveImage(id, { ...job, status: 'completed', urls: images.map(image => imageAddress(image.dataUrl)) });
+    void this.keepAll();
   }
 }

@@ -13,6 +13,22 @@ it('reads an address once, and nothing after it is closed', async () => {
   expect(fetcher).toHaveBeenCalledOnce();
 });
 
+it('keeps an image that the cloud has no more, and asks for none twice that is gone', async () => {
+  const address = ADDRESS.replace('job-1', 'job-2');
+  const expired = { fetcher: reply(410, 'text/plain') };
+  await new ChatImageStore('demo', { fetcher: reply(200, 'image/png') }).keep(address);
+  const later = new ChatImageStore('demo', expired);
+  expect((await later.get(address)).size).toBe(1);
+  await expect(new ChatImageStore('other', expired).get(address)).rejects.toThrow('图片已过期');
+
+  const copy = vi.fn().mockRejectedValueOnce(new Error('offline')).mockRejectedValue({ status: 410 });
+  const inProject = () => later.keep(ADDRESS, copy);
+  await expect(inProject()).rejects.toThrow('offline');
+  await inProject();
+  await inProject();
+  expect(copy).toHaveBeenCalledTimes(2);
+});
+
 it.each([
   ['图片已过期', reply(410, 'image/png')],
   ['图片格式无效', reply(200, 'image/svg+xml')],

@@ -1,7 +1,11 @@
-// The images of replies, kept in memory: the cloud marks them as not cacheable.
+// The images of replies. Those shown last are kept in memory, since the cloud marks them as not cacheable. It keeps them for a day
+// only: what no project's folder holds is kept here for good.
+import { databases } from '../../../rules/databases.ts';
 import { deadline } from '../../../rules/deadline.ts';
 import { Failure } from '../../../rules/failure.ts';
+import { objectOf } from '../../../rules/records.ts';
 import { BlobCache } from '../../kit/blob-cache.ts';
+import { database } from '../../kit/database.ts';
 
 const IMAGE_ADDRESS = /^\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[0-3]$/;
 const ENDED = '登录会话已结束';
@@ -14,6 +18,17 @@ export function imageAddress(url: unknown): string {
   if (typeof url !== 'string' || !IMAGE_ADDRESS.test(url)) throw new Failure('图片地址无效');
   return url;
 }
+
+interface KeptImage {
+  owner: string;
+  url: string;
+  /** Absent when it lies in a project's folder, or can't be had any more. */
+  image?: Blob;
+}
+
+const kept = database<{ images: KeptImage }>(databases.chatImages, { durable: true });
+/** The cloud no longer has the image, or the user has removed its copy. */
+const GONE = 410;
 
 interface StoreOptions {
   fetcher?: typeof fetch;
@@ -38,18 +53,42 @@ export class ChatImageStore {
     return this.cache.load(imageAddress(url), signal => this.read(url, signal));
   }
 
+  /** Sees to it that the image outlives the cloud's own: `copy` puts it into a project's folder, without it it is kept here. */
+  async keep(url: string, copy?: () => Promise<unknown>): Promise<void> {
+    if (await this.kept(url)) return;
+    let image: Blob | undefined;
+    try {
+      if (copy) await copy();
+      else image = await this.get(url);
+    } catch (error) {
+      if (objectOf(error)['status'] !== GONE) throw error;
+    }
+    await kept.run(['images'], 'readwrite', tx => tx.put('images', { owner: this.owner, url, image }));
+  }
+
+  async forget(urls: readonly string[]): Promise<void> {
+    await kept.run(['images'], 'readwrite', tx => Promise.all(urls.map(url => tx.delete('images', [this.owner, url]))));
+  }
+
   close(): void {
     this.closed = true;
     this.cache.clear(new Failure(ENDED));
   }
 
+  private kept(url: string): Promise<KeptImage | undefined> {
+    return kept.run(['images'], 'readonly', tx => tx.get('images', [this.owner, url]));
+  }
+
   private async read(url: string, signal: AbortSignal): Promise<Blob> {
+    const own = await this.kept(url).catch(() => undefined);
+    if (own?.image) return own.image;
     const { fetcher = fetch, timeoutMs = 60_000 } = this.options;
     const limit = deadline(signal, { totalMs: timeoutMs, total: () => new Failure('原图读取超时，请重试') });
     const headers = { 'X-Workspace-Owner': encodeURIComponent(this.owner) };
     try {
       const reply = await limit.wait(() => fetcher(url, { credentials: 'same-origin', headers, signal: limit.signal }));
-      if (!reply.ok) throw new Failure(reply.status === 410 ? '图片已过期，请到“作品中心”查看' : '图片读取失败，请重试');
+      const { ok, status } = reply;
+      if (!ok) throw new Failure(status === GONE ? '图片已过期，请到“作品中心”查看' : '图片读取失败，请重试', { status });
       const image = await limit.wait(() => reply.blob());
       if (!image.size || !imageEnding(image)) throw new Failure('图片格式无效');
       return image;

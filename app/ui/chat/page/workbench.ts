@@ -40,6 +40,7 @@ interface Instance {
 export class ChatWorkbench {
   readonly index: ChatIndex;
   readonly fileStore: ChatFileStore;
+  readonly imageStore: ChatImageStore;
   /** The id of the open thread. */
   active = '';
   archiveView = false;
@@ -48,7 +49,6 @@ export class ChatWorkbench {
   private opening = 0;
   private readonly instances = new Map<string, Instance>();
   private readonly resources = new Map<string, ProjectResources>();
-  private readonly imageStore: ChatImageStore;
   private readonly remembered: Stored;
   private readonly buildInput: ReturnType<typeof createInputBuilder>;
 

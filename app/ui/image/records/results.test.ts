@@ -1,6 +1,6 @@
 import { IDBFactory, IDBObjectStore } from 'fake-indexeddb';
 import { expect, test, vi } from 'vitest';
-import { localAssetId } from '../saving/local-saves.ts';
+import { localAssetId } from '../../kit/image-copy.ts';
 import { pass, startWorld } from '../../../../tests/image-world.ts';
 import { makeUniqueName, safeFileStem } from './record.ts';
 

@@ -1,21 +1,16 @@
 // Every finished image is copied into its project's folder without being asked for, since the cloud keeps it only for a while.
-// The copy's id follows from the record alone: a save that is repeated after a lost answer reaches the same file.
-import { sha256 } from '../../../rules/bytes.ts';
 import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';
 import type { StudioImageScope } from '../../kit/contracts/image.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
+import { copyImage, localAssetId } from '../../kit/image-copy.ts';
 import { type ImageResultRecord, isInline, isMissing, isReady, MISSING_FILE } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
 
 const AT_ONCE = 2;
-const SAVE_MS = 180_000;
 const PROBE_MS = 15_000;
 const RETRY_AFTER_MS = 60_000;
-
-export const localAssetId = async ({ owner, projectId, id }: Pick<ImageResultRecord, 'owner' | 'projectId' | 'id'>) =>
-  `image-${(await sha256(JSON.stringify([owner, projectId, id]))).slice(0, 40)}`;
 
 /** The status with which the library answers for a file, without reading it; 0 when it doesn't answer. */
 export const probeFile = (address: string, owner: string): Promise<number> =>
@@ -120,30 +115,10 @@ export class LocalSaves {
     return current();
   }
 
-  /** The library fetches the bytes itself. The copy waits for review: it is not yet kept in the asset library. */
   private async copy(record: ImageResultRecord): Promise<LibraryAsset> {
-    const body = {
-      id: record.assetId,
-      name: record.name || '生成图片',
-      kind: record.sourceAsset?.kind ?? 'reference',
-      projectId: record.projectId,
-      dataUrl: sourceOf(record.remoteDataUrl),
-      prompt: record.prompt ?? '',
-      sourceImageId: record.id,
-      sourceImageOwner: record.owner,
-      inLibrary: false,
-      reviewState: 'pending',
-    };
-    const reply = await this.options.session.library?.request<{ asset?: LibraryAsset }>('/assets', {
-      method: 'POST',
-      body: JSON.stringify(body),
-      headers: { [HEADER_NAMES.owner]: encodeURIComponent(record.owner) },
-      signal: AbortSignal.timeout(SAVE_MS),
-    });
-    const asset = reply?.asset;
-    if (asset?.localSaved !== true || asset.id !== record.assetId || asset.projectId !== record.projectId)
-      throw new Failure('本地保存尚未确认，请重试');
-    return asset;
+    const { library } = this.options.session;
+    if (!library) throw new Failure('本地保存尚未确认，请重试');
+    return copyImage(library, { ...record, kind: record.sourceAsset?.kind, address: sourceOf(record.remoteDataUrl) });
   }
 
   private isOfStudio(record: ImageResultRecord): boolean {

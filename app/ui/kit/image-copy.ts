@@ -1,0 +1,55 @@
+// The copy of a generated image in its project's folder. The cloud keeps the image only for a while; from then on the program
+// answers the image's own address from the copy.
+import { sha256 } from '../../rules/bytes.ts';
+import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
+import { Failure } from '../../rules/failure.ts';
+import type { LibraryAsset, RozudovuLibrary } from './contracts/projects.ts';
+
+const SAVE_MS = 180_000;
+
+interface ImageOrigin {
+  owner: string;
+  projectId: string;
+  /** The job's id, "-" and the image's number. */
+  id: string;
+}
+
+/** It follows from the image alone: a save that is repeated after a lost answer reaches the same file. */
+export const localAssetId = async ({ owner, projectId, id }: ImageOrigin): Promise<string> =>
+  `image-${(await sha256(JSON.stringify([owner, projectId, id]))).slice(0, 40)}`;
+
+export interface ImageToCopy extends ImageOrigin {
+  assetId?: string;
+  /** Where the library reads the image. */
+  address: string;
+  name?: string;
+  prompt?: string;
+  kind?: string;
+}
+
+/** The library fetches the bytes itself. The copy waits for review: it is not yet kept in the asset library. */
+export async function copyImage(library: Pick<RozudovuLibrary, 'request'>, image: ImageToCopy): Promise<LibraryAsset> {
+  const { owner, projectId, id, address, name, prompt = '', kind = 'reference' } = image;
+  const assetId = image.assetId ?? (await localAssetId(image));
+  const body = {
+    id: assetId,
+    name: name || '生成图片',
+    kind,
+    projectId,
+    dataUrl: address,
+    prompt,
+    sourceImageId: id,
+    sourceImageOwner: owner,
+    inLibrary: false,
+    reviewState: 'pending',
+  };
+  const { asset } = await library.request<{ asset?: LibraryAsset }>('/assets', {
+    method: 'POST',
+    body: JSON.stringify(body),
+    headers: { [HEADER_NAMES.owner]: encodeURIComponent(owner) },
+    signal: AbortSignal.timeout(SAVE_MS),
+  });
+  if (asset?.localSaved !== true || asset.id !== assetId || asset.projectId !== projectId)
+    throw new Failure('本地保存尚未确认，请重试');
+  return asset;
+}

@@ -1,0 +1,88 @@
+// The cloud keeps a picture for a day. What was paid for on the canvas and in a chat is on this computer for good.
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from 'puppeteer-core';
+import { fromBase64 } from '../../app/rules/bytes.ts';
+import { act, openCanvas, saved, storedBoard } from '../canvas-page.ts';
+import { ask, openChat, openChatAt } from '../chat-steps.ts';
+import { downloadFolder } from '../finished-videos.ts';
+import type { App } from '../harness.ts';
+import { picturesIn, picturesMade, sha256 } from '../image-page.ts';
+import type { Journey } from '../journey.ts';
+import { press } from '../script-steps.ts';
+
+const DAY = 86_400_000;
+const FREE_CHAT = '/chat?legacy=1';
+const PICTURE = { method: 'GET', path: /\/api\/image-generation\/jobs\/[^/]+\/images\/\d/ };
+
+async function generate(app: App, page: Frame, prompt: string, count: number): Promise<void> {
+  await act(page, 'image', '#toolBar');
+  await page.select('#nodeCount', String(count));
+  await page.focus('#nodePrompt');
+  await app.page.keyboard.sendCharacter(prompt);
+  await act(page, 'generate-image');
+}
+
+async function makeInChat(page: Frame): Promise<void> {
+  await ask(page, '画一张千灯夜的江面');
+  await press(page, '.reply button', '生成图片');
+  await press(page, '.editor button', '确认生成 1 张');
+  await page.waitForSelector('.made img');
+}
+
+const picturesShown = (page: Frame, count: number) =>
+  page.waitForFunction(
+    wanted => [...document.querySelectorAll<HTMLImageElement>('.node > img')].filter(img => img.naturalWidth).length === wanted,
+    {},
+    count,
+  );
+
+export default {
+  title: 'Two days later every picture of the canvas and of chats is there, and the board can be exported',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    const folder: string = body.project.localFolder;
+    let page = await openCanvas(app, 'inn');
+    await act(page, 'new');
+    await saved(page);
+
+    // The pictures are made, and none of them can be fetched.
+    const cut = app.cloud.arm('refuse', { status: 503, match: PICTURE, times: 1000 });
+    await generate(app, page, '千盏河灯', 2);
+    await page.waitForFunction(() => document.querySelectorAll('.node').length === 2);
+    await app.until(() => cut.used > 0);
+    const { id: boardId } = await storedBoard(page);
+    cut.disarm();
+    await app.reload();
+    page = await openCanvas(app, 'inn', boardId);
+    await picturesShown(page, 2);
+    await app.until(() => picturesIn(folder).length === 2);
+    tell('a save that failed was repeated when the board opened again');
+
+    await makeInChat(await openChat(app, 'inn'));
+    await app.until(() => picturesIn(folder).length === 3);
+    assert.deepEqual(picturesIn(folder), await picturesMade(app));
+    await makeInChat(await openChatAt(app, FREE_CHAT));
+    const made = await picturesMade(app);
+
+    await app.quit();
+    app.cloud.clock.advance(2 * DAY);
+    await app.start();
+    page = await openCanvas(app, 'inn', boardId);
+    await picturesShown(page, 2);
+    const downloads = downloadFolder(app);
+    await act(page, 'export');
+    const file = join(downloads, '无限画布 1.davedu-canvas.json');
+    await app.until(() => existsSync(file) && readFileSync(file, 'utf8').endsWith('"}}'));
+    const { assets } = JSON.parse(readFileSync(file, 'utf8')) as { assets: Record<string, string> };
+    const exported = Object.values(assets).map(address => sha256(fromBase64(address.replace(/^[^,]*,/, ''), '')));
+    assert.equal(exported.length, 2);
+    assert.ok(exported.every(hash => made.includes(hash)));
+    tell('two days later the board showed its pictures, and the export held their files');
+
+    for (const chat of [await openChat(app, 'inn'), await openChatAt(app, FREE_CHAT)]) await chat.waitForSelector('.made img');
+    tell('so did the chat of the project and the chat without one');
+  },
+} satisfies Journey;
