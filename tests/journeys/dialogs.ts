@@ -112,9 +112,16 @@ export default {
       // A page's own dialog: it stays while work is under way, and asks before it drops what was typed.
       await page.focus('#before');
       await offered(page, ({ settings }) => settings.open());
+      // While it works its controls are out of use, the focused one too.
+      const work = (isWorking: boolean) =>
+        page.$eval('#settings button', (button, working) => ((button as HTMLButtonElement).disabled = working), isWorking);
+      await work(true);
+      await page.evaluate(() => new Promise(requestAnimationFrame));
       for (let press = 0; press < 3; press++) await page.keyboard.press('Escape');
       await page.mouse.click(5, 5);
       assert.notEqual(await page.$('#settings[open]'), null, 'a busy dialog stays');
+      await work(false);
+      assert.equal(await focused(page), '保存');
       await offered(page, ({ settings }) => Object.assign(settings, { busy: false, unsaved: true }));
       await page.keyboard.press('Escape');
       await page.waitForSelector('#siteConfirmDialog[open]');
@@ -126,6 +133,9 @@ export default {
       await page.click('[data-answer="accept"]');
       await page.waitForFunction(() => !document.getElementById('settings'));
       assert.equal(await focused(page), 'before');
+      await offered(page, ({ settings }) => settings.open());
+      await page.$eval('#settings', dialog => (dialog as HTMLDialogElement).close());
+      await page.waitForFunction(() => !document.getElementById('settings'));
 
       await offered(page, ({ menu }) => menu());
       const menu = [await focused(page)];

@@ -41,9 +41,9 @@ export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void 
   const [edge, next] = event.shiftKey ? [first, last] : [last, first];
   const at = document.activeElement;
   const between = at !== element && element.contains(at) && at !== edge;
-  if (between || !next) return;
+  if (between) return;
   event.preventDefault();
-  next.focus();
+  next?.focus();
 }
 
 /** Calls back for a press that begins and ends on the backdrop. A selection dragged out of the dialog must not close it. */
@@ -86,6 +86,25 @@ export function giveFocusBack(element: Element | null): void {
   if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true });
 }
 
+/**
+ * A control that goes out of use or away would take the keyboard with it, and Escape would no longer ask the dialog. The dialog holds
+ * the focus until the control is back.
+ */
+function holdFocus(element: HTMLElement): MutationObserver {
+  let left: Element | null = null;
+  const watch = new MutationObserver(() => {
+    const at = document.activeElement;
+    if (at === document.body || (element.contains(at) && at?.matches(':disabled'))) {
+      left = at;
+      element.focus({ preventScroll: true });
+    } else if (at !== element) left = null;
+    else if (left && !left.matches(':disabled')) giveFocusBack(left);
+  });
+  element.tabIndex = -1;
+  watch.observe(element, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+  return watch;
+}
+
 /** Where each dialog gives the focus back to. */
 const origins = new WeakMap<Element, Element | null>();
 
@@ -108,6 +127,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
     // What is on its way out takes no more presses: a second Enter would act a second time.
     element.inert = true;
     void leave(element).then(() => {
+      focus.disconnect();
       element.close();
       render(null, element);
       element.remove();
@@ -139,11 +159,14 @@ export function openDialog(options: DialogOptions): OpenDialog {
     event.preventDefault();
     void dismiss();
   });
+  // However it was closed.
+  element.addEventListener('close', event => event.target === element && close());
   if (options.dismiss !== 'escape') onBackdrop(element, () => void dismiss());
 
   update(options.body);
   document.body.append(element);
   element.showModal();
+  const focus = holdFocus(element);
   return {
     close,
     dismiss: () => void dismiss(),
