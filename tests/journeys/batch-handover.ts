@@ -95,10 +95,10 @@ export default {
     await says(studio, '#studioBatchStatus', '请先暂停当前批次');
     await app.reload();
     const again = await handOver(app, await openScript(app, PROJECT.id));
-    const archives = () => again.evaluate(() => Object.keys(localStorage).filter(key => key.includes(':archive:')));
+    const archives = (page: Frame) => page.evaluate(() => Object.keys(localStorage).filter(key => key.includes(':archive:')));
     await pressControl(again, 'dialog button', '保存原批次并导入');
     await says(again, '#batchNotice', '已导入 3 镜');
-    assert.deepEqual(await archives(), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
+    assert.deepEqual(await archives(again), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
     assert.equal(orders(app).length, 3);
     tell('a second hand-over was refused while the batch ran, and taken after a reload; nothing started by itself');
 
@@ -110,12 +110,15 @@ export default {
     };
     const inbox = storedKeys.studioBatchTransfer('demo', PROJECT.id);
     await again.evaluate((key, text) => localStorage.setItem(key, text), inbox, JSON.stringify(payload));
-    await pressControl(again, 'dialog:modal button', '取消');
-    await press(again, '#batchReceive');
-    await pressControl(again, 'dialog button', '保存原批次并导入');
-    await says(again, '#batchSummary', '1 个分镜');
-    await again.waitForSelector('#batchReceive', { hidden: true });
-    assert.equal((await archives()).length, 1);
-    tell('a storyboard from the inbox that was declined could be received later; one archive copy remains');
+    await again.waitForSelector('.site-confirm[open]');
+    await app.reload();
+    const last = await enterProject(app);
+    await pressControl(last, 'dialog:modal button', '取消');
+    await press(last, '#batchReceive');
+    await pressControl(last, 'dialog button', '保存原批次并导入');
+    await says(last, '#batchSummary', '1 个分镜');
+    await last.waitForSelector('#batchReceive', { hidden: true });
+    assert.equal((await archives(last)).length, 1);
+    tell('a storyboard from the inbox outlasted a reload, and could be received after it was declined; one archive copy remains');
   },
 } satisfies Journey;
