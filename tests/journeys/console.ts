@@ -125,6 +125,36 @@ async function manageAccount(page: Frame): Promise<void> {
   await shows(page, '#adminMsg', '已删除账号“newcomer”');
 }
 
+const TABLES = ['users', 'tasks', 'imageApi', 'creativeActivity', 'ledger', 'rechargeAudit', 'business', 'payments'];
+
+/** Whatever the window's width, a table's heads stand side by side, and only the table itself scrolls sideways. */
+async function fitEveryWidth(app: App, page: Frame): Promise<void> {
+  for (const width of [960, 1280, 1440]) {
+    await app.page.setViewport({ width, height: 680 });
+    for (const tab of TABLES) {
+      await chooseTab(page, tab);
+      await page.waitForSelector(`#page-${tab} .table`);
+      await app.cloud.log.quiet(200);
+      const broken = await page.$$eval(`#page-${tab} .table`, tables =>
+        tables
+          .filter(table => {
+            const heads = [...table.querySelectorAll('th')].map(head => head.getBoundingClientRect());
+            return new Set(heads.filter(head => head.width).map(head => Math.round(head.top))).size > 1;
+          })
+          .map(table => table.ariaLabel),
+      );
+      assert.deepEqual(broken, [], `heads in several rows at ${width} px`);
+      const scrolls = await page.$eval(`#page-${tab}`, element => {
+        let around: Element | null = element;
+        while (around && around.scrollWidth <= around.clientWidth) around = around.parentElement;
+        return around !== null;
+      });
+      assert(!scrolls, `${tab} scrolls sideways at ${width} px`);
+    }
+  }
+  await app.page.setViewport(null);
+}
+
 async function signInToConsole(page: Frame, username: string): Promise<void> {
   await enter(page, '#username', username);
   await enter(page, '#password', SAMPLE_PASSWORD);
@@ -183,6 +213,7 @@ export default {
     tell('a failed task told why, a stuck one was ended and refunded, a finished one played and was saved');
 
     await readFinance(page);
+    await fitEveryWidth(app, page);
     await chooseTab(page, 'users');
     await press(page, '#userFiltersClear');
     await onUser(page, 'lowfund', '拉黑账号');
