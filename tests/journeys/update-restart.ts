@@ -12,6 +12,7 @@ import { type App, cloudOrigin } from '../harness.ts';
 import { openImages } from '../image-page.ts';
 import { installations, installProgram, makeInstaller, releaseInstaller } from '../installed-program.ts';
 import type { Journey, Traveller } from '../journey.ts';
+import { filesBelow } from '../kills/index.ts';
 import { chooseStyle, homeFile, importEpisodes, NOVEL, openScript, press, shows, storedDraft } from '../script-steps.ts';
 
 const PROJECT = 'inn';
@@ -165,6 +166,8 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   assert.equal(await admin.$eval('#announcementContent', field => (field as HTMLTextAreaElement).value), TYPED);
   tell('refused in three pages’ own words, with everything left as it was');
 
+  const permissions = () => filesBelow(app.userData).filter(file => file.endsWith('.commit'));
+  const given = permissions();
   await openVideo(app);
   await video.click('.model-trigger');
   await (await video.waitForSelector('.model-picker:popover-open .models button:enabled'))?.click();
@@ -183,6 +186,7 @@ async function update({ start, tell }: Traveller, installed: string, releases: s
   await video.waitForSelector('#generateBtn[aria-busy="false"]');
   assert.deepEqual(app.cloud.log.find(ORDER), []);
   assert.equal(app.process.exitCode, null);
+  assert.deepEqual(permissions(), given, 'the installer may begin before everything is saved');
   finishSaving();
   await openNew('1.5.0');
   assert.equal(app.cloud.log.find({ path: '/api/slow' }).length, 1);
