@@ -159,6 +159,10 @@ function template(options: MenuOptions): MenuItem[] {
           label: '打开下载文件夹',
           click: () => options.openDownloadFolder().catch(error => show({ type: 'error', message: messageOf(error) })),
         },
+        {
+          label: '本地文件',
+          click: () => window.run("() => void dispatchEvent(new Event('desktop:open-local-files'))").catch(() => {}),
+        },
         SEPARATOR,
         { label: '退出', click: options.requestClose },
       ],

@@ -171,7 +171,7 @@ export default {
     const disk = join(app.home, '新磁盘');
     mkdirSync(disk);
     app.desktop.answer('', disk);
-    await host.evaluate(() => window.dispatchEvent(new Event('desktop:open-local-files')));
+    await app.chooseInMenu('文件', '本地文件');
     await pressNamed(host, '#localFiles', '删除 灯笼');
     await agree(host);
     await says(host, '#localFiles', '已删除 1 份，文件已移入回收站。');

@@ -97,6 +97,17 @@ describe('a finished video', () => {
     expect(await videos()).toEqual(['12.mp4']);
   });
 
+  it('that ends while the library is being moved is saved afterwards', async () => {
+    await t.order();
+    const moving = t.library.relocate(join(t.library.root, '../disk'));
+    const [, , { answer }] = await Promise.all([moving, t.results.drain(), t.order()]);
+    later(15_000);
+    await t.results.drain();
+    expect((await videos()).sort()).toEqual(['12-2.mp4', '12.mp4']);
+    expect((await cards()).map(({ state }) => state)).toEqual(['saved', 'saved']);
+    expect((await row(answer.task_id))?.state).toBe('saved');
+  });
+
   it('that fails is tried again later and later, and never when the task is gone', async () => {
     const { answer } = await t.order();
     cloud.arm('burst', { times: 3, match: { path: /content$/ } });
