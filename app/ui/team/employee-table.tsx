@@ -130,7 +130,7 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
         </>
       ),
     },
-    { head: '邮箱', width: 170, class: 'team-text', cell: one => one.email || '—' },
+    { head: '邮箱', class: 'team-text team-mail', cell: one => one.email || '—' },
     {
       head: '备注',
       cell: one => (
