@@ -43,6 +43,13 @@ export default {
     await press(docs, '#apiCheckRun');
     await says(docs, '#apiCheckStatus', '地址与 Key 检查通过；可用模型 6 个；余额 500。未提交生成、未扣费。');
     assert.equal(await docs.$eval('input#apiCheckKey', field => field.value), '');
+    app.unreachable = true;
+    await fill(docs, '#apiCheckKey', key);
+    await press(docs, '#apiCheckRun');
+    await says(docs, '#apiCheckStatus', '网络或读取异常，请检查连接后重试；未提交生成。');
+    await press(docs, '#apiCatalogRefresh');
+    await says(docs, '#apiCatalogStatus', '可在应用菜单导出连接诊断');
+    app.unreachable = false;
     const copied = await docs.evaluate(
       () =>
         new Promise<string>(resolve => {
@@ -108,6 +115,7 @@ export default {
     assert.ok(!readFileSync(join(folder, 'task.json'), 'utf8').includes(key));
     tell('killed after the cloud had taken its request, the downloaded client resumed, paid once and saved the video');
 
+    app.unreachable = true;
     await app.page.evaluate(() => {
       document.body.append(
         Object.assign(document.createElement('iframe'), { src: '/api-settings-editor.html?embedded=workflow#image' }),
@@ -117,6 +125,9 @@ export default {
       );
     });
     const editor = await app.page.waitForFrame(frame => frame.url().includes('api-settings-editor'));
+    await says(editor, '#apiPageStatus', '可在应用菜单导出连接诊断');
+    app.unreachable = false;
+    await Promise.all([editor.waitForNavigation(), editor.evaluate(() => location.reload())]);
     await press(editor, '#apiFields:enabled [value="custom"]');
     await fill(editor, '#apiEndpoint', 'https://own.example/v1');
     await fill(editor, '#apiKey', 'own-secret');

@@ -45,7 +45,17 @@ export default {
       return page;
     };
 
-    let video = await openPanel();
+    let video = await app.open('/#generate');
+    await video.waitForSelector('#rechargeEntryBtn:not([hidden])');
+    await video.$eval('#rechargeEntryBtn', button => ((button as HTMLElement).dataset.owner = ''));
+    app.unreachable = true;
+    await press(video, '#rechargeEntryBtn');
+    await says(video, '#rechargeEntryStatus', '可在应用菜单导出连接诊断');
+    app.unreachable = false;
+    await press(video, '#closeOnlineRecharge');
+    await video.waitForSelector('#rechargeCodeModal', { hidden: true });
+
+    video = await openPanel();
     await press(video, '[data-amount="50"]');
     app.cloud.arm('drop-after', { match: ORDERS });
     await press(video, '#paymentCreate');
