@@ -18,3 +18,22 @@ test('what a tab still reads when it is left neither holds up the next one nor c
   await refresh;
   expect(admin.error).toBe('');
 });
+
+test('after an expired sign-in only the same administrator with the same rights finds what was typed, and data are read anew', () => {
+  const made: string[] = [];
+  const tab =
+    (key: string, more = {}) =>
+    () => {
+      made.push(key);
+      return { View: () => ({}) as never, load: () => undefined, ...more };
+    };
+  const tabs = { users: tab('users'), announcement: tab('announcement', { forget() {} }) };
+  const admin = new AdminConsole({ username: 'owner', primaryAdmin: true }, tabs, { draw() {}, showLogin() {} });
+  const { data, signal } = admin;
+  admin.end();
+  expect(admin.resume({ username: 'operator', primaryAdmin: true })).toBe(false);
+  expect(admin.resume({ username: 'owner' })).toBe(false);
+  expect(admin.resume({ username: 'owner', primaryAdmin: true })).toBe(true);
+  expect(made).toEqual(['users', 'announcement', 'users']);
+  expect([signal.aborted, admin.signal.aborted, admin.data === data]).toEqual([true, false, false]);
+});

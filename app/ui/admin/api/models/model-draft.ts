@@ -1,7 +1,7 @@
 // A video model as the texts of its form, and the request that saves them.
 import type { EyeMaskMode } from '../../../../rules/eye-mask.ts';
 import { Failure } from '../../../../rules/failure.ts';
-import { billingModeOf } from '../../../../rules/prices.ts';
+import { type BillingMode, billingModeOf } from '../../../../rules/prices.ts';
 import {
   DEFAULT_RATIOS,
   type DiscoveredModel,
@@ -47,7 +47,7 @@ export interface ModelDraft extends CallState {
   id: string;
   name: string;
   apiConfigId: string;
-  billingMode: string;
+  billingMode: BillingMode;
   variants: VariantDraft[];
   durations: ReturnType<typeof durationsOf>;
   supportsAudio: boolean;
@@ -123,7 +123,7 @@ export function modelDraftOf(model: VideoModelCatalogEntry | undefined, provider
     id: model?.id ?? '',
     name: model?.name ?? '',
     apiConfigId,
-    billingMode: model?.billingMode === 'per_second' ? 'per_second' : 'per_task',
+    billingMode: billingModeOf(model?.billingMode),
     variants: (variants.length ? variants : [{ resolution: '720p', price: 1 }]).map(variantDraftOf),
     durations: durationsOf(model?.durations ?? [5, 10, 15]),
     supportsAudio: Boolean(model?.supportsAudio),
@@ -317,7 +317,7 @@ export function modelBody(draft: ModelDraft, context: SaveContext): VideoModelSe
     name: draft.name.trim(),
     apiConfigId,
     resolutions,
-    billingMode: draft.billingMode === 'per_second' ? 'per_second' : 'per_task',
+    billingMode: draft.billingMode,
     durations,
     supportsAudio,
     supportsVideo,

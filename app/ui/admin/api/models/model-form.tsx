@@ -1,6 +1,7 @@
 // The form in which a sellable video model is created or edited.
 import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
+import { BILLING_MODES } from '../../../../rules/prices.ts';
 import { cut } from '../../../../rules/text.ts';
 import type {
   DiscoveredModel,
@@ -15,7 +16,7 @@ import { MODELS_PATH } from '../../frame/data.ts';
 import { Fold, type Message, StatusLine } from '../../frame/parts.tsx';
 import { isUnanswered, request, statusOf } from '../../frame/request.ts';
 import { CallFields, type CallWording } from '../call-fields.tsx';
-import { bringIntoView, modelPath } from '../catalog.ts';
+import { BILLING, bringIntoView, modelPath } from '../catalog.ts';
 import { createMaskMode } from './mask-mode.tsx';
 import {
   discoveredDraft,
@@ -30,10 +31,7 @@ import {
 } from './model-draft.ts';
 import { Capabilities, Durations, Variants } from './sections.tsx';
 
-const BILLING_MODES = [
-  ['per_task', '按次计费'],
-  ['per_second', '按秒计费'],
-] as const;
+const BILLING_CHOICES = BILLING_MODES.map(mode => [mode, BILLING[mode].name] as const);
 
 const MODEL_CALL: CallWording = {
   prefix: 'model_call_',
@@ -166,13 +164,9 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
               placeholder: '例如 nt2.5；留空沿用接口默认值',
             })}
             {select('apiConfigId', '所属接口', [['', '请选择绑定接口'], ...providerChoices], { id: 'modelApiInput' })}
-            {select('billingMode', '计费方式', BILLING_MODES, { id: 'modelBillingMode' })}
+            {select('billingMode', '计费方式', BILLING_CHOICES, { id: 'modelBillingMode' })}
           </div>
-          <p class="hint">
-            {draft.billingMode === 'per_second'
-              ? '按所选分辨率的每秒单价 × 提交时长收费。例如 0.5 余额/秒 × 10 秒 = 5 余额。'
-              : '每个视频按所选分辨率的单价收费，与秒数无关。'}
-          </p>
+          <p class="hint">{BILLING[draft.billingMode].hint}</p>
         </div>
         <Variants page={admin} draft={draft} />
         <Durations page={admin} draft={draft} tell={tell} />
