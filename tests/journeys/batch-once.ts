@@ -32,18 +32,18 @@ export default {
     let recordAtStart = '';
     await kills.run({
       moments: MOMENTS,
-      async prepare({ moment, turn }) {
+      async prepare({ number, moment, turn }) {
         await runs.chooseNext();
         const scenario = moment.includes('backup')
           ? 'video.fail'
-          : ([undefined, 'video.uncertain', 'video.fail'] as const)[turn % 3];
+          : ([undefined, 'video.uncertain', 'video.fail'] as const)[(number + turn) % 3];
         trouble = scenario && app.cloud.arm(scenario, { match: POST, atOnce: true });
         recordAtStart = JSON.stringify(await storedBatch(runs.page));
       },
       work: () => runs.start(),
       whileDead: () => trouble?.disarm(),
       // Every other time nothing of the run has reached the batch's record, as on a slow disk.
-      resume: ({ turn }) => runs.comeBack(turn % 2 ? undefined : recordAtStart),
+      resume: ({ number, turn }) => runs.comeBack((number + turn) % 2 ? undefined : recordAtStart),
       async check({ moment }) {
         await runs.finish();
         runs.check(moment);
