@@ -36,12 +36,12 @@ export function decodeBytes(data: unknown): Uint8Array<ArrayBuffer> {
   }
 }
 
-/** UTF-16 by its byte-order mark, else UTF-8; null when the bytes are neither. */
-export function decodeMarkedText(data: Uint8Array): string | null {
+/** UTF-16 by its byte-order mark, else UTF-8; null when the bytes are neither. `stream`: more may follow. */
+export function decodeMarkedText(data: Uint8Array, options: { stream?: boolean } = {}): string | null {
   const encoding =
     data[0] === 0xff && data[1] === 0xfe ? 'utf-16le' : data[0] === 0xfe && data[1] === 0xff ? 'utf-16be' : 'utf-8';
   try {
-    return new TextDecoder(encoding, { fatal: true }).decode(data);
+    return new TextDecoder(encoding, { fatal: true }).decode(data, options);
   } catch {
     return null;
   }

@@ -28,15 +28,17 @@ export const SKILL_FILE_HELP =
 /** Many of these are ZIP archives inside. */
 const DOCUMENT = /\.(?:pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|pages|numbers|key|epub)$/i;
 
+const HEAD_BYTES = 65_536;
+
 const bytesOf = async (file: Blob) => new Uint8Array(await file.arrayBuffer());
 
-function asAttachment(file: File, name: string, bytes: Uint8Array): ImportedSkill {
-  if (bytes.length > PACKAGE_LIMITS.file) throw new Failure('附件单文件不能超过 16 MiB');
+async function asAttachment(file: File, name: string): Promise<ImportedSkill> {
+  if (file.size > PACKAGE_LIMITS.file) throw new Failure('附件单文件不能超过 16 MiB');
   const path = `assets/${file.name}`;
   const note = `# ${name}\n\n配套附件：${path}\n\n使用说明：请补充此文件的用途和使用方式。\n`;
   const files = [
     { path: 'SKILL.md', data: encodeBytes(new TextEncoder().encode(note)) },
-    { path, data: encodeBytes(bytes) },
+    { path, data: encodeBytes(await bytesOf(file)) },
   ];
   return { ...packageFromFiles(files), name, attachmentOnly: true };
 }
@@ -45,22 +47,23 @@ export async function readSkillFile(file: File): Promise<ImportedSkill> {
   const name = file.name.replace(/\.[^.]+$/, '') || file.name;
   const isNamedZip = /\.zip$/i.test(file.name);
   if (isNamedZip) assertArchiveSize(file.size);
-  const bytes = await bytesOf(file);
-  const head = String.fromCharCode(...bytes.subarray(0, 5));
-  if (DOCUMENT.test(file.name) || /^(?:image|audio|video)\//.test(file.type) || head === '%PDF-')
-    return asAttachment(file, name, bytes);
-  if (isNamedZip || /^PK[\x03\x05\x07]/.test(head)) {
+  // Enough to know most files by, before gigabytes are read for nothing.
+  const head = await bytesOf(file.slice(0, HEAD_BYTES));
+  const beginning = String.fromCharCode(...head.subarray(0, 5));
+  if (DOCUMENT.test(file.name) || /^(?:image|audio|video)\//.test(file.type) || beginning === '%PDF-')
+    return asAttachment(file, name);
+  if (isNamedZip || /^PK[\x03\x05\x07]/.test(beginning)) {
     try {
       return { ...(await readSkillZip(file)), name };
     } catch (error) {
-      if (Object.values<string>(NO_SKILL_TEXTS).includes(messageOf(error))) return asAttachment(file, name, bytes);
+      if (Object.values<string>(NO_SKILL_TEXTS).includes(messageOf(error))) return asAttachment(file, name);
       throw error;
     }
   }
-  const content = decodeMarkedText(bytes);
-  if (content === null) return asAttachment(file, name, bytes);
-  if (!content.trim()) throw new Failure('文件正文为空，请选择包含文字的文件。');
-  return hasControlCharacters(content) ? asAttachment(file, name, bytes) : { content, name };
+  const isText = (text: string | null): text is string => text !== null && !hasControlCharacters(text);
+  const content = isText(decodeMarkedText(head, { stream: true })) ? decodeMarkedText(await bytesOf(file)) : null;
+  if (content !== null && !content.trim()) throw new Failure('文件正文为空，请选择包含文字的文件。');
+  return isText(content) ? { content, name } : asAttachment(file, name);
 }
 
 export async function readSkillFolder(chosen: readonly File[]): Promise<ImportedSkill> {
