@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
+import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { writeZip } from '../../app/rules/zip.ts';
 import { DRAFT, openChat } from '../chat-steps.ts';
 import { agree, downloadFolder, filesIn, openProject, PROJECT, press, says } from '../finished-videos.ts';
@@ -101,7 +102,12 @@ export default {
     const first = `${CENTER} .skill-card:first-child`;
     await pressNamed(host, first, '编辑');
     await enter(host, `${CENTER} textarea`, EDITED);
+    const { id, version } = (await app.request('GET', '/api/desktop-local/results')).body.assets.at(-1);
+    await app.request('PUT', `/api/library/assets/${id}`, { version, prompt: '别处写的' });
+    await pressNamed(host, CENTER, '保存到个人库');
+    await says(host, MESSAGE, '这份内容已在别处更新，再次保存会覆盖它。');
     await save();
+    tell('a Skill that was changed elsewhere meanwhile was saved by a second press, with what had been typed');
     await pressNamed(host, first, '备注');
     await enter(host, `${CENTER} textarea`, '适合古装短片');
     await pressNamed(host, CENTER, '保存备注');
@@ -148,5 +154,18 @@ export default {
     await lists(video, '#projectSkillPanel h4', ['技能包', '分镜']);
     assert.deepEqual(writes(), sent);
     tell('and the Skills in another; opening the library sent nothing more');
+
+    const syncs = () => app.cloud.log.find({ method: 'GET', path: '/api/user/personal-skills' }).length;
+    const before = syncs();
+    await pressNamed(video, '#projectSkillPanel', '＋ 新建');
+    await video.waitForSelector('#projectSkillPanel .skill-form');
+    await host.evaluate(key => localStorage.setItem(key, String(Math.random())), storedKeys.libraryChanged);
+    await app.page.keyboard.type('运镜');
+    assert.equal(await video.$eval('#projectSkillPanel [name="name"]', field => (field as HTMLInputElement).value), '运镜');
+    await enter(video, '#projectSkillPanel [name="name"]', '');
+    assert.equal(syncs(), before);
+    await pressNamed(video, '#projectSkillPanel', '取消');
+    await app.until(() => syncs() > before);
+    tell('a change elsewhere took no form away from under the typing; it was read once the form had closed');
   },
 } satisfies Journey;

@@ -4,29 +4,61 @@ import { createCloudCopy } from './cloud-copy.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-test.each([
-  ['another device wrote first', 409, '将自动重试', ['skill-a'], ['skill-a', 'skill-b']],
-  ['one entry is refused', 400, '请处理后重新打开个人库重试。 「skill-a」不行', ['skill-a', 'skill-b'], []],
-])('when %s', async (_what, status, said, sent, sentLater) => {
+/** A library of two Skills whose requests get these answers. */
+function library(answer: (id?: string) => Response, isEditing = () => false) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const written: string[] = [];
-  let isRefusing = true;
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true, info: async () => ({ owner: 'lin' }) });
-  vi.stubGlobal('fetch', async (_path: string, { body }: { body?: string }) => {
-    const id = body && JSON.parse(body).asset.id;
-    if (id) written.push(id);
-    if (isRefusing && id === 'skill-a') return Response.json({ ok: false, error: '不行' }, { status });
-    return Response.json({ ok: true, protocol: 2, revision: 1, count: 2, incremental: true });
-  });
+  vi.stubGlobal('fetch', async (_path: string, { body }: { body?: string }) => answer(body && JSON.parse(body).asset.id));
   const session = new LibrarySession({ owner: 'lin', draw() {}, endedText: '', otherAccount: () => '' });
   const assets = ['skill-a', 'skill-b'].map(id => ({ id, name: id, kind: 'prompt' }));
   const show = vi.fn();
   const host = { root: document.body, session, refresh: async () => {}, getAssets: () => assets };
-  await createCloudCopy(host, { show, isDirty: () => false })();
+  return { session, show, ...createCloudCopy(host, { show, isEditing }) };
+}
+
+test.each([
+  ['another device wrote first', 409, '将自动重试', ['skill-a'], ['skill-a', 'skill-b']],
+  ['one entry is refused', 400, '请处理后重新打开个人库重试。 「skill-a」不行', ['skill-a', 'skill-b'], []],
+])('when %s', async (_what, status, said, sent, sentLater) => {
+  const written: string[] = [];
+  let isRefusing = true;
+  const { session, show, sync } = library(id => {
+    if (id) written.push(id);
+    if (isRefusing && id === 'skill-a') return Response.json({ ok: false, error: '不行' }, { status });
+    return Response.json({ ok: true, protocol: 2, revision: 1, count: 2, incremental: true });
+  });
+  await sync();
   expect([show.mock.lastCall?.[0], written.splice(0)]).toEqual([expect.stringContaining(said), sent]);
 
   isRefusing = false;
   vi.advanceTimersByTime(20_000);
   await vi.waitUntil(() => !session.busy, 30_000);
   expect([written, vi.getTimerCount()]).toEqual([sentLater, 0]);
+});
+
+test('what does not get through is tried ever more seldom, and never while a form is open', async () => {
+  let asked = 0;
+  let isEditing = false;
+  const answer = () => Response.json({ ok: false, error: String(++asked) }, { status: 503 });
+  const { session, sync, resume } = library(answer, () => isEditing);
+  await sync();
+  const waits: number[] = [];
+  while (waits.length < 7) {
+    const before = asked;
+    let seconds = 0;
+    for (; asked === before; seconds += 20) {
+      await vi.advanceTimersByTimeAsync(20_000);
+      await vi.waitUntil(() => !session.busy);
+    }
+    waits.push(seconds);
+  }
+  expect(waits).toEqual([20, 40, 80, 160, 320, 600, 600]);
+  isEditing = true;
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  const before = asked;
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(asked).toBe(before);
+  isEditing = false;
+  resume();
+  await vi.waitUntil(() => asked === before + 1);
 });

@@ -9,6 +9,7 @@ const PATH = '/api/user/personal-skills';
 const DISCLOSURE = 'library-admin-visible-v1';
 const LARGEST_WRITE = 64 * 1024 * 1024;
 const RETRY_MS = 20_000;
+const LONGEST_RETRY_MS = 600_000;
 const REFUSES_ENTRY = new Set([400, 413]);
 const PERMANENT = new Set([400, 401, 403, 413, 426]);
 
@@ -58,39 +59,56 @@ async function copyChanges(host: SkillLibraryHost): Promise<number> {
 
 interface CloudCopyOptions {
   show(text: string, failed?: boolean): void;
-  /** The user is typing; a retry would take the form out of use. */
-  isDirty(): boolean;
+  /** A form is open: a sync would take it out of use under the user's hands. */
+  isEditing(): boolean;
 }
 
-/** Gives the sync, to be called inside an operation. It fails only when the session has ended. */
-export function createCloudCopy(host: SkillLibraryHost, { show, isDirty }: CloudCopyOptions): () => Promise<void> {
+interface CloudCopy {
+  /** To be called inside an operation. It fails only when the session has ended. */
+  sync(): Promise<void>;
+  /** Does what a form has put off, once it is closed. */
+  resume(): void;
+}
+
+export function createCloudCopy(host: SkillLibraryHost, { show, isEditing }: CloudCopyOptions): CloudCopy {
   const { session, root } = host;
   let running = false;
   let owed = false;
+  let isPutOff = false;
+  let pause = RETRY_MS;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const isWanted = () => owed && root.isConnected && !session.signal.aborted;
 
-  function retryLater(): void {
+  function retryAfter(ms: number): void {
     clearTimeout(timer);
-    if (isWanted()) timer = setTimeout(retry, RETRY_MS);
+    if (isWanted()) timer = setTimeout(retry, ms);
   }
 
-  async function retry(): Promise<void> {
-    if (isWanted() && !isDirty()) await session.run(sync, '正在自动同步个人库…');
-    retryLater();
+  function retry(): void {
+    if (!isWanted()) return;
+    if (isEditing()) isPutOff = true;
+    else if (session.busy) retryAfter(RETRY_MS);
+    else void session.run(sync, '正在自动同步个人库…');
+  }
+
+  function resume(): void {
+    if (isPutOff) retry();
   }
 
   async function sync(): Promise<void> {
     session.guard();
     if (running) return;
-    running = true;
     owed = true;
+    isPutOff = isEditing();
+    if (isPutOff) return session.message('');
+    running = true;
     clearTimeout(timer);
     show('正在自动同步至平台…');
     try {
       const count = await copyChanges(host);
       owed = false;
+      pause = RETRY_MS;
       show(`已自动同步 ${count} 份，管理员可查看和下载。`);
     } catch (error) {
       session.guard();
@@ -99,10 +117,11 @@ export function createCloudCopy(host: SkillLibraryHost, { show, isDirty }: Cloud
       show(`本机内容已保留，平台同步未完成，${next}`, true);
     } finally {
       running = false;
-      retryLater();
+      retryAfter(pause);
+      if (owed) pause = Math.min(2 * pause, LONGEST_RETRY_MS);
     }
     session.message('');
   }
 
-  return sync;
+  return { sync, resume };
 }

@@ -25,6 +25,8 @@ export interface SkillLibraryHost {
   /** Reads the account's assets anew. */
   refresh(): Promise<void>;
   getAssets(): readonly LibraryAsset[];
+  /** What was put off while a form was open can be done. */
+  formClosed?(): void;
   /** Appends the text to the prompt from which the library was opened. */
   apply?(text: string): Promise<void>;
 }

@@ -45,14 +45,14 @@ export class SkillLibrary {
   type: SkillType | '' = '';
   form: SkillEditor | NoteForm | null = null;
   syncStatus = { text: '', failed: false };
-  readonly sync: () => Promise<void>;
+  private readonly cloudCopy: ReturnType<typeof createCloudCopy>;
 
   constructor(
     readonly host: SkillLibraryHost,
     private readonly draw: () => void,
   ) {
-    this.sync = createCloudCopy(host, {
-      isDirty: () => this.isDirty(),
+    this.cloudCopy = createCloudCopy(host, {
+      isEditing: () => this.form !== null,
       show: (text, failed = false) => {
         this.syncStatus = { text, failed };
         draw();
@@ -80,6 +80,10 @@ export class SkillLibrary {
   private act(label: string, work: () => Promise<string>): Promise<void> {
     const { session } = this.host;
     return session.run(async () => session.message(await work()), label);
+  }
+
+  sync(): Promise<void> {
+    return this.cloudCopy.sync();
   }
 
   private async changed(): Promise<void> {
@@ -143,6 +147,13 @@ export class SkillLibrary {
   private show(form: SkillLibrary['form']): void {
     this.form = form;
     this.draw();
+    if (form) return;
+    // Whoever closes the form has something to say first.
+    setTimeout(() => {
+      if (this.form) return;
+      this.host.formClosed?.();
+      this.cloudCopy.resume();
+    });
   }
 
   private openEditor(fields: EditorFields, skillPackage?: SkillPackage | null, entry?: SkillEntry): void {
@@ -221,6 +232,16 @@ export class SkillLibrary {
     return { id: editor.id, name, kind: 'prompt', prompt, skillPackage, ...place, ...(entry && { version: entry.version }) };
   }
 
+  /** A refused edit may build on an older version. What was typed stays, and the next try builds on the one that is there now. */
+  private async takeNewer(editor: SkillEditor, refusal: Failure): Promise<never> {
+    const { entry } = editor;
+    if (!entry || refusal.status !== 409) throw refusal;
+    const { asset } = await this.host.session.request<{ asset?: SkillEntry }>(pathOf(entry.id));
+    if (!asset || asset.version === entry.version) throw refusal;
+    editor.entry = asset;
+    throw new Failure('这份内容已在别处更新，再次保存会覆盖它。');
+  }
+
   async save(editor: SkillEditor): Promise<void> {
     const { session } = this.host;
     let json: SkillEntry;
@@ -232,7 +253,9 @@ export class SkillLibrary {
     }
     await this.act('正在保存并核对内容…', async () => {
       const [path, method] = editor.entry ? [pathOf(json.id), 'PUT'] : [ASSETS, 'POST'];
-      const written = await session.request<{ asset?: SkillEntry }>(path, { method, json });
+      const written = await session
+        .request<{ asset?: SkillEntry }>(path, { method, json })
+        .catch(error => this.takeNewer(editor, error));
       const { asset } = await session.request<{ asset?: SkillEntry }>(pathOf(json.id));
       // An earlier try may have made the entry with an older text, which a further POST would never replace.
       if (asset?.id === json.id) editor.entry = asset;

@@ -190,6 +190,8 @@ export interface SkillLibraryView {
   sync(): Promise<void>;
   canLeave(): Promise<boolean>;
   isDirty(): boolean;
+  /** A form is open, changed or not. */
+  isEditing(): boolean;
   discard(): void;
   /** The first time only. */
   focus(): void;
@@ -205,9 +207,10 @@ export function mountSkillLibrary(host: SkillLibraryHost): SkillLibraryView {
   let wasFocused = false;
   return {
     render: draw,
-    sync: library.sync,
+    sync: () => library.sync(),
     canLeave: () => library.canLeave(),
     isDirty: () => library.isDirty(),
+    isEditing: () => library.form !== null,
     discard: () => library.discard(),
     focus() {
       if (!wasFocused) root.querySelector<HTMLElement>('[type="search"]')?.focus();

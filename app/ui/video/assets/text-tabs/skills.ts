@@ -52,16 +52,16 @@ function mount(owner: string, root: HTMLElement): SkillTab {
     showCount(String(promptRows(assets).length));
     session.message('');
   }
-  const view = mountSkillLibrary({ root, session, refresh, getAssets: () => assets });
+  const view = mountSkillLibrary({ root, session, refresh, getAssets: () => assets, formClosed: () => void show() });
   // The sync reads the list too, but only once the cloud has answered.
   const read = async () => {
     await refresh();
     await view.sync();
   };
-  // The asset library asks with each of its drawings; reading every time would wipe the message of what was just done. And a
-  // sync would take a form out of use while the user types in it.
+  // The asset library asks with each of its drawings; reading every time would wipe the message of what was just done. And it
+  // would take a form out of use while the user types in it.
   const show = async () => {
-    if (isStale && !view.isDirty() && !root.closest('[hidden]')) await session.run(read, '正在读取个人库…');
+    if (isStale && !view.isEditing() && !root.closest('[hidden]')) await session.run(read, '正在读取个人库…');
   };
   const markStale = () => {
     isStale = true;
