@@ -146,6 +146,23 @@ async function signInAgain(app: App, page: Frame): Promise<void> {
   await shows(page, '#styleStatus', '公共画风已保存');
 }
 
+async function offerReasoning(app: App, page: Frame): Promise<void> {
+  await chooseTab(page, 'imageApi');
+  await press(page, '[role=tab]', '推理模型');
+  await press(page, '#inferenceAddBtn');
+  await enter(page, '#inferenceDialog [name=name]', '长篇故事');
+  await enter(page, '#inferenceDialog [name=endpoint]', 'https://text.example/v1');
+  await enter(page, '#inferenceDialog [name=apiKey]', 'sk-text');
+  await press(page, '#inferenceDialog button', '读取模型列表');
+  await shows(page, '#inferenceDialog', 'story-max');
+  await page.select('#inferenceDialog [name=model]', 'story-max');
+  loseReply(app, 'PUT', '/api/admin/inference-settings');
+  await press(page, '#inferenceDialog [type=submit]');
+  await page.waitForSelector('#inferenceDialog .actions .fail');
+  await press(page, '#inferenceDialog [type=submit]');
+  await gone(page, '#inferenceDialog');
+}
+
 async function watchBalance(app: App, console: Frame): Promise<void> {
   await press(console, '#balanceMonitorEntry');
   const page = await app.frame('balanceMonitor');
@@ -173,6 +190,7 @@ export default {
     tell("the other's funding was met and given up; the wheel left the amount alone");
     await signInAgain(app, page);
     tell('after an expired sign-in everything typed was there again, without the keys');
+    await offerReasoning(app, page);
     await watchBalance(app, page);
     await press(await openConsole(app), '#adminRewardsEntry');
     const books = await app.frame('adminRewards');
@@ -184,10 +202,11 @@ export default {
       apis: body.apis,
       models: (await other.get('/api/admin/models')).body.models,
       styles: (await other.get('/api/admin/studio-styles?view=catalog')).body.styles,
+      reasoning: (await other.get('/api/admin/inference-settings')).body.settings,
       monitors: (await other.get('/api/admin/balance-monitor')).body.monitors,
     };
     const made = Object.values(lists).flatMap(list => list.map(({ name }: { name: string }) => name));
-    for (const name of ['远山视频', '远山一号', '敦煌壁画', '远山'])
+    for (const name of ['远山视频', '远山一号', '敦煌壁画', '长篇故事', '远山'])
       assert.equal(made.filter(one => one === name).length, 1, `${name} is there more than once, or never`);
     await app.signIn('demo');
     const offered = (await app.request('GET', '/api/derodo/pricing')).body.data.map(({ id }: { id: string }) => id);

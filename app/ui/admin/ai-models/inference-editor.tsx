@@ -6,7 +6,7 @@ import { latest } from '../../kit/scope.ts';
 import { type Choices, controlsOf, failed, Group, plainChoices } from '../forms/controls.tsx';
 import type { AdminConsole } from '../frame/console.ts';
 import { bind, type Message, openConsoleDialog, SearchField, StatusLine, submitting } from '../frame/parts.tsx';
-import { request } from '../frame/request.ts';
+import { isUnanswered, request } from '../frame/request.ts';
 
 export const INFERENCE_PATH = '/api/admin/inference-settings';
 
@@ -32,6 +32,9 @@ interface EditorOptions {
   saved(all: InferenceModelSetting[]): void;
 }
 
+const SENT_FIELDS = ['name', 'model', 'enabled', 'inputPrice', 'outputPrice'] as const;
+type Sent = Pick<InferenceModelSetting, (typeof SENT_FIELDS)[number]>;
+
 const LISTED_MODELS = 200;
 const DISCOVERY_LIMIT_MS = 45_000;
 const NO_DISCOVERY = '后台服务尚未支持读取模型列表，请同步新版后端。';
@@ -47,13 +50,14 @@ function completionsAddress(text: string): string {
 }
 
 export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved, ...options }: EditorOptions): void {
-  const row = options.row ?? {
+  const row: InferenceModelSetting = {
     id: `model-${crypto.randomUUID()}`,
     revision: 0,
     name: '',
     endpoint: '',
     model: '',
     enabled: true,
+    ...options.row,
   };
   const form = {
     name: row.name,
@@ -71,6 +75,8 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
   let saving = false;
   let note: Message | null = null;
   let message: Message | null = null;
+  /** The last save whose reply never came. */
+  let unanswered: Sent | null = null;
 
   const reusesKey = () =>
     Boolean(row.keyConfigured) && !form.apiKey.trim() && completionsAddress(form.endpoint) === completionsAddress(row.endpoint);
@@ -137,6 +143,13 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     if (!toButton && canRead() && !discovered.length) void discover();
   }
 
+  /** When the cloud has what was sent without an answer, the row goes on from there. Another's change stays a conflict. */
+  async function followSave(sent: Sent): Promise<void> {
+    const { settings = [] } = await request<{ settings?: InferenceModelSetting[] }>(INFERENCE_PATH);
+    const stored = settings.find(({ id }) => id === row.id);
+    if (stored && SENT_FIELDS.every(name => stored[name] === sent[name])) row.revision = stored.revision;
+  }
+
   async function save(): Promise<void> {
     if (saving || !form.model) return;
     stopDiscovery();
@@ -144,16 +157,18 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     message = { text: '正在保存…' };
     admin.redraw();
     try {
-      const { name, model, enabled } = form;
-      const json = {
-        ...connection(),
-        name,
-        model,
-        enabled,
-        inputPrice: Number(form.inputPrice),
-        outputPrice: Number(form.outputPrice),
-      };
-      saved((await request<{ settings: InferenceModelSetting[] }>(INFERENCE_PATH, { method: 'PUT', json })).settings);
+      if (unanswered) await followSave(unanswered);
+      const { model, enabled } = form;
+      const prices = { inputPrice: Number(form.inputPrice), outputPrice: Number(form.outputPrice) };
+      const sent = { name: form.name.trim(), model, enabled, ...prices };
+      const json = { ...connection(), ...sent };
+      const { settings } = await request<{ settings: InferenceModelSetting[] }>(INFERENCE_PATH, { method: 'PUT', json }).catch(
+        error => {
+          if (isUnanswered(error)) unanswered = sent;
+          throw error;
+        },
+      );
+      saved(settings);
       dialog.close();
     } catch (error) {
       message = failed(error);
