@@ -1,7 +1,7 @@
 import { Blob, File } from 'node:buffer';
 import { expect, test, vi } from 'vitest';
 import { exportBoard, importBoard } from './board-file.ts';
-import type { CanvasJob } from './document.ts';
+import type { CanvasJob, CanvasNode } from './document.ts';
 import { Editor } from './editor.ts';
 import { assembledPrompt, labelInputs } from './references.ts';
 import { resultPreviewUrl } from './result-media.ts';
@@ -75,19 +75,21 @@ test('undo leaves a reverse prompt with its picture, and only with that', async 
   expect(board.nodes[0]?.reversePrompt).toBeUndefined();
 });
 
+const jobOf = (node: CanvasNode): CanvasJob => ({
+  id: 'j',
+  nodeId: node.id,
+  x: 0,
+  y: 0,
+  model: '',
+  status: '',
+  message: '',
+  request: { prompt: '灯' },
+});
+
 test('the first result fills its empty card, the others are linked from it, and none comes twice', async () => {
   const { editor, board } = await openBoard();
   editor.addNode('image');
-  const job: CanvasJob = {
-    id: 'j',
-    nodeId: board.nodes[0]!.id,
-    x: 0,
-    y: 0,
-    model: '',
-    status: '',
-    message: '',
-    request: { prompt: '灯' },
-  };
+  const job = jobOf(board.nodes[0]!);
   for (const indexes of [[0], [0, 1], [1]])
     editor.apply(
       job,
@@ -95,6 +97,34 @@ test('the first result fills its empty card, the others are linked from it, and 
     );
   expect(board.nodes.map(({ name }) => name)).toEqual(['生成图片 · 灯', '生成图片 2 · 灯']);
   expect(board.edges).toHaveLength(1);
+});
+
+test('results outlast the undo of all that came before them; deleting one is a step like any other', async () => {
+  const { editor, board } = await openBoard();
+  const shown = () => board.nodes.flatMap(({ resultUrl }) => resultUrl ?? []).sort();
+  const goThrough = (step: 'undo' | 'redo') => {
+    for (; editor.can(step); expect(shown()).toEqual(['/0', '/1'])) editor.history(step);
+  };
+  editor.addNode('image');
+  const source = board.nodes[0]!;
+  // Redo leads to a state in which the card holds a file of the user's own.
+  await editor.uploadToNode(source.id, picture());
+  editor.history('undo');
+  editor.apply(jobOf(board.nodes[0]!), [
+    { index: 0, resultUrl: '/0' },
+    { index: 1, resultUrl: '/1' },
+  ]);
+  goThrough('redo');
+  goThrough('undo');
+  expect([board.nodes.length, board.edges.length]).toEqual([2, 1]);
+
+  editor.select([board.nodes[0]!.id]);
+  editor.removeSelection();
+  expect(shown()).toHaveLength(1);
+  editor.history('undo');
+  expect(shown()).toHaveLength(2);
+  editor.history('redo');
+  expect(shown()).toHaveLength(1);
 });
 
 const card = { id: 'a', type: 'image', x: 0, y: 0 };

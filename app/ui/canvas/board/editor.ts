@@ -35,6 +35,22 @@ export interface JobResult {
   resultUrl: string;
 }
 
+/** Puts a result into a state that undo or redo may bring back, as if it had been there already. */
+function addResult({ nodes, edges }: Snapshot, result: CanvasNode, sourceId: string): void {
+  const same = nodes.find(({ id }) => id === result.id);
+  if (same && !same.asset) {
+    const { asset, resultUrl, name } = result;
+    Object.assign(same, { asset, resultUrl, name });
+    return;
+  }
+  const card = structuredClone(result);
+  // There, the card holds another file.
+  if (same) Object.assign(card, { id: newId(), x: card.x + COPY_OFFSET, y: card.y + COPY_OFFSET });
+  if (card.id !== sourceId && nodes.some(({ id }) => id === sourceId)) edges.push(newEdge(sourceId, card.id));
+  nodes.push(card);
+  cleanGroups(nodes);
+}
+
 /** What editing needs of the drawn board. */
 interface Surface {
   boxOf(node: CanvasNode): Box;
@@ -187,8 +203,8 @@ export class Editor {
       return { file, type };
     });
     this.edit(board => {
-      const ids = media.map(({ file, type }) =>
-        this.place({ asset: this.store.addMedia(file), type, name: file.name }, point, HEIGHTS.media),
+      const ids = media.map(
+        ({ file, type }) => this.place({ asset: this.store.addMedia(file), type, name: file.name }, point, HEIGHTS.media).id,
       );
       if (target) board.edges.push(...ids.map(id => newEdge(id, target)));
       this.selected = new Set(target ? [target] : ids);
@@ -213,13 +229,16 @@ export class Editor {
     await this.store.save();
   }
 
-  /** Each result becomes a card once. The job's runner records the change and saves, together with the job. */
+  /**
+   * Each result becomes a card once. It has been paid for, so no undo of earlier steps takes it away. The job's runner records the
+   * change and saves, together with the job.
+   */
   apply(job: CanvasJob, results: readonly JobResult[]): void {
     const applied = (job.applied ??= []);
-    if (results.some(({ index }) => !applied.includes(index))) this.checkpoint();
     for (const { index, resultUrl } of results) {
       if (applied.includes(index)) continue;
-      this.placeResult(job, index, resultUrl);
+      const card = this.placeResult(job, index, resultUrl);
+      for (const state of [...this.stacks.undo, ...this.stacks.redo]) addResult(state, card, job.nodeId);
       applied.push(index);
     }
   }
@@ -344,33 +363,31 @@ export class Editor {
     this.changed();
   }
 
-  /** Puts a new card at a free place near the point, and gives its id. */
-  private place(fields: Omit<CanvasNode, 'id' | 'x' | 'y'>, near: Point, height: number): string {
-    const id = newId();
+  /** Puts a new card at a free place near the point. */
+  private place(fields: Omit<CanvasNode, 'id' | 'x' | 'y'>, near: Point, height: number): CanvasNode {
     const taken = this.nodes.map(node => this.surface.boxOf(node));
-    this.board.nodes.push({ id, ...fields, ...placement(taken, near, height) });
-    return id;
+    const card = { id: newId(), ...fields, ...placement(taken, near, height) };
+    this.board.nodes.push(card);
+    return card;
   }
 
   private add(fields: Omit<CanvasNode, 'id' | 'x' | 'y'>, point: Point | undefined, height: number): string {
     if (this.nodes.length >= MAX_NODES) throw new Failure(FULL);
     this.checkpoint();
-    const id = this.place(fields, point ?? this.surface.center(), height);
+    const { id } = this.place(fields, point ?? this.surface.center(), height);
     this.clearSelection();
     this.focusNode(id);
     this.changed();
     return id;
   }
 
-  private placeResult(job: CanvasJob, index: number, resultUrl: string): void {
+  private placeResult(job: CanvasJob, index: number, resultUrl: string): CanvasNode {
     const source = this.store.node(job.nodeId);
     const type = job.kind === 'video' ? 'video' : 'image';
     const { prompt = '', ratio, resolution, settings } = job.request ?? {};
     const [made, opening] = [`生成${KINDS[type]}`, cut(prompt, 24)];
-    if (index === 0 && source?.type === type && !source.asset) {
-      Object.assign(source, { asset: newId(), resultUrl, name: `${made} · ${opening}` });
-      return;
-    }
+    if (index === 0 && source?.type === type && !source.asset)
+      return Object.assign(source, { asset: newId(), resultUrl, name: `${made} · ${opening}` });
     const name = job.upscaleResolution
       ? `视频超分 ${job.upscaleResolution.toUpperCase()} · ${source?.name || '视频'}`
       : `${made} ${index + 1} · ${opening}`;
@@ -381,7 +398,8 @@ export class Editor {
       videoResolution: settings?.resolution,
       duration: settings?.duration,
     };
-    const id = this.place({ ...card, ...format }, { x: job.x + 620, y: job.y + 100 + index * 300 }, HEIGHTS.result);
-    if (source) this.board.edges.push(newEdge(source.id, id));
+    const placed = this.place({ ...card, ...format }, { x: job.x + 620, y: job.y + 100 + index * 300 }, HEIGHTS.result);
+    if (source) this.board.edges.push(newEdge(source.id, placed.id));
+    return placed;
   }
 }
