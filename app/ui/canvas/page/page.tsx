@@ -107,7 +107,7 @@ export async function startCanvasPage(): Promise<void> {
   const jobs = createJobs({ ...shared, busy, apply: (job, results) => editor.apply(job, results) });
   const reverse = createCanvasReverse(shared);
   const transfers = createProjectTransfers(store, editor, toast);
-  const isSuspended = (): boolean => screens.isLibrary || menu.isOpen;
+  const isSuspended = (): boolean => screens.isLibrary || menu.isOpen || editor.linkSource !== '';
   const panels = createCanvasPanels({ ...shared, ...transfers, view, jobs, reverse, canShareProject, isSuspended });
   const drawing = createDrawing({ ...shared, jobs, configBody: panels.configBody });
   const motion = createCanvasMotion(cards, jobs);

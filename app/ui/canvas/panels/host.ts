@@ -16,7 +16,7 @@ export interface CanvasPanelHost {
   reverse: ReversePrompt;
   canShareProject(): boolean;
   exportProjectNode(node: CanvasNode): Promise<void>;
-  /** The library or the context menu is showing. */
+  /** The library or the context menu is showing, or a link is being drawn, whose target a panel could cover. */
   isSuspended(): boolean;
   run(work: () => unknown): void;
   toast(text: string): void;

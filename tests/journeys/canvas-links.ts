@@ -1,0 +1,37 @@
+// Links drawn by hand between neighbouring cards, where the tool bar has put them.
+import assert from 'node:assert/strict';
+import { act, middleOf, openCanvas, saved, storedBoard } from '../canvas-page.ts';
+import type { Journey } from '../journey.ts';
+
+const SIZES = [
+  [960, 680],
+  [1280, 800],
+  [1440, 940],
+] as const;
+
+export default {
+  title: 'A link drawn from a card to its neighbour is made, at every size of the window',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    const page = await openCanvas(app, 'inn');
+    const { mouse } = app.page;
+    for (const [width, height] of SIZES) {
+      await app.page.setViewport({ width, height });
+      await act(page, 'new');
+      await saved(page);
+      for (const type of ['image', 'video']) await act(page, type, '#toolBar');
+      const target = await middleOf(page, '[data-type="video"]');
+      const port = await middleOf(page, '[data-type="image"] [data-port="out"]');
+      await mouse.move(port.x, port.y);
+      await mouse.down();
+      await mouse.move(target.x, target.y, { steps: 5 });
+      await mouse.up();
+      // The settings of the first card are back.
+      await page.waitForSelector('#nodeInspector', { visible: true });
+      assert.equal((await storedBoard(page)).edges.length, 1, `${width} × ${height}`);
+      await act(page, 'boards', '#canvasHeader');
+    }
+    tell(SIZES.map(([width, height]) => `${width} × ${height}`).join(', '));
+  },
+} satisfies Journey;
