@@ -43,6 +43,8 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
         error: RECEIPT_MISSING,
       } satisfies Partial<StoredTaskEntry>);
     } else if (entry.status === 'queued' && !batchIdOf(entry)) claimTask(entry);
+    // No model has failed with it: when its batch goes on, the shot gets another task.
+    else if (entry.error === INTERRUPTED_PREPARATION) window.DaveduBatchRunner?.freeShot(entry);
   }
   const storedTaskEntries = [
     ...entries.filter(entry => storedTaskNeedsRecovery(entry)),

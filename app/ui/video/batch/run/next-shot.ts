@@ -1,6 +1,7 @@
 // Makes the task of a run's next shot and puts it into the video page's queue. A shot is prepared only while no task of its batch
 // waits there, and nobody waits for the cloud's receipt of the shot before.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
+import { own } from '../../../../rules/records.ts';
 import { isSaved } from '../../assets/helpers.ts';
 import type { PageAsset } from '../../assets/state.ts';
 import { assetListState } from '../../assets/store.ts';
@@ -155,6 +156,23 @@ function skipShot(run: BatchRun, { batch, execution, shot, number }: Preparation
   if (!run.session.saveQuietly()) run.abandon(batch);
 }
 
+/** Once the last shot of a run is out: which ones are not. */
+function tellEnd(run: BatchRun, batch: BatchRecord): void {
+  if (!run.underWay || run.underWay !== batch.execution) return;
+  const attempts = run.session.attempts(batch);
+  const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
+  if (isOpen || attempts.dueForFallback().length) return;
+  const { items, errors } = run.underWay;
+  run.underWay = undefined;
+  const ofRun = new Set(items.map(({ id }) => id));
+  const refused = new Set(attempts.tasks.filter(({ status }) => status === 'submit_failed').map(({ localId }) => localId));
+  const skipped = batch.shots.flatMap(({ id, taskId = '' }, index) =>
+    ofRun.has(id) && (own(errors, id) !== undefined || refused.has(taskId)) ? index + 1 : [],
+  );
+  if (skipped.length) run.session.say(`本次运行已结束，第 ${skipped.join('、')} 镜未提交，原因见“查看分镜”。`, 'error');
+  else run.session.say('本次运行的分镜均已提交，结果可在任务列表查看。');
+}
+
 /** Prepares at most one shot, and never rejects. */
 export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
@@ -162,7 +180,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   if (session.busy || !batch?.execution || !run.isRunning(batch) || taskList.taskClearInFlight || wayToCloud.obstacle) return;
   const [item] = remainingExecution(batch);
   const shot = item && batch.shots.find(({ id }) => id === item.id);
-  if (!item || !shot) return;
+  if (!item || !shot) return tellEnd(run, batch);
   const generation = taskList.taskClearGeneration;
   // The panel has shown another project meanwhile, and has read this batch anew.
   if (!run.generations.has(batch)) return run.pause();
@@ -187,6 +205,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     isWanted: () => isCurrent() && taskList.taskClearGeneration === generation && run.isRunning(batch),
   };
   run.preparation = stop;
+  run.underWay = batch.execution;
   const late = setTimeout(() => stop.abort(new Failure('本镜素材准备超时，请检查素材后重试')), PREPARATION_MS);
   await session.whileBusy(async () => {
     try {

@@ -1,5 +1,6 @@
 // The switch of a batch's run in this page, and the way from the gate through the composer to the queue.
 import { Failure } from '../../../../rules/failure.ts';
+import { own } from '../../../../rules/records.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
 import { signedInName } from '../../account/state.ts';
 import { element } from '../../elements.ts';
@@ -17,7 +18,7 @@ import { persistTaskList } from '../../tasks/entries.ts';
 import { claimTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
-import type { BatchRecord, BatchSettings } from '../records/batch.ts';
+import type { BatchExecution, BatchRecord, BatchSettings, BatchShot } from '../records/batch.ts';
 import { changeControl, giveUpTasks, readControl } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
 import type { ComposerValue } from './composer-content.ts';
@@ -52,8 +53,12 @@ export function boundReferences(
 export class BatchRun {
   readonly gate = new BatchGate();
   readonly preview: BatchSubmitPreview;
+  /** Shows a shot to the user, who may then change what it refers to. */
+  review: (shot: BatchShot) => void = () => {};
   /** Ends the preparation of a shot while one is under way. */
   preparation: AbortController | undefined;
+  /** The run that this page prepares shots of, until it has told of its end. */
+  underWay: BatchExecution | undefined;
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
   /** The task list that each batch was switched on for. */
   readonly generations = new WeakMap<BatchRecord, number>();
@@ -92,6 +97,7 @@ export class BatchRun {
     if (wayToCloud.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
     if (!this.gate.eligibleTask(task)) return waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
+    if (this.preview.isInUse) return waiting('等待逐镜提交', '生成框正在使用，停下几秒后继续逐镜提交。');
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
   }
 
@@ -177,8 +183,10 @@ export class BatchRun {
 
   /** The task will never be sent: its shot may have another. */
   freeShot(task: VideoTaskRecord): void {
+    const [owner, batchId, { localId }] = [signedInName(), batchIdOf(task), task];
     try {
-      if (batchIdOf(task)) giveUpTasks(signedInName(), batchIdOf(task), [task.localId]);
+      const isKnown = own(readControl(owner, batchId).fallbackAttempts ?? {}, localId);
+      if (batchId && !isKnown) giveUpTasks(owner, batchId, [localId]);
     } catch {
       // The shot stays bound to a task that can be retried by hand.
     }

@@ -17,6 +17,7 @@ import { taskIsActive } from '../../tasks/activity.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { isOnScreen } from '../on-screen.ts';
+import { ComposerUse, HeldFocus } from './composer-use.ts';
 import {
   type ComposerValue,
   composerFingerprint,
@@ -43,6 +44,7 @@ interface PreviewHost {
 
 interface ShownShot {
   task: VideoTaskRecord;
+  focus: HeldFocus;
   draft: ProjectEditorDraft;
   held: HeldComposer;
   note: HTMLElement;
@@ -72,6 +74,7 @@ export class BatchSubmitPreview {
   /** Edits that were not yet in their task when it left the composer, by the task's local id. */
   private readonly pendingEdits = new Map<string, ComposerValue>();
   private timer: ReturnType<typeof setInterval> | undefined;
+  private readonly use = new ComposerUse();
 
   constructor(private readonly host: PreviewHost) {
     onView(shown => shown || this.clear());
@@ -92,6 +95,12 @@ export class BatchSubmitPreview {
     watch('input', TYPED_IN, () => this.interact());
     watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
+    watch('keydown', 'body', (event, { focus }) => {
+      if (!focus.isMissedBy(event as KeyboardEvent)) return;
+      // The key goes where the focus is by the time that it types something.
+      this.use.touch();
+      this.clear();
+    });
     watch('click', '#generateBtn', (event, { task }) => {
       event.stopImmediatePropagation();
       host.resume(task);
@@ -107,12 +116,17 @@ export class BatchSubmitPreview {
     return projectId === currentGenerationProjectId() && isOnScreen(composerPanel());
   }
 
+  /** The user is writing: shots wait until the composer rests. */
+  get isInUse(): boolean {
+    return !this.current && this.use.isGoingOn;
+  }
+
   /** Whether the task has been seen for long enough. Asking begins to show it; while it can't be shown, the queue asks again. */
   ready(task: VideoTaskRecord): boolean {
     if (!this.visible(task)) return false;
     let shown = this.current;
     if (shown?.task !== task) {
-      if (shown && isQueued(shown.task) && this.host.eligible(shown.task)) return false;
+      if (this.use.isGoingOn || (shown && isQueued(shown.task) && this.host.eligible(shown.task))) return false;
       try {
         shown = this.show(task);
       } catch (error) {
@@ -140,10 +154,15 @@ export class BatchSubmitPreview {
 
   private show(task: VideoTaskRecord): ShownShot {
     this.clear();
+    // First, for an input method then puts what it holds into the draft.
+    const focus = new HeldFocus();
     const draft = captureProjectEditorDraft();
     saveProjectEditorDraft();
     // A stored draft that is read later is joined to whatever the composer holds then.
-    if (!draft || !projectEditor.projectEditorDrafts.has(draft.key)) throw new Failure('当前项目草稿尚未就绪');
+    if (!draft || !projectEditor.projectEditorDrafts.has(draft.key)) {
+      focus.restore();
+      throw new Failure('当前项目草稿尚未就绪');
+    }
     const held = new HeldComposer();
     clearTimeout(projectEditor.projectEditorSaveTimer ?? undefined);
     cancelPromptAssetScan();
@@ -157,7 +176,18 @@ export class BatchSubmitPreview {
     editor()?.setAttribute('data-batch-task', task.localId);
 
     const signature = edit ? '' : signatureOf(readComposer());
-    const shown = { task, draft, held, note, started: 0, turn: 0, paused: false, signature, fingerprint: composerFingerprint() };
+    const shown = {
+      task,
+      focus,
+      draft,
+      held,
+      note,
+      started: 0,
+      turn: 0,
+      paused: false,
+      signature,
+      fingerprint: composerFingerprint(),
+    };
     this.current = shown;
     this.timer = setInterval(() => this.tick(), TICK_MS);
     if (edit) this.pause(batchIdOf(task));
@@ -268,7 +298,9 @@ export class BatchSubmitPreview {
     for (const mark of ['data-batch-task', 'data-batch-shown-at']) editor()?.removeAttribute(mark);
     composer.set({ batchComposerDraft: null });
     shown.held.restoreOptions();
-    if (isOwn) shown.held.restoreContent();
+    if (!isOwn) return;
+    shown.held.restoreContent();
+    shown.focus.restore();
   }
 
   private keepEdit({ task, signature }: ShownShot): void {
