@@ -45,6 +45,8 @@ export interface BindingPlan<A extends PlanAsset = PlanAsset> {
   automatic: Binding[];
   issues: string[];
   missing: string[];
+  /** The names that the prompt declares or refers to, of which no asset is bound. */
+  unbound: string[];
   fingerprint: string;
   bindingVersion: 2;
   policyVersion: 1;
@@ -182,7 +184,10 @@ function visualClauses(text: string, chunks: readonly Chunk[]): { label: string;
 
 class Binder<A extends PlanAsset> {
   bindings: Binding[] = [];
-  readonly issues = new Set<string>();
+  /** Each with the assets that settle it once the user has ticked one of them. */
+  private readonly reminders = new Map<string, readonly A[]>();
+  /** What the prompt declares or refers to, with the assets of that name. */
+  private readonly named = new Map<string, readonly A[]>();
   private readonly declared = new Set<string>();
   private readonly visibleSpeakers = new Set<string>();
 
@@ -194,31 +199,45 @@ class Binder<A extends PlanAsset> {
   private isSettled = (asset: A) => this.excluded.has(asset.id) || this.isBound(asset);
   private isBound = (asset: A) => this.bindings.some(binding => binding.assetId === asset.id);
 
+  remind(text: string, settledBy: readonly A[] = []): void {
+    this.reminders.set(text, [...(this.reminders.get(text) ?? []), ...settledBy]);
+  }
+
+  issues(selection: PlanChoices['selection']): string[] {
+    const isOpen = ([, assets]: [string, readonly A[]]) => !selection || !assets.some(this.isBound);
+    return [...this.reminders].filter(isOpen).map(([text]) => text);
+  }
+
+  unbound(): string[] {
+    return [...this.named].filter(([, assets]) => !assets.some(this.isBound)).map(([name]) => name);
+  }
+
   private attach(asset: A, evidence: string, reason: string): void {
     if (this.isSettled(asset)) return;
     const { id: assetId, name } = asset;
     const type = typeOf(asset);
-    if (asset.mediaMissing) this.issues.add(`${name}：原文件已失效，请在资产库重新上传`);
-    else if (asset.pendingUpload || asset.uploading) this.issues.add(`${name}：素材尚未保存完成`);
+    if (asset.mediaMissing) this.remind(`${name}：原文件已失效，请在资产库重新上传`);
+    else if (asset.pendingUpload || asset.uploading) this.remind(`${name}：素材尚未保存完成`);
     else this.bindings.push({ assetId, name, type, evidence, reason, automatic: type === 'audio' });
   }
 
   /** Binds the only candidate; none or several are left to the user. */
   private attachOne(candidates: readonly A[], evidence: string, reason: string, issue: { none: string; several: string }): void {
     const [only] = candidates;
-    if (!only) this.issues.add(issue.none);
-    else if (candidates.length > 1) this.issues.add(issue.several);
+    if (!only) this.remind(issue.none);
+    else if (candidates.length > 1) this.remind(issue.several, candidates);
     else this.attach(only, evidence, reason);
   }
 
-  private named = (name: string) => this.library.byName.get(nameKey(name)) ?? [];
+  private assetsOf = (name: string) => this.library.byName.get(nameKey(name)) ?? [];
 
-  private resolve(name: string, type: ReferenceKind, evidence: string, reason: string): void {
-    const candidates = this.named(name).filter(asset => typeOf(asset) === type);
+  private resolve(name: string, type: ReferenceKind, evidence: string, reason: string): readonly A[] {
+    const candidates = this.assetsOf(name).filter(asset => typeOf(asset) === type);
     this.attachOne(candidates, evidence, reason, {
       none: `${name}：${LACKING[type]}`,
       several: `${name}：存在同名资产，请手动选择`,
     });
+    return candidates;
   }
 
   readMediaField({ label, value }: Chunk): void {
@@ -226,7 +245,7 @@ class Binder<A extends PlanAsset> {
     for (const token of line.split(/[，,、；;|]+/)) {
       const name = withoutAt(token.trim());
       if (!name || name.includes('=') || /^(?:音频|视频)\d+$/.test(name)) continue;
-      this.resolve(name, label.includes('视频') ? 'video' : 'audio', value, '明确媒体引用');
+      this.named.set(name, this.resolve(name, label.includes('视频') ? 'video' : 'audio', value, '明确媒体引用'));
     }
   }
 
@@ -237,13 +256,12 @@ class Binder<A extends PlanAsset> {
       const name = withoutAt(entry.name.replace(/\s*=\s*@(?:(?:图|音频)\d+)?$/, ''));
       // "名称 = @" comes apart at its spaces.
       if (!name || name === '=' || RESERVED.test(name)) continue;
-      if (NEGATED.test(`${name} ${entry.annotation}`) || /[“”「」]/.test(name))
-        this.issues.add(`主体“${name}”含不明确描述，请核对`);
+      if (NEGATED.test(`${name} ${entry.annotation}`) || /[“”「」]/.test(name)) this.remind(`主体“${name}”含不明确描述，请核对`);
       else if (OFF_SCREEN.test(entry.annotation)) continue;
-      else if (VOICE_WORD.test(name)) this.resolve(name, 'audio', evidence, '明确音色引用');
+      else if (VOICE_WORD.test(name)) this.named.set(name, this.resolve(name, 'audio', evidence, '明确音色引用'));
       else {
         this.declared.add(nameKey(name));
-        this.resolve(name, 'image', evidence, '主体清单');
+        this.named.set(name, this.resolve(name, 'image', evidence, '主体清单'));
       }
     }
   }
@@ -255,11 +273,13 @@ class Binder<A extends PlanAsset> {
       if (!name || NUMBERED_TOKEN.test(name) || this.declared.has(nameKey(name))) continue;
       const lineSoFar = unquoted.slice(unquoted.lastIndexOf('\n', match.index) + 1, match.index + match[0].length);
       if (NEGATED.test(lineSoFar)) {
-        this.issues.add(`${name}：引用与否定描述冲突，请核对`);
+        this.remind(`${name}：引用与否定描述冲突，请核对`);
         continue;
       }
       const issue = { none: `${name}：引用资产未找到`, several: `${name}：引用有多个候选，请手动选择` };
-      this.attachOne(this.named(name), match[0], '明确引用', issue);
+      const candidates = this.assetsOf(name);
+      this.attachOne(candidates, match[0], '明确引用', issue);
+      this.named.set(name, candidates);
     }
   }
 
@@ -301,7 +321,7 @@ class Binder<A extends PlanAsset> {
       }
     }
     for (const asset of uncertain) {
-      if (!this.isSettled(asset)) this.issues.add(`${asset.name}：有提及但无法确定本镜头是否出场，请核对`);
+      if (!this.isSettled(asset)) this.remind(`${asset.name}：有提及但无法确定本镜头是否出场，请核对`, [asset]);
     }
   }
 
@@ -310,7 +330,7 @@ class Binder<A extends PlanAsset> {
     for (const { assetId, name } of selection) {
       const asset = this.library.byId.get(assetId);
       if (asset?.name === name) this.attach(asset, '用户在本镜头引用窗口中选择', '手动选择');
-      else this.issues.add(`${name}：手选素材已删除或改名，请重新选择`);
+      else this.remind(`${name}：手选素材已删除或改名，请重新选择`);
     }
   }
 }
@@ -333,12 +353,11 @@ export function bindPrompt<A extends PlanAsset>(
   const speakers = binder.readSpeakers(dialogues);
   binder.readVisualText(text, chunks);
   const automatic = [...binder.bindings];
-  if (IMAGINED.test(unquoted)) binder.issues.add('本镜头包含回忆或想象，请确认引用属于实际呈现的画面');
+  if (IMAGINED.test(unquoted)) binder.remind('本镜头包含回忆或想象，请确认引用属于实际呈现的画面');
   if (selection) binder.takeSelection(selection);
-  if (!binder.bindings.length && !binder.issues.size) binder.issues.add('未识别到明确的出场资产，请核对本镜头引用');
-
   const { bindings } = binder;
-  const issues = [...binder.issues];
+  const issues = binder.issues(selection);
+  if (!bindings.length && !issues.length) issues.push('未识别到明确的出场资产，请核对本镜头引用');
   const assets = bindings.flatMap(({ assetId }) => library.byId.get(assetId) ?? []);
   return {
     assets,
@@ -346,6 +365,7 @@ export function bindPrompt<A extends PlanAsset>(
     automatic,
     issues,
     missing: issues,
+    unbound: binder.unbound(),
     bindingVersion: 2,
     policyVersion: 1,
     promptText: text,

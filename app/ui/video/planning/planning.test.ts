@@ -87,6 +87,17 @@ test("the user's choice takes the place of what was found, and never binds a ren
   ]);
 });
 
+test.each<[chosen: string[] | undefined, unbound: string[], issues: number]>([
+  [undefined, ['ＡＮＮ', '老郑'], 3],
+  [['ＡＮＮ'], ['老郑'], 2],
+  [['ＡＮＮ', '竹林'], ['老郑'], 1],
+  [[], ['ＡＮＮ', '老郑'], 3],
+])('with %j ticked, a name that the prompt counts on and its reminder are settled', (chosen, unbound, issues) => {
+  const selection = chosen?.map(name => ({ assetId: name, name }));
+  const plan = planBatchShot({ text: '主体：ann\n正文：@老郑 走过竹林', selection }, LIBRARY);
+  expect([plan.unbound, plan.issues.length]).toEqual([unbound, issues]);
+});
+
 test('a voice whose name was emptied speaks for nobody, and a replaced file changes the fingerprint', () => {
   expect(inferredVoiceRoles(LIBRARY)).toEqual({ '林川 · 音色': '林川' });
   expect(planBatchShot({ text: '林川：“走”' }, LIBRARY, { '林川 · 音色': '' }).issues).toEqual(['林川：未绑定人物音色']);

@@ -46,6 +46,7 @@ export class BatchDialog {
       isOpen: () => this.panel?.open ?? false,
       isRunning: batch => run.isRunning(batch),
     });
+    run.review = shot => this.review.open(shot);
     session.onChange(() => this.draw());
   }
 
@@ -116,9 +117,9 @@ export class BatchDialog {
     processFallbacks(run);
     const batch = session.current;
     if (!batch) this.leaveScope();
-    if (!batch || !(panel?.open || panel?.minimized)) return;
+    if (!batch || !(panel?.open || panel?.minimized || run.isRunning(batch))) return;
     try {
-      // Another page may be running this batch.
+      // Another page may be running this batch, and a shot may have become free.
       if (!session.busy) session.newest();
     } catch (error) {
       session.fail(error);

@@ -8,7 +8,7 @@ import type { BatchShot } from '../records/batch.ts';
 import type { BatchRun } from '../run/run.ts';
 import { start } from '../run/start.ts';
 import type { BatchSession } from '../session.ts';
-import { ReviewView } from './view.tsx';
+import { PAGE_SIZE, ReviewView } from './view.tsx';
 
 interface MatchFeedback {
   text: string;
@@ -45,9 +45,15 @@ export class ShotReview {
     private readonly run: BatchRun,
   ) {}
 
-  open(): void {
-    if (this.dialog?.open) return;
-    this.dialog = openDialog({ id: 'batchReviewDialog', class: 'batch-review', label: '检查分镜', body: this.view() });
+  /** At a shot, when one is given, with its assets to choose from. */
+  open(shot?: BatchShot): void {
+    if (!this.dialog?.open)
+      this.dialog = openDialog({ id: 'batchReviewDialog', class: 'batch-review', label: '检查分镜', body: this.view() });
+    const place = shot && this.shots ? this.shots.indexOf(shot) : -1;
+    if (!shot || place < 0) return;
+    this.page = Math.floor(place / PAGE_SIZE) + 1;
+    this.toggle(shot, true);
+    document.querySelector(`#batchReviewDialog [data-shot="${place + 1}"]`)?.scrollIntoView({ block: 'start' });
   }
 
   close(): void {

@@ -18,7 +18,7 @@ import type { BatchRecord, BatchShot } from '../records/batch.ts';
 import { taskFinder } from '../records/page-tasks.ts';
 import type { ShotReview } from './review.tsx';
 
-const PAGE_SIZE = 20;
+export const PAGE_SIZE = 20;
 const MEDIA_LABELS = { image: '图片', audio: '音色', video: '视频' };
 const UNREAD = '当前任务记录未读到，为避免重复计费不会重新提交。请先同步任务记录。';
 

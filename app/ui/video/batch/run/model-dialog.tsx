@@ -8,6 +8,7 @@ import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { DialogClose, openDialog } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
+import { Icon } from '../../../kit/design/icon.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { ratioText } from '../../models/selects.ts';
 import { batchFallbackCost } from '../records/attempts.ts';
@@ -17,6 +18,8 @@ interface ModelQuestion {
   count?: number;
   retry?: boolean;
   unlimited?: boolean;
+  /** The shots whose prompts count on an asset that is not bound, by number, and what leads to the first of them. */
+  unbound?: { numbers: readonly number[]; look(): void };
   /** The dialog closes by itself when this turns false. */
   isCurrent?: () => boolean;
 }
@@ -50,7 +53,7 @@ interface Props extends ModelQuestion {
   answer(settings?: BatchSettings): void;
 }
 
-function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimited }: Props): VNode {
+function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimited, unbound }: Props): VNode {
   const [{ choice, settings }, choose] = useState({ choice: first, settings: settingsFor(first, initial) });
   const change = (more: Partial<BatchSettings>) => choose({ choice, settings: { ...settings, ...more } });
   const amount = batchFallbackCost(choice, { resolution: choice.resolution, duration_ms: settings.duration * 1000 }, count);
@@ -100,6 +103,21 @@ function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimite
         {retry ? '重试失败分镜' : '本次生成'} {count} 镜 · 预估 <b>{moneyText(amount)}</b> 余额{unlimited && '（免扣费）'}
         {retry ? '。将创建新任务，原记录保留。' : '。'}
       </p>
+      {unbound && unbound.numbers.length > 0 && (
+        <p class="batch-issue batch-wrong" id="batchModelUnbound">
+          <Icon name="triangle-alert" />
+          <span>{unbound.numbers.length} 镜的主体或 @ 引用有素材未绑定，将不带这些素材生成。</span>
+          <Button
+            size="s"
+            onClick={() => {
+              unbound.look();
+              answer();
+            }}
+          >
+            查看第 {unbound.numbers[0]} 镜
+          </Button>
+        </p>
+      )}
       <div class="actions">
         <Button onClick={() => answer()}>取消</Button>
         <Button kind="primary" id="batchModelConfirm" onClick={() => answer(settings)}>

@@ -160,16 +160,25 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   guard();
   await readCatalog();
   const { shots, isRetry } = order;
+  await session.plans.warm(shots, isCurrent);
+  guard();
+  const numberOf = (shot: BatchShot) => batch.shots.indexOf(shot) + 1;
+  const unbound = shots.filter(shot => session.plans.of(shot).unbound.length);
+  let looked: BatchShot | undefined;
   const composer = run.generatorSettings();
   const initial = batch.execution ? batch.settings : { ...composer, ratio: batch.ratio || composer.ratio };
   const settings = await chooseBatchModel(session.catalog, initial, {
     count: shots.length,
     retry: isRetry,
     unlimited: hasUnlimitedCredits(),
+    unbound: { numbers: unbound.map(numberOf), look: () => void (looked = unbound[0]) },
     isCurrent,
   });
   guard();
-  if (!settings) return session.say('已取消运行，提示词和素材已保留。', 'answer');
+  if (!settings) {
+    if (looked) run.review(looked);
+    return session.say('已取消运行，提示词和素材已保留。', 'answer');
+  }
   await session.plans.warm(shots, isCurrent);
   guard();
 
@@ -178,7 +187,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   const attempts = session.attempts(batch);
   if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))
     throw new Failure('分镜状态已变化，请检查最新结果后再试');
-  const planned = shots.map(shot => ({ number: batch.shots.indexOf(shot) + 1, plan: session.plans.of(shot) }));
+  const planned = shots.map(shot => ({ number: numberOf(shot), plan: session.plans.of(shot) }));
   const options = checkedOptions(batch, settings, planned, session.catalog);
   const advanced = settings.model === composer.model ? collectAdvancedOptions({ notify: true }) : {};
   begin(run, batch, order, settings, { ...options, ...advanced });
