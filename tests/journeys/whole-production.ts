@@ -17,13 +17,19 @@ import { filesBelow } from '../kills/index.ts';
 import { homeFile, shows } from '../script-steps.ts';
 
 const NAME = '江上客';
-const PROJECT = '临江客栈';
+const PROJECT = '末班船';
+const LINES = ['船家，等一等！', '雨大，今夜不渡。', '我爹病了，等不到天亮。'] as const;
+/** What is said in each shot; nothing where somebody only acts. */
+const SHOTS = ['', LINES[0], '', LINES[1], LINES[2]];
 const NOVEL = [
-  '第一章 半枚鱼符',
-  '暮色压江，客栈里只剩一盏灯。沈青梧踮脚摘下檐角的红灯笼，火光映着她的侧脸。',
-  '陆无声立在阶下，摊开手，掌心是半枚青铜鱼符。',
-  '沈青梧问：“你从哪里得来的？”',
+  '第一章 末班船',
+  '暮色里，渡口只剩一条小船。宋晚棠提着药箱跑下石阶。',
+  `“${LINES[0]}”宋晚棠喊道。`,
+  `顾长舟放下竹篙：“${LINES[1]}”`,
+  `“${LINES[2]}”`,
 ].join('\n');
+/** What the model takes for a shot. */
+const SHOT_SECONDS = 5;
 
 type Steps = ReturnType<typeof customerSteps>;
 
@@ -63,7 +69,7 @@ async function writeScreenplay(app: App, { press, choose }: Steps): Promise<Fram
   const page = await app.frame('novelScript');
   await press(page, '古风动画', '#studioStylePanel');
   await press(page, '导入网文/剧本');
-  await choose(page, '导入网文/剧本', homeFile(app, '半枚鱼符.txt', NOVEL));
+  await choose(page, '导入网文/剧本', homeFile(app, '末班船.txt', NOVEL));
   await press(page, '分集', '.intake-source');
   await press(page, '确认分集范围');
   await press(page, '生成本集剧本');
@@ -81,7 +87,7 @@ async function castCharacters(page: Frame, { press, choose }: Steps): Promise<vo
   await press(page, '开始生图');
   await shows(page, '#studioImageProgress', '本地已保存 2 / 2');
   if (!lacksFaceData) {
-    await press(page, '编辑资产 沈青梧');
+    await press(page, '编辑资产 宋晚棠');
     await choose(page, '上传本地图', frontalPortrait);
     await shows(page, '#studioImageSettings', '已上传 · 待存入资产库');
     await press(page, '完成', '#studioImageSettings');
@@ -107,8 +113,9 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   while (!(await chosen()).startsWith(wanted)) await type('ArrowDown');
   assert.equal(await runner.$eval('#batchRatio', list => (list as HTMLSelectElement).value), '9:16');
   await press(runner, '确认并运行');
-  await shows(runner, '#batchNotice', '镜已完成，视频自动保存到本项目，可在“作品中心”查看');
-  await app.until(() => filesBelow(app.library).filter(file => file.endsWith('.mp4')).length === orders(app).length);
+  await shows(runner, '#batchNotice', `${SHOTS.length} 镜已完成，视频自动保存到本项目，可在“作品中心”查看`);
+  // A video is saved first, and gets its short name right after.
+  await app.until(() => filesBelow(app.library).filter(file => /\D\d+\.mp4$/.test(file)).length === SHOTS.length);
   return runner;
 }
 
@@ -123,6 +130,7 @@ async function findVideos(app: App, runner: Frame, { press }: Steps): Promise<st
   const host = app.page.mainFrame();
   await press(runner, '作品中心');
   await press(host, '打开所在文件夹', '#worksCenter');
+  await host.waitForFunction(count => document.querySelectorAll('#worksCenter .work-row').length === count, {}, SHOTS.length);
   const titles = await host.$$eval('#worksCenter .work-row h3', all => all.map(({ textContent }) => `${textContent}.mp4`));
   await app.until(() => readFileSync(join(app.desktop.path, 'calls.jsonl'), 'utf8').includes('file://'));
   const folder = shownFolder(app);
@@ -131,7 +139,7 @@ async function findVideos(app: App, runner: Frame, { press }: Steps): Promise<st
   return titles.map(title => join(folder, title));
 }
 
-async function cutEpisode(app: App, files: string[], { press, choose, type }: Steps): Promise<string> {
+async function cutEpisode(app: App, files: string[], { press, choose }: Steps): Promise<string> {
   const host = app.page.mainFrame();
   await press(await app.frame('novelScript'), '回到首页');
   await press(await app.frame('video'), '进入项目');
@@ -142,15 +150,6 @@ async function cutEpisode(app: App, files: string[], { press, choose, type }: St
   await choose(page, '导入视频素材', ...files);
   await shows(page, '#autoEditMessage', `已追加 ${files.length} 个视频`);
   await press(page, 'AI 分析');
-  await press(page, '一次分析整个项目');
-  await shows(page, '#autoEditConfigMessage', '请先保存所需AI接口');
-  for (const group of ['AI', 'ASR']) {
-    await page.click(`#autoEdit${group}Endpoint`);
-    await type('https://ai.example/v1', 'Tab', 'model', 'Tab', 'secret');
-  }
-  await press(page, '保存到当前账号');
-  await press(page, '返回素材与分析');
-  await shows(page, '#autoEditMessage', '已加密保存到当前账号');
   await press(page, '一次分析整个项目');
   await shows(page, '#autoEditMessage', '方案已生成');
   await press(page, '第2步');
@@ -208,7 +207,8 @@ async function readLedger(app: App, steps: Steps) {
 export default {
   title: 'A newcomer takes a novel to a subtitled episode, and an operator finds in the ledger whatever it cost',
   async run({ start, tell }) {
-    const app = await start();
+    // The clips have their full length and sound, from which the subtitles are made.
+    const app = await start({ cloud: { smallMedia: false } });
     const steps = customerSteps(app);
     await register(app, steps);
     await topUp(app, steps);
@@ -240,10 +240,18 @@ export default {
 
     const file = await cutEpisode(app, files, steps);
     const { video, audio, pictureSeconds } = inspectEpisode(file);
-    assert(video && audio && Math.abs(pictureSeconds - files.length) < 1.5, `the episode lasts ${pictureSeconds} s`);
+    const length = files.length * SHOT_SECONDS;
+    assert(video && audio && Math.abs(pictureSeconds - length) < 0.5, `the episode lasts ${pictureSeconds} of ${length} s`);
     const cues = readSubtitles(file.replace('.mp4', '.srt'));
-    assert(cues.length > 0);
-    tell(`they became an episode of ${pictureSeconds.toFixed(1)} s with ${cues.length} subtitles`);
+    assert.deepEqual(
+      cues.map(cue => cue.text),
+      LINES,
+    );
+    for (const { start, end, text } of cues) {
+      const shot = SHOTS.indexOf(text) * SHOT_SECONDS;
+      assert(start >= shot && end <= shot + SHOT_SECONDS, `"${text}" stands at ${start} to ${end} s`);
+    }
+    tell(`they became an episode of ${pictureSeconds.toFixed(1)} s whose ${cues.length} subtitles are the story's own lines`);
 
     const { balance, charges } = await readBill(app, steps);
     const ledger = await readLedger(app, steps);
