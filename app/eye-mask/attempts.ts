@@ -41,3 +41,39 @@ export function abortable<T>(operation: Promise<T>, signal: AbortSignal): Promis
   operation.catch(() => {});
   return within(undefined, signal, () => operation);
 }
+
+interface SharedWork<T> {
+  result: Promise<T>;
+  stop: AbortController;
+  users: number;
+  /** Infinity while it is under way. */
+  until: number;
+}
+
+/** Callers with one key share its work; it is stopped when the last of them has left. What it gives is kept for `keepMs`. */
+export function sharedWork<T>(keepMs = 0) {
+  const works = new Map<string, SharedWork<T>>();
+
+  function start(key: string, begin: (signal: AbortSignal) => Promise<T>): SharedWork<T> {
+    const stop = new AbortController();
+    const work: SharedWork<T> = { result: begin(stop.signal), stop, users: 0, until: Number.POSITIVE_INFINITY };
+    const end = (ms: number) => () => void (work.until = Date.now() + ms);
+    work.result.then(end(keepMs), end(0));
+    works.set(key, work);
+    return work;
+  }
+
+  return async (key: string, signal: AbortSignal, begin: (signal: AbortSignal) => Promise<T>): Promise<T> => {
+    for (const [old, { until }] of works) if (until <= Date.now()) works.delete(old);
+    const work = works.get(key) ?? start(key, begin);
+    work.users++;
+    try {
+      return await abortable(work.result, signal);
+    } finally {
+      if (--work.users === 0 && work.until === Number.POSITIVE_INFINITY) {
+        if (works.get(key) === work) works.delete(key);
+        work.stop.abort();
+      }
+    }
+  };
+}

@@ -13,6 +13,10 @@ import { UploadCache } from './upload-cache.ts';
 const MAX_REQUESTS = 4;
 const OWN_UPLOAD = /^\/api\/uploaded-image\/uploads\/[0-9a-f-]+\.(?:png|jpg|gif|webp|avif)$/;
 
+/** A picture that the cloud keeps under an address of its own: it never changes. */
+export const isOwnUpload = (url: URL, origin: string): boolean =>
+  url.origin === origin && !url.search && !url.hash && OWN_UPLOAD.test(url.pathname);
+
 export interface DownloaderOptions {
   origin: string;
   networkFetch: Fetch;
@@ -113,7 +117,7 @@ export function createReferenceDownloader(options: DownloaderOptions) {
     current();
     const url = parsed(originalUrl);
     const revision = getRevision();
-    const ownUpload = url.origin === origin && !url.search && !url.hash && OWN_UPLOAD.test(url.pathname);
+    const ownUpload = isOwnUpload(url, origin);
     const kept = cache.get(originalUrl, revision);
     if (kept) return kept;
     const rule = { count: 2, pauseMs: () => retryDelayMs, again: isTransient, signal: parentSignal };

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { createLocalEyeMask, type LocalEyeMaskOptions } from './local-eye-mask.ts';
+import type { ImageProcessor } from './processor.ts';
 import { VERSION } from '../rules/eye-mask.ts';
 
 const ORIGIN = 'https://cloud.test';
@@ -119,18 +120,38 @@ describe('refuses before anything is paid', () => {
     expect(await (await submit([picture('face')]))?.json()).toMatchObject({ error: '登录账号已切换，请重新提交；视频尚未提交' });
     expect(to('/videos')).toEqual([]);
   });
+});
 
-  it('when the preparation’s time is up', async () => {
-    vi.useFakeTimers();
-    const reply = setUp({}, {}, { processor: () => new Promise(() => {}) }).submit([picture('face')]);
-    await vi.waitUntil(() => vi.getTimerCount() > 0);
-    for (let minute = 0; minute < 3; minute++) await vi.advanceTimersByTimeAsync(60_000);
-    vi.useRealTimers();
-    expect(await (await reply)?.json()).toMatchObject({
-      networkCode: 'TIMEOUT',
-      error: '处理第 1 张参考图超时，请稍后重试；视频尚未提交',
-    });
-  });
+it('masks an uploaded picture once for all shots of some minutes, and any other anew', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { submit, to } = setUp();
+  const media = [picture('api/uploaded-image/uploads/face.png'), picture('face')];
+  const masked = () => [to('uploads/face.png').length, to('cloud.test/face').length, to('/upload-image').length];
+  const shots = await Promise.all([submit(media), submit(media)]);
+  expect([shots.map(reply => reply?.status), masked()]).toEqual([
+    [200, 200],
+    [1, 2, 3],
+  ]);
+  vi.setSystemTime(Date.now() + 5 * 60_000);
+  await submit(media);
+  expect(masked()).toEqual([1, 3, 4]);
+  vi.setSystemTime(Date.now() + 6 * 60_000);
+  await submit(media);
+  expect(masked()).toEqual([2, 4, 6]);
+  vi.useRealTimers();
+});
+
+it('waits for a picture’s turn as long as it takes', async () => {
+  vi.useFakeTimers();
+  const processor: ImageProcessor = async bytes => {
+    await new Promise(done => setTimeout(done, 20 * 60_000));
+    return { bytes, changed: false, faces: 0, rectangles: [], width: 1, height: 1 };
+  };
+  const reply = setUp({}, {}, { processor }).submit([picture('face')]);
+  await vi.waitUntil(() => vi.getTimerCount() > 0);
+  for (let minute = 0; minute < 21; minute++) await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  expect((await reply)?.status).toBe(200);
 });
 
 it('neither repeats a paid request whose line broke, nor calls it unsent', async () => {

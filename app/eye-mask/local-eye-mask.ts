@@ -7,8 +7,8 @@ import { inClass, urlOf } from '../rules/cloud-paths.ts';
 import { type EyeMaskMode, imageAddresses, INVALID_POLICY_MODE, isMaskMode, requestedModel, VERSION } from '../rules/eye-mask.ts';
 import { Failure, messageOf, refuseSubmission } from '../rules/failure.ts';
 import { type JsonObject, objectOf } from '../rules/records.ts';
-import { nameOf, within } from './attempts.ts';
-import { createReferenceDownloader, type DownloaderOptions } from './download.ts';
+import { abortable, nameOf, sharedWork, within } from './attempts.ts';
+import { createReferenceDownloader, type DownloaderOptions, isOwnUpload } from './download.ts';
 import { CREDENTIAL_HEADERS, createModelPolicyReader, MALFORMED_POLICY } from './policy.ts';
 import { type ImageProcessor, processImage } from './processor.ts';
 import { createReferenceUploader, type UploaderOptions } from './upload.ts';
@@ -16,6 +16,8 @@ import { createReferenceUploader, type UploaderOptions } from './upload.ts';
 const RECEIPT_MS = 180_000;
 const MAX_RECEIPT_BYTES = 16 * 1024 * 1024;
 const CACHE_BYTES = 16 * 1024 * 1024;
+/** The shots of a batch share their pictures. */
+const KEEP_OUTCOME_MS = 10 * 60_000;
 const ACCOUNT_CHANGED = '登录账号已切换，请重新提交';
 const BROKEN_LINE = /net::|fetch failed|failed to fetch|network|ECONN|signal timed out|user aborted/i;
 
@@ -49,8 +51,13 @@ interface Preparation {
 
 type Outcome = { url: string; status: 'processed' | 'no_face' };
 
-/** The video page gives its own request more time than this and the receipt's limit together. */
-const preparationMs = (addresses: string[]) => 180_000 + (Math.min(9, new Set(addresses).size) - 1) * 60_000;
+/** Says where the work on a picture failed, also to those who only waited for it. */
+class PictureFailure {
+  constructor(
+    readonly stage: Preparation['stage'],
+    readonly cause: unknown,
+  ) {}
+}
 
 function failureText(label: string, error: unknown, cancelled: boolean): string {
   const { code, category, reason } = networkFailure(error);
@@ -77,6 +84,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     getRevision,
   });
   const upload = createReferenceUploader({ ...options.uploadOptions, origin, networkFetch });
+  const share = sharedWork<Outcome>(KEEP_OUTCOME_MS);
 
   /** Undefined when the model's pictures are sent as they are. */
   function modeOf(work: Preparation, models: unknown[]): EyeMaskMode | undefined {
@@ -93,24 +101,45 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     return chosen;
   }
 
+  const checkOf = (revision: number, signal: AbortSignal) => () => {
+    if (getRevision() !== revision) throw new Failure(ACCOUNT_CHANGED);
+    signal.throwIfAborted();
+  };
+
+  /** Every step has a limit of its own, which begins with its work: however long a picture waits for its turn counts for nothing. */
+  async function maskPicture(address: string, mode: EyeMaskMode, work: Preparation, signal: AbortSignal): Promise<Outcome> {
+    const { headers, revision } = work;
+    const current = checkOf(revision, signal);
+    let stage: Preparation['stage'] = 'reference_download';
+    try {
+      const bytes = await download(address, headers, signal, current);
+      stage = 'reference_processing';
+      const result = await processor(bytes, signal, mode).finally(current);
+      if (!result.changed) return { url: address, status: 'no_face' };
+      stage = 'reference_upload';
+      return { url: await upload(result, headers, signal, current), status: 'processed' };
+    } catch (error) {
+      throw new PictureFailure(stage, error);
+    }
+  }
+
   /** What becomes the request's `localReferenceProcessing`. */
   async function prepare(work: Preparation, signal: AbortSignal): Promise<object | undefined> {
-    const current = () => {
-      if (getRevision() !== work.revision) throw new Failure(ACCOUNT_CHANGED);
-      signal.throwIfAborted();
-    };
+    const current = checkOf(work.revision, signal);
     const { data } = await policy(work.headers, work.revision, signal).finally(current);
     const mode = modeOf(work, data);
     if (!mode) return undefined;
 
     const mask = async (address: string): Promise<Outcome> => {
-      work.stage = 'reference_download';
-      const bytes = await download(address, work.headers, signal, current);
+      const begin = (own: AbortSignal) => maskPicture(address, mode, work, own);
+      const isKept = URL.canParse(address) && isOwnUpload(new URL(address), origin);
       work.stage = 'reference_processing';
-      const result = await processor(bytes, signal, mode).finally(current);
-      if (!result.changed) return { url: address, status: 'no_face' };
-      work.stage = 'reference_upload';
-      return { url: await upload(result, work.headers, signal, current), status: 'processed' };
+      const outcome = isKept ? share(JSON.stringify([work.revision, address, VERSION, mode]), signal, begin) : begin(signal);
+      return outcome.catch(error => {
+        if (!(error instanceof PictureFailure)) throw error;
+        work.stage = error.stage;
+        throw error.cause;
+      });
     };
     const outcomes = new Map<string, Outcome>();
     for (const address of work.addresses) {
@@ -151,7 +180,7 @@ export function createLocalEyeMask(options: LocalEyeMaskOptions) {
     const work: Preparation = { body, addresses, headers, revision, stage: 'policy_read', image: 0 };
     let localReferenceProcessing: object | undefined;
     try {
-      localReferenceProcessing = await within(preparationMs(addresses), request.signal, signal => prepare(work, signal));
+      localReferenceProcessing = await abortable(prepare(work, request.signal), request.signal);
     } catch (error) {
       const label = stageLabels[work.stage](work.image);
       const text = getRevision() === revision ? failureText(label, error, request.signal.aborted) : ACCOUNT_CHANGED;

@@ -6,7 +6,7 @@ import { networkFailure } from '../road/network-failure.ts';
 import { Failure } from '../rules/failure.ts';
 import { objectOf } from '../rules/records.ts';
 import { tries } from '../rules/waits.ts';
-import { abortable, isSignedOut, isTransient, nameOf, statusFailure } from './attempts.ts';
+import { isSignedOut, isTransient, nameOf, sharedWork, statusFailure } from './attempts.ts';
 
 export const MALFORMED_POLICY = '模型挡眼设置返回格式异常';
 /** The headers that say who is asking. */
@@ -30,7 +30,7 @@ export function createModelPolicyReader({
   networkFetch: Fetch;
   timeoutMs?: number;
 }) {
-  const running = new Map<string, { list: Promise<ModelList>; controller: AbortController; users: number }>();
+  const share = sharedWork<ModelList>();
 
   const read = (headers: Headers, signal: AbortSignal): Promise<ModelList> =>
     tries({ count: 2, pauseMs: () => 0, again, signal }, async () => {
@@ -40,25 +40,8 @@ export function createModelPolicyReader({
       return { data };
     });
 
-  function begin(key: string, headers: Headers) {
-    const controller = new AbortController();
-    const entry = { controller, users: 0, list: read(headers, controller.signal) };
-    running.set(key, entry);
-    return entry;
-  }
-
-  return async (headers: Headers, revision: number, signal: AbortSignal): Promise<ModelList> => {
+  return (headers: Headers, revision: number, signal: AbortSignal): Promise<ModelList> => {
     const key = JSON.stringify([revision, ...CREDENTIAL_HEADERS.map(name => headers.get(name))]);
-    const entry = running.get(key) ?? begin(key, headers);
-    const forget = () => running.get(key) === entry && running.delete(key);
-    entry.users++;
-    try {
-      return await abortable(entry.list.finally(forget), signal);
-    } finally {
-      if (--entry.users === 0) {
-        forget();
-        entry.controller.abort();
-      }
-    }
+    return share(key, signal, shared => read(headers, shared));
   };
 }
