@@ -1,0 +1,50 @@
+// The cloud keeps a picture for a day. Each one is copied into the board's project as soon as it is there; a copy that fails is
+// tried again while the board is open, and whenever it opens.
+import { objectOf } from '../../../rules/records.ts';
+import { pool } from '../../../rules/queue.ts';
+import { library } from '../../kit/assets/project-exchange.tsx';
+import { copyImage } from '../../kit/image-copy.ts';
+import { jobImagePath } from '../../kit/image-job.ts';
+import type { CanvasBoard, CanvasImageJob } from '../board/document.ts';
+import type { BoardStore } from '../board/store.ts';
+
+const AT_ONCE = 2;
+const RETRY_AFTER_MS = 60_000;
+/** The cloud no longer has the picture, or the user has removed its copy. */
+const GONE = 410;
+
+/** Copies what the open board's jobs have made so far. Nothing waits for it. */
+export function createImageCopies(store: BoardStore): () => void {
+  const places = pool(AT_ONCE);
+  const running = new Set<string>();
+
+  async function copy(board: CanvasBoard, job: CanvasImageJob, index: number): Promise<void> {
+    const { owner } = store;
+    const { projectId, nodes } = board;
+    const { prompt } = job.request;
+    const id = `${job.id}-${index}`;
+    const address = jobImagePath(job.id, index);
+    const name = nodes.find(({ resultUrl }) => resultUrl === address)?.name;
+    if (running.has(id) || !library().isLocal()) return;
+    running.add(id);
+    try {
+      await places.run(undefined, () => copyImage(library(), { owner, projectId, id, address, name, prompt }));
+    } catch (error) {
+      if (objectOf(error)['status'] !== GONE) {
+        setTimeout(() => store.holds(board) && copyAll(), RETRY_AFTER_MS);
+        return;
+      }
+    } finally {
+      running.delete(id);
+    }
+    job.copied = [...(job.copied ?? []), index];
+    if (store.holds(board)) store.markChanged({ background: true });
+  }
+
+  function copyAll(): void {
+    const { board } = store;
+    for (const job of board?.imageJobs ?? [])
+      for (const index of job.applied ?? []) if (board && !job.copied?.includes(index)) void copy(board, job, index);
+  }
+  return copyAll;
+}
