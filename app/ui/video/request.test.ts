@@ -46,8 +46,8 @@ test('the configured servers are cleaned, and there is always one', () => {
 });
 
 test.each([
-  [['a', 'a', 'b'], undefined, 540],
-  [Array.from('abcdefghijkl'), 180, 960],
+  [['a', 'a', 'b'], undefined, 1440],
+  [Array.from('abcdefghijkl'), 180, 1860],
   [[], 180, 180],
   [null, 500, 180],
 ])('a submission with the pictures %j gets the time that their preparation may take', async (pictures, seconds, limit) => {

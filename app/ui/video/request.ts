@@ -131,7 +131,8 @@ const PICTURES = new Set(['reference_image', 'first_frame', 'last_frame']);
 
 /**
  * A submission with pictures may take long before the cloud even sees it: the policy for hiding faces is read (up to 76 s),
- * the pictures are prepared on this machine (180 s, and 60 s for each further one), then the cloud answers (180 s).
+ * the pictures are prepared on this machine (180 s, and 60 s for each further one), where one at a time has its turn (15 minutes for
+ * the wait), then the cloud answers (180 s).
  */
 function creationTimeout(body: unknown): number | null {
   if (typeof body !== 'string') return null;
@@ -147,7 +148,7 @@ function creationTimeout(body: unknown): number | null {
   );
   if (!pictures.length) return null;
   const distinct = new Set(pictures.map(item => stringOf(item.url))).size;
-  return 480_000 + 60_000 * (Math.min(9, distinct) - 1);
+  return 1_380_000 + 60_000 * (Math.min(9, distinct) - 1);
 }
 
 interface DerodoRequestOptions extends Omit<RequestInit, 'signal'> {
