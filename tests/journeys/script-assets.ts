@@ -73,6 +73,7 @@ async function saveReview(page: Frame): Promise<void> {
 
 async function findAssets(page: Frame): Promise<void> {
   await press(page, '.side button', '全部资产');
+  await shows(page, '.extract > .bar > .one-line', '第 1 集');
   await choose(page, '资产所属剧集', '第 1 集');
   for (const kind of ['人物', '场景', '道具']) {
     await extract(page, kind);

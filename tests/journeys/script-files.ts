@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
+import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { dropFiles } from '../drop-files.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
@@ -67,6 +68,21 @@ async function libraryTemplates(page: Frame): Promise<void> {
   );
   await press(page, '.adaptation button', '取消修改');
   assert.equal(await page.evaluate(() => window.DaveduUpdateRestartPage?.()), true);
+}
+
+/** Another page sends a text while the workbench is open. */
+async function receiveText(app: App, page: Frame): Promise<void> {
+  const record = { owner: 'demo', projectId: PROJECT, name: '来稿', text: '甲\r\n乙' };
+  const send = (key: string, record: string, address: string) => {
+    localStorage.setItem(key, record);
+    window.RozudovuWorkspaceHost?.navigate(address);
+  };
+  const address = `/novel-script?project=${PROJECT}&extract=sent`;
+  await app.page.evaluate(send, storedKeys.projectExtract('demo', PROJECT, 'sent'), JSON.stringify(record), address);
+  await press(page, '#studioImportSave');
+  await app.until(() => !app.page.url().includes('extract'));
+  await saved(page);
+  assert.equal((await storedDraft(page, PROJECT)).episodes.at(-1)?.script, '甲\n乙');
 }
 
 async function keepAsAsset(page: Frame): Promise<void> {
@@ -166,6 +182,16 @@ export default {
     const { script: edited = '' } = (await storedDraft(page, PROJECT)).episodes[2] ?? {};
     assert.deepEqual([edited.length, edited.replace('A', '')], [long.length + 1, long]);
     tell('typing was saved with the rest of the draft unchanged, and took nothing from the unshown end of a long text');
+
+    // "天色將晚" in Big5.
+    await chooseFile(
+      page,
+      '#novelFile',
+      homeFile(app, '繁體.txt', Uint8Array.of(0xa4, 0xd1, 0xa6, 0xe2, 0xb1, 0x4e, 0xb1, 0xdf)),
+    );
+    await shows(page, '#novelStatus', '文字可能是乱码，请核对原文');
+    await receiveText(app, page);
+    tell('a text in another encoding came in with a warning; one from another page was offered once');
 
     await page.evaluate(() =>
       document.body.append(Object.assign(document.createElement('iframe'), { src: `${location.href}&second` })),

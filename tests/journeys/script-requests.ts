@@ -33,6 +33,27 @@ async function startSlowly(app: App, page: Frame): Promise<void> {
   await app.until(() => adaptations(app).length > before);
 }
 
+/** Brings back the version that was kept last, with its requests. */
+async function restoreLatest(page: Frame): Promise<void> {
+  await press(page, '#novelDrafts', '草稿管理');
+  await press(page, '#novelBackups button', '恢复此版本');
+  await press(page, 'dialog button', '保留当前版本并恢复');
+  await page.waitForSelector('#novelDraftsDialog', { hidden: true });
+  await shows(page, '#novelSaved', '草稿已保存到本机');
+}
+
+/** Emptying keeps a version because of the request that is still without an answer. */
+async function emptyAndRestore(page: Frame): Promise<void> {
+  const before = await storedDraft(page, PROJECT);
+  await press(page, '#studioIntake button[aria-label="关闭"]');
+  await press(page, '#novelClear');
+  await press(page, 'dialog button', '清空项目剧本');
+  await shows(page, '.episodes', '导入正文，开始第一集');
+  await restoreLatest(page);
+  assert.deepEqual(await storedDraft(page, PROJECT), before);
+  await press(page, '#studioEditSource');
+}
+
 /** A draft as the page's first version kept it, with an adaptation whose answer it never took. */
 async function olderDraft(app: App): Promise<void> {
   const ask = { action: 'adapt', text: NOVEL, instructions: '改编', episodeNumber: 1, episodeCount: 1, targetSeconds: 120 };
@@ -67,9 +88,8 @@ async function olderDraft(app: App): Promise<void> {
   );
 
   await press(page, '#novelSettingsDialog button', '完成');
-  await page.$eval('#novelBackups p button', button => (button as HTMLElement).click());
-  await press(page, 'dialog button', '保留当前版本并恢复');
-  await shows(page, '#novelStatus', '待确认请求及原编号保留');
+  await press(page, '#studioIntake button[aria-label="关闭"]');
+  await restoreLatest(page);
   assert.deepEqual((await storedDraft(page, 'older')).episodes[0]?.pending, pending);
 }
 
@@ -84,18 +104,24 @@ export default {
     app.cloud.arm('studio.code', { code: 'insufficient_credits' });
     await press(page, '#adaptationRun', '生成本集剧本');
     await page.waitForSelector('.adaptation .activity[data-state="error"]');
+    await press(page, '#studioIntake button[aria-label="关闭"]');
+    await shows(page, '#adaptationOverview', '第一章 · ');
+    await press(page, '.activity:has(#adaptationOverview) button', '查看本集改编');
     await startSlowly(app, page);
     await press(page, '#adaptationStop');
     await shows(page, '#adaptationRun', '查询本集改编结果');
     await saved(page);
     assert.equal((await storedDraft(page, PROJECT)).episodes[0]?.adaptation?.recoveryState, 'stopped');
+    await emptyAndRestore(page);
     app.cloud.clock.advance(SLOW_MS);
-    await press(page, '#adaptationRun');
+    await press(page, '#adaptationRun', '查询本集改编结果');
     await confirmScreenplay(page);
     const [refused, stopped, ...more] = adaptations(app);
     assert.notEqual(refused?.requestId, stopped?.requestId);
     assert.deepEqual(more, []);
-    tell('a refused request made way for a new one; that was stopped, and later only read');
+    tell(
+      'a refused request made way for a new one; that was stopped, came back after the project was emptied, and was only read',
+    );
 
     await press(page, '.episodes li:nth-child(2) .episode');
     await press(page, '#studioEditSource');

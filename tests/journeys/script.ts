@@ -1,14 +1,11 @@
 // From a novel file to storyboards, by every road that the workbench offers, and nothing of it lost afterwards.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
 import { enter } from '../fields.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import {
-  chooseFile,
   chooseStyle,
   confirmScreenplay,
   homeFile,
@@ -96,7 +93,8 @@ async function addScreenplay(page: Frame): Promise<void> {
 
 /** The embedded video page must stay where it is, whatever link is pressed in it. */
 async function handOver(app: App, page: Frame): Promise<void> {
-  await press(page, '#studioBatch');
+  // It is dark at first, whatever the theme, and not to be seen until it is ready.
+  await Promise.all([page.waitForSelector('#studioBatchWorkspace iframe[style*="hidden"]'), press(page, '#studioBatch')]);
   await press(page, '#studioBatchImport');
   await shows(page, '#studioBatchStatus', '已在当前项目工作台接收分镜与资产');
   const video = await app.page.waitForFrame(frame => frame.parentFrame() === page && frame.url().includes('/index.html'));
@@ -111,30 +109,8 @@ async function handOver(app: App, page: Frame): Promise<void> {
   await press(page, '#studioStyleStep');
 }
 
-async function backUpAndRestore(app: App, page: Frame): Promise<string> {
-  const folder = join(app.home, '备份');
-  mkdirSync(folder);
-  app.desktop.answer('选择下载文件夹', folder);
-  const before = await storedDraft(page, PROJECT);
-  await page.$eval('#novelBackup', button => (button as HTMLElement).click());
-  await app.page.waitForSelector('#desktopDownloadNotice ::-p-text(已保存到)');
-  const backup = join(folder, readdirSync(folder)[0] ?? '');
-
-  await press(page, '#novelClear');
-  await press(page, 'dialog button', '清空项目剧本');
-  await shows(page, '.episodes', '导入正文，开始第一集');
-  assert.deepEqual((await storedDraft(page, PROJECT)).episodes, []);
-
-  await chooseFile(page, '#novelBackups input', backup);
-  await press(page, 'dialog button', '保留当前版本并恢复');
-  await shows(page, '#novelSaved', '草稿已保存到本机');
-  assert.deepEqual(await storedDraft(page, PROJECT), before);
-  await shows(page, '#novelBackups', '恢复前版本');
-  return backup;
-}
-
 export default {
-  title: 'A novel becomes episodes, screenplays and shots, which outlast a restart and come back from a backup',
+  title: 'A novel becomes episodes, screenplays and shots, which outlast a restart',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     let page = await openScript(app, PROJECT, '长安夜行录');
@@ -196,12 +172,5 @@ export default {
 
     await handOver(app, page);
     tell('the storyboard went to the batch runner, whose page outlasted a link and a change of step');
-
-    const backup = await backUpAndRestore(app, page);
-    const other = await openScript(app, 'other', '别的项目');
-    await chooseFile(other, '#novelBackups input', backup);
-    await shows(other, '.foot', '此备份属于其他账号或项目');
-    assert.equal(await storedDraft(other, 'other'), undefined);
-    tell('the backup restored the emptied project; another project refused it');
   },
 } satisfies Journey;

@@ -60,7 +60,7 @@ const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
 const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
 /** The greeting must not go on speaking of what the user has done or passed by, or of requests that have ended. */
-export function dropOldGreeting({ page, studio }: Parts, styleJustChosen: boolean): void {
+export function dropOldGreeting({ page, studio }: Omit<Parts, 'models'>, styleJustChosen: boolean): void {
   const { text } = page.statusLine;
   const isOld =
     (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||

@@ -4,13 +4,16 @@ import { Button } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Blank } from '../../kit/design/marks.tsx';
 import { WorkbenchView } from '../workbench/workbench-view.tsx';
+import type { NovelScriptDraft } from '../core/types.ts';
+import { DraftDialog } from './draft-dialog.tsx';
 import { SAVE_FAILED, SAVING, type ScriptPage } from './page.ts';
 import type { PageParts } from './parts.ts';
-import { HiddenRecords, StatusLine } from './records-view.tsx';
+import { StatusLine, WorkName } from './records-view.tsx';
 
 const HEADING = '剧本工作台';
 
-function Foot({ parts: { page, studio, wholeDraft } }: { parts: PageParts }): VNode {
+function Foot({ parts, draft }: { parts: PageParts; draft: NovelScriptDraft }): VNode {
+  const { page, studio, wholeDraft } = parts;
   const { saveIndicator } = page;
   const { step } = studio.view;
   const failed = saveIndicator === SAVE_FAILED;
@@ -22,6 +25,7 @@ function Foot({ parts: { page, studio, wholeDraft } }: { parts: PageParts }): VN
       <Button id="novelBackup" size="s" hidden={!page.stopped()} disabled={page.busy} onClick={wholeDraft.exportBackup}>
         导出完整草稿
       </Button>
+      <DraftDialog parts={parts} draft={draft} />
       <p id="novelSaved" class={failed ? 'saved is-error' : 'saved'} role="status">
         {saveIndicator && saveIndicator !== SAVING && <Icon name={failed ? 'triangle-alert' : 'check'} />}
         {saveIndicator}
@@ -90,8 +94,8 @@ export function PageView({ parts }: { parts: PageParts }): VNode {
       aria-label={`${page.projectName} · ${HEADING}`}
     >
       <WorkbenchView parts={parts} draft={draft} />
-      <Foot parts={parts} />
-      <HiddenRecords parts={parts} draft={draft} />
+      <Foot parts={parts} draft={draft} />
+      <WorkName parts={parts} draft={draft} />
     </main>
   );
 }

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { stubLibrary } from '../assets/test-studio.tsx';
-import { draftOf, episodeOf } from '../core/test-drafts.ts';
+import { draftOf, episodeOf, splitRequestOf } from '../core/test-drafts.ts';
 import { NovelDocument } from '../draft/document.ts';
+import type { StudioController } from '../studio/contract.ts';
+import { dropOldGreeting } from './lifecycle.ts';
 import { ScriptPage } from './page.ts';
 
 /** Has no file to load here, so the page writes by itself. */
@@ -38,6 +40,21 @@ test('keystrokes beside an episode are one save of the whole draft, which no oth
   await page.flush();
   expect(await stored()).toMatchObject({ name: '夜行录', bible: '长安', episodes: [{ script: '新稿' }] });
   expect(page.doc?.revision).toBe(3);
+});
+
+test('the greeting speaks of kept requests until the last has ended', async () => {
+  const { page } = await openPage();
+  const studio = { step: () => 'shots', activity: () => ({ text: '' }) } as StudioController;
+  const shot = { id: '1', title: '', text: '', prompt: '', request: splitRequestOf('旧稿') };
+  Object.assign(page.draft!.episodes[0]!, { shots: [shot] });
+  const greeting = () => {
+    dropOldGreeting({ page, studio }, false);
+    return page.statusLine.text;
+  };
+  page.status('已保留未完成请求，可继续查询原结果。');
+  expect(greeting()).not.toBe('');
+  Object.assign(shot, { request: undefined });
+  expect(greeting()).toBe('');
 });
 
 test('an edit that leaves the draft unfit for saving says so', async () => {

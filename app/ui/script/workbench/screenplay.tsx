@@ -16,7 +16,7 @@ const MARGINS = [
   { kind: undefined, mark: /^[^\s：:，。！？“”（(]{1,5}(?:[（(][^（(）)]{1,20}[）)])?[：:]/ },
 ];
 
-function Line({ text }: { text: string }): VNode {
+export function Line({ text }: { text: string }): VNode {
   const margin = MARGINS.find(({ mark }) => mark.test(text));
   const head = margin?.mark.exec(text)?.[0] ?? '';
   return (
