@@ -5,9 +5,16 @@ import { beforeAll, expect, it, vi } from 'vitest';
 import { openProtection } from './protection.ts';
 
 const system = vi.hoisted(() => ({ works: false }));
+/** Answers as the tool does: a locked entry is listed without its secret, and a dismissed question looks like no entry. */
+const ring = vi.hoisted(() => ({ entry: '', locked: false }));
 vi.mock('./programs.ts', () => ({
-  onPath: () => false,
-  runProgram: async () => ({ code: 1, output: '' }),
+  onPath: () => true,
+  runProgram: async (_tool: string, [command]: string[], input: string) => {
+    if (command === 'search') return { code: 0, output: ring.entry && '[/1]\nlabel = Test\n' };
+    // Storing asks once more, and this time the user gives the password.
+    if (command === 'store') Object.assign(ring, { entry: input, locked: false });
+    return ring.entry && !ring.locked ? { code: 0, output: ring.entry } : { code: 1, output: '' };
+  },
   powerShell: async (script: string, { data }: { data: string }) =>
     system.works || script.includes('::Protect(') ? { code: 0, output: data } : { code: 1, output: '' },
 }));
@@ -57,8 +64,24 @@ it('on Windows, a key that the system once refuses to open is there again at the
   system.works = true;
   await (await openProtection('Test', own)).write('keys', 'kept');
   system.works = false;
-  expect((await openProtection('Test', own)).keptBy).toBe('file');
+  const closed = await openProtection('Test', own);
+  expect(closed.keptBy).toBe('file');
+  await expect(closed.read('keys')).rejects.toThrow();
   system.works = true;
+  expect(await (await openProtection('Test', own)).read('keys')).toBe('kept');
+  platform.mockRestore();
+});
+
+it('on Linux, a dismissed question of the key ring costs no kept text', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'protection-'));
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('linux');
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/bus');
+  await (await openProtection('Test', own)).write('keys', 'kept');
+  ring.locked = true;
+  const closed = await openProtection('Test', own);
+  expect(closed.keptBy).toBe('file');
+  await expect(closed.read('keys')).rejects.toThrow();
+  ring.locked = false;
   expect(await (await openProtection('Test', own)).read('keys')).toBe('kept');
   platform.mockRestore();
 });

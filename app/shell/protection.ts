@@ -66,7 +66,11 @@ function keyStore(name: string, folder: string): KeyStore | null {
   return {
     read: async () => {
       const { code, output } = await runProgram('secret-tool', ['lookup', ...attributes]);
-      return code === 0 ? keyOf(output) : null;
+      if (code === 0) return keyOf(output);
+      // A dismissed question about the password ends like a missing key. The list has locked entries too, and opens none.
+      const listed = await runProgram('secret-tool', ['search', '--all', ...attributes]);
+      if (listed.code !== 0 || listed.output) throw new Error('The key ring is locked');
+      return null;
     },
     write: async key =>
       (await runProgram('secret-tool', ['store', `--label=${name}`, ...attributes], key.toString('base64'))).code === 0,
@@ -86,18 +90,25 @@ async function fileKey(folder: string): Promise<Buffer> {
   return key;
 }
 
-async function findKey(name: string, folder: string): Promise<[Buffer, TextProtection['keptBy']]> {
+interface FoundKey {
+  key: Buffer;
+  keptBy: TextProtection['keptBy'];
+  /** The system may hold the key of earlier texts, and doesn't give it today. */
+  refused?: true;
+}
+
+async function findKey(name: string, folder: string): Promise<FoundKey> {
   const store = keyStore(name, folder);
   try {
     const kept = await store?.read();
-    if (kept) return [kept, 'system'];
+    if (kept) return { key: kept, keptBy: 'system' };
     const key = randomBytes(32);
     // Read back: a store that only seems to keep it would lose everything at the next start.
-    if ((await store?.write(key)) && (await store?.read())?.equals(key)) return [key, 'system'];
+    if ((await store?.write(key)) && (await store?.read())?.equals(key)) return { key, keptBy: 'system' };
   } catch {
-    // No usable key store on this machine.
+    return { key: await fileKey(folder), keptBy: 'file', refused: true };
   }
-  return [await fileKey(folder), 'file'];
+  return { key: await fileKey(folder), keptBy: 'file' };
 }
 
 export interface ProtectedTexts extends TextProtection {
@@ -109,7 +120,7 @@ export interface ProtectedTexts extends TextProtection {
 
 export async function openProtection(name: string, userData: string): Promise<ProtectedTexts> {
   await mkdir(userData, { recursive: true, mode: 0o700 });
-  const [key, keptBy] = await findKey(name, userData);
+  const { key, keptBy, refused } = await findKey(name, userData);
   const keyId = createHash('sha256').update(key).digest('hex').slice(0, 8);
   const folder = join(userData, 'protected');
   // Another key's texts keep their own files: a key store that is locked today may open again tomorrow.
@@ -132,6 +143,7 @@ export async function openProtection(name: string, userData: string): Promise<Pr
     seal,
     unseal,
     async read(entry) {
+      if (refused) throw new Error('The key store is closed');
       const sealed = await readFile(fileOf(entry), 'utf8').catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'ENOENT') return null;
         throw error;
