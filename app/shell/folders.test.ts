@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest';
-import { registryPath } from './folders.ts';
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { findFolders, registryPath } from './folders.ts';
 
 const EXPORTED = [
   'Windows Registry Editor Version 5.00',
@@ -14,4 +17,15 @@ it.each([
   ['Videos', undefined],
 ])('reads the folder %s of Windows as %s', (name, path) => {
   expect(registryPath(EXPORTED, name, { H: 'C:\\资料' })).toBe(path);
+});
+
+it.skipIf(process.platform === 'win32')('names a desktop on another disk by its own place', () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'folders-')));
+  for (const name of ['home', 'disk']) mkdirSync(join(folder, name));
+  symlinkSync(join(folder, 'disk'), join(folder, 'home/Desktop'));
+  vi.stubEnv('HOME', join(folder, 'home'));
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  const { desktop, documents } = findFolders('Test', folder);
+  expect([desktop, documents]).toEqual([join(folder, 'disk'), join(folder, 'home/Documents')]);
+  vi.unstubAllEnvs();
 });

@@ -62,13 +62,12 @@ function userFolders(home: string): UserFolders {
   return usual;
 }
 
-/** Some systems reach it through a link, and the media library takes none on the way to its files. */
-function homeFolder(): string {
-  const home = homedir();
+/** Many of these are reached through a link, say to a larger disk, and the media library takes none on the way to its files. */
+function withoutLinks(folder: string): string {
   try {
-    return realpathSync(home);
+    return realpathSync(folder);
   } catch {
-    return home;
+    return folder;
   }
 }
 
@@ -80,7 +79,17 @@ function appData(home: string): string {
 
 /** `userData` is given, or a folder of the application's name in the platform's application-data folder. */
 export function findFolders(name: string, resources: string, userData = ''): Readonly<Record<Folder, string>> {
-  const home = homeFolder();
+  const home = withoutLinks(homedir());
   const data = appData(home);
-  return { ...userFolders(home), home, appData: data, userData: userData || join(data, name), temp: tmpdir(), resources };
+  const { desktop, documents, downloads } = userFolders(home);
+  return {
+    desktop: withoutLinks(desktop),
+    documents: withoutLinks(documents),
+    downloads: withoutLinks(downloads),
+    home,
+    appData: data,
+    userData: userData || join(data, name),
+    temp: tmpdir(),
+    resources,
+  };
 }
