@@ -43,8 +43,11 @@ export function createAnalysis(
         plans.invalidatePlan();
         badge(failures.length ? '部分分析完成' : '分析完成');
         if (failures.length) {
+          const reasons = failures.map(({ text }) => text.replace(/。$/, '')).join('；');
           const advice = '已完成分析保留，再次分析复用请求编号，避免重复调用。若需更换接口重新分析，请保存新的AI配置。';
-          message(`${failures.join('；').replace(/。$/, '')}。${advice}`, true);
+          const names = [...new Set(failures.map(({ clip }) => `“${clip.name}”`))].join('、');
+          const wayOut = `若${names}仍无法分析，可在剪辑方案中取消保留其区间，复核与导出便不再需要它的分析。`;
+          message(`${reasons}。${advice}${wayOut}`, true);
         } else {
           plans.buildPlan();
         }

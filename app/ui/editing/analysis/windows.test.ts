@@ -46,19 +46,21 @@ test.each([
   [{ flash: false }, 'vision B@30', ['vision B@30']],
   [{}, 'speech B@0', ['speech B@0']],
   [{ episodeMode: 'scene' }, 'speech B@0', ['speech B@0', 'vision B@0', 'vision B@30', 'vision C@0']],
-])('with %j, after %s failed, no answered window is sent again', async (settings, failing, missing) => {
-  const clips = project(10, 40, 10);
-  const first = await analyse(clips, settings, { failing });
-  expect(first.failures[0]).toMatch(/^B (字幕|画面)：上游失败$/);
-  const waits = missing.includes('vision C@0');
-  expect(first.failures.at(-1)?.startsWith('其后 1 个片段')).toBe(waits);
-  const second = await analyse(clips, settings);
-  expect(second.names).toEqual(missing);
-  expect(first.names.filter(name => missing.includes(name))).toEqual([failing]);
-  expect(second.sent.get(failing)?.requestId).toBe(first.sent.get(failing)?.requestId);
-  expect(clips.every(clip => hasCurrentVision(clips, clip, normalizeSettings(settings)))).toBe(true);
-  expect((await analyse(clips, settings)).names).toEqual([]);
-});
+])(
+  'with %j, the clips after a failed %s are analysed, and only that is sent again while it fails',
+  async (settings, failing, renewed) => {
+    const clips = project(10, 40, 10);
+    const first = await analyse(clips, settings, { failing });
+    expect(first.failures).toContainEqual({ clip: clips[1], text: expect.stringMatching(/^B (字幕|画面)：上游失败$/) });
+    expect(first.names).toContain('vision C@0');
+    expect((await analyse(clips, settings, { failing })).names).toEqual([failing]);
+    const last = await analyse(clips, settings);
+    expect(last.names).toEqual(renewed);
+    expect(last.sent.get(failing)?.requestId).toBe(first.sent.get(failing)?.requestId);
+    expect(clips.every(clip => hasCurrentVision(clips, clip, normalizeSettings(settings)))).toBe(true);
+    expect((await analyse(clips, settings)).names).toEqual([]);
+  },
+);
 
 test('windows carry what came before them, silence is not sent, and results count in clip time', async () => {
   const clips = project(65, 10);

@@ -1,6 +1,6 @@
 // The speech and the vision analysis of one clip, window by window. A window gets its request once; every later attempt sends
 // the same request under the same id, and a window that was answered is never sent again.
-import { Failure } from '../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
 import { isObject } from '../../../rules/records.ts';
 import { analyzeFrames } from '../../kit/media/clips/clip.ts';
 import { check, type MediaJob } from '../../kit/media/clips/job.ts';
@@ -173,25 +173,25 @@ export async function analyzeVision(clip: EditClip, { clips, settings, job, mark
   });
 }
 
-/** Analyses every clip and tells what failed. Only a cancellation ends it early. */
-export async function analyzeClips(run: AnalysisRun, kinds: { speech: boolean; vision: boolean }): Promise<string[]> {
+export interface AnalysisFailure {
+  clip: EditClip;
+  text: string;
+}
+
+/** Analyses every clip and tells what failed. Only a cancellation ends it early; after a clip that fails, the next go on without it. */
+export async function analyzeClips(run: AnalysisRun, kinds: { speech: boolean; vision: boolean }): Promise<AnalysisFailure[]> {
   const { clips, settings, job } = run;
-  const failures: string[] = [];
-  let waiting = 0;
-  const recordAs = (label: string) => (error: unknown) =>
-    void failures.push(`${label}：${error instanceof Error ? error.message : error}`);
+  const failures: AnalysisFailure[] = [];
+  const recordAs = (clip: EditClip, kind: string) => (error: unknown) =>
+    void failures.push({ clip, text: `${clip.name} ${kind}：${messageOf(error)}` });
   for (const clip of clips) {
     check(job);
-    const speech = kinds.speech && analyzeSpeech(clip, run).catch(recordAs(`${clip.name} 字幕`));
+    const speech = kinds.speech && analyzeSpeech(clip, run).catch(recordAs(clip, '字幕'));
     if (splitsByStory(settings)) await speech;
     check(job);
-    // After a gap in a continuous analysis, the result would be thrown away as soon as the gap is filled, and paid for again.
-    const followsGap = isContinuous(settings) && clips.slice(0, clips.indexOf(clip)).some(earlier => !earlier.visionDone);
-    if (kinds.vision && followsGap) waiting++;
-    const vision = kinds.vision && !followsGap && analyzeVision(clip, run).catch(recordAs(`${clip.name} 画面`));
+    const vision = kinds.vision && analyzeVision(clip, run).catch(recordAs(clip, '画面'));
     await Promise.all([speech, vision]);
     check(job);
   }
-  if (waiting) failures.push(`其后 ${waiting} 个片段的画面要衔接前段，再次分析时继续`);
   return failures;
 }
