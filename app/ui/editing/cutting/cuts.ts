@@ -41,10 +41,20 @@ export function createCuts(
       }
     };
 
+  /** The line about the preview that runs. */
+  let previewLine = '';
+  preview.onPosition(() => {
+    if (!previewLine || preview.timeline.playing) return;
+    if (shell.status.message === previewLine) message('');
+    previewLine = '';
+  });
+
   function previewEffects(): void {
     if (locked() || !plans.ensurePlan()) return;
-    message('正在预览完整项目的字幕、闪黑、水印和配乐。原声与配乐按当前混音设置同步播放，请检查后进入分集。');
     preview.showTimelinePoint(0, true);
+    if (!preview.timeline.playing) return;
+    message('正在预览完整项目的字幕、闪黑、水印和配乐。原声与配乐按当前混音设置同步播放，请检查后进入分集。');
+    previewLine = shell.status.message;
   }
 
   function confirmEffects(): void {
