@@ -7,7 +7,7 @@ const MOST_NAMES = 1000;
 
 declare global {
   interface Window {
-    showDirectoryPicker?(options: { id: string; mode: 'readwrite' }): Promise<FileSystemDirectoryHandle>;
+    showDirectoryPicker?(options: { id: string; mode: 'readwrite'; startIn: string }): Promise<FileSystemDirectoryHandle>;
   }
 }
 
@@ -18,10 +18,10 @@ export interface ExportFolder {
   removeIfEmpty(): Promise<void>;
 }
 
-/** Closing the picker is a cancellation. */
+/** Closing the picker is a cancellation. It begins where files may be saved: the browser refuses the desktop itself, for one. */
 export async function chooseOutputDirectory(): Promise<FileSystemDirectoryHandle> {
   if (!window.showDirectoryPicker) throw new Failure('此浏览器不支持选择文件夹直接保存，请使用桌面新版 Chrome 或 Edge。');
-  return window.showDirectoryPicker({ id: 'rozudovu-editing-output', mode: 'readwrite' });
+  return window.showDirectoryPicker({ id: 'rozudovu-editing-output', mode: 'readwrite', startIn: 'videos' });
 }
 
 /** A file operation that stalls can't hold a cancelled export. */

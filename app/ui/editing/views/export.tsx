@@ -58,6 +58,7 @@ function ExportSettings({ page }: PageProps): VNode {
           <p class="hint">
             请用桌面新版Chrome或Edge。视频和SRT逐集写入新的子文件夹，无需再次下载。合成仍按播放速度进行，请保持页面在前台；关闭或刷新后需重新导入。
           </p>
+          <p class="hint">请选择自己建立的文件夹，例如“视频”里新建的一个；浏览器不允许直接存入桌面、文稿或下载文件夹。</p>
         </div>
         <Button
           id="autoEditRun"
