@@ -2,12 +2,10 @@
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
-import type { StudioAsset } from '../../app/ui/script/core/types.ts';
 import {
   chooseModel,
   chooseRange,
   enterProject,
-  furnishProject,
   openPanel,
   orders,
   PROJECT,
@@ -17,39 +15,15 @@ import {
   storedBatch,
   videosOnDisk,
 } from '../batch-page.ts';
-import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
-import { handSplit, openScript, press as pressControl, storeDraft } from '../script-steps.ts';
-
-const SHOTS = ['镜头1：临江客栈里，沈青梧守着柜台。\n', '镜头2：斗笠客推门而入。\n', '镜头3：沈青梧吹灭了灯。'];
-
-const asset = (libraryId: string, kind: StudioAsset['kind'], name: string, more: Partial<StudioAsset> = {}): StudioAsset => ({
-  ...{ id: libraryId, identityId: libraryId, versionName: '基础版', kind, name, libraryId },
-  ...{ description: '', prompt: '', evidence: [], manual: true, ...more },
-});
-const ASSETS = [
-  asset('inn', 'scene', '临江客栈'),
-  asset('lady', 'character', '沈青梧'),
-  asset('hat', 'character', '斗笠客', { voiceId: 'voice' }),
-];
-
-async function handOver(app: App, studio: Frame): Promise<Frame> {
-  await pressControl(studio, '#studioBatch');
-  await pressControl(studio, '#studioBatchImport');
-  return app.page.waitForFrame(frame => frame.parentFrame() === studio && frame.url().includes('/index.html'));
-}
+import { openScript, press as pressControl } from '../script-steps.ts';
+import { handOver, handOverStoryboard, SHOTS } from '../storyboard.ts';
 
 export default {
   title: "A storyboard from the script workbench runs in its frame, and the workspace's video page pays for none of it again",
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
-    await furnishProject(app);
-    const assetRefs = ASSETS.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
-    await storeDraft(app, PROJECT.id, [{ ...handSplit(SHOTS), assetRefs }], { projectAssets: ASSETS });
-    const studio = await openScript(app, PROJECT.id);
-    const embedded = await handOver(app, studio);
-    await says(studio, '#studioBatchStatus', '共 3 镜');
-    await says(embedded, '#batchSummary', '3 个分镜');
+    const [studio, embedded] = await handOverStoryboard(app);
     await embedded.waitForSelector('#batchAnalyze', { hidden: true });
 
     const workspace = await enterProject(app);
