@@ -13,6 +13,7 @@ import { findObstacle, wayToCloud } from '../../submit/batch/obstacles.ts';
 import { isUploaded, prepareAutomationTask } from '../../submit/batch/references.ts';
 import { enqueueTasks } from '../../submit/queue.ts';
 import { batchIdOf, filterAutomationMedia } from '../../tasks/batch-references.ts';
+import { flushTaskPersistence } from '../../tasks/entries.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchExecution, BatchRecord, BatchShot } from '../records/batch.ts';
@@ -131,20 +132,13 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
   session.sync();
   if (shot.taskId) return;
   const task = makeShotTask(preparation, plan, prepared);
-  shot.taskId = task.localId;
-  delete shot.preparationError;
-  try {
-    session.save();
-    const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
-    if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText })) throw new Failure('本镜未能加入提交队列');
-  } catch (error) {
-    // A task that the queue has accepted will be submitted, whatever failed after that.
-    if (!taskList.tasks.includes(task)) {
-      delete shot.taskId;
-      throw error;
-    }
-  }
+  const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
+  if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText })) throw new Failure('本镜未能加入提交队列');
   run.preview.ready(task);
+  // Only now: a shot that names a task of which the disk knows nothing would wait for it for ever. The other way round it finds it.
+  await flushTaskPersistence().catch(() => undefined);
+  if (taskList.tasks.includes(task)) Object.assign(shot, { taskId: task.localId, preparationError: undefined });
+  session.saveQuietly();
   session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
 }
 

@@ -185,8 +185,9 @@ export class BatchRun {
   freeShot(task: VideoTaskRecord): void {
     const [owner, batchId, { localId }] = [signedInName(), batchIdOf(task), task];
     try {
-      const isKnown = own(readControl(owner, batchId).fallbackAttempts ?? {}, localId);
-      if (batchId && !isKnown) giveUpTasks(owner, batchId, [localId]);
+      // A fallback that is under way for it must stay known.
+      const attempt = own(readControl(owner, batchId).fallbackAttempts ?? {}, localId);
+      if (batchId && (!attempt || attempt.status === 'error')) giveUpTasks(owner, batchId, [localId]);
     } catch {
       // The shot stays bound to a task that can be retried by hand.
     }
