@@ -182,6 +182,7 @@ export default {
     assert.equal(await textOf(page, '#editor'), DRAFT.join(''));
     await press(page, '#batchStart');
     await finish(kills, page, `${COUNT - 1} 个完成`);
+    await says(page, '#batchNotice', '镜未提交，原因见“查看分镜”');
     traveller.tell('the session ended; after signing in the batch was continued by hand');
 
     await press(page, '#batchStart');

@@ -147,10 +147,11 @@ export class BatchAttempts<T extends Attempt> {
       return isOpen && this.relatedIds(shot).every(id => this.isOver(id));
     });
     for (const shot of freed) {
-      // What the user has deleted waits for the next start.
-      const { execution } = this.batch;
-      if (execution && !this.byId.has(shot.taskId ?? '')) execution.errors[shot.id] = '等待中的任务已删除，本次运行不再提交此镜';
+      const wasDeleted = !this.byId.has(shot.taskId ?? '');
       replaceShotTask(shot, undefined);
+      // What the user has deleted waits for the next start.
+      if (wasDeleted && this.batch.execution)
+        this.batch.execution.errors[shot.id] = shot.preparationError = '等待中的任务已删除，下次运行时重新提交';
     }
     return freed.length > 0;
   }

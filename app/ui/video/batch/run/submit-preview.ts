@@ -10,6 +10,7 @@ import { composer, type ProjectEditorDraft } from '../../composer/state.ts';
 import { editor, element } from '../../elements.ts';
 import { currentGenerationProjectId } from '../../project.ts';
 import { setStatus } from '../../status-line.ts';
+import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { followsUnsentShot } from '../../submit/batch/pacing.ts';
 import { availableProcessingSlots } from '../../submit/queue.ts';
 import { submissionQueue } from '../../submit/state.ts';
@@ -231,7 +232,9 @@ export class BatchSubmitPreview {
     const shown = this.current;
     if (!shown) return;
     const { task } = shown;
-    if (!isQueued(task) || !this.visible(task) || !this.isComposerOf(shown)) {
+    // Without a way to the cloud the composer is the user's own, however long that lasts.
+    const isStuck = !shown.paused && wayToCloud.obstacle === 'line';
+    if (isStuck || !isQueued(task) || !this.visible(task) || !this.isComposerOf(shown)) {
       this.clear();
       return;
     }

@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ComposerUse, HeldFocus } from './composer-use.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  document.body.innerHTML =
+    '<div id="studioGenerateView"><div class="composer"><textarea></textarea></div></div><input id="elsewhere" />';
+});
+afterEach(() => void vi.useRealTimers());
+
+const field = () => document.querySelector('textarea')!;
+
+test.each<[events: string[], selector: string, seconds: number]>([
+  [['keydown'], 'textarea', 5],
+  [['keydown'], '#elsewhere', 0],
+  [['compositionstart', 'compositionupdate'], 'textarea', 60],
+  [['compositionstart', 'compositionend'], 'textarea', 5],
+])('after %j in %s the composer is in use for %i s', (events, selector, seconds) => {
+  const use = new ComposerUse();
+  for (const type of events) document.querySelector(selector)?.dispatchEvent(new Event(type, { bubbles: true }));
+  vi.setSystemTime(seconds * 1000 - 1);
+  expect(use.isGoingOn).toBe(seconds > 0);
+  vi.setSystemTime(seconds * 1000);
+  expect(use.isGoingOn).toBe(false);
+});
+
+test('the focus comes back to where somebody was writing, but is not taken from another field', () => {
+  for (const next of [undefined, document.querySelector<HTMLElement>('#elsewhere')!]) {
+    field().focus();
+    const held = new HeldFocus();
+    expect(document.activeElement).toBe(document.body);
+    next?.focus();
+    held.restore();
+    expect(document.activeElement).toBe(next ?? field());
+  }
+});
