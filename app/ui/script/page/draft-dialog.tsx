@@ -21,22 +21,20 @@ function RestorePoints({ parts: { page, studio, wholeDraft } }: { parts: PagePar
   return (
     <section id="novelBackups">
       <h3>恢复列表</h3>
-      {points.map(point => {
-        const name = `恢复前版本 · ${point.name} · ${new Date(point.at).toLocaleString()}`;
-        return (
-          <div key={point.key} class="row">
-            <span class="one-line number" title={name}>
-              {name}
-            </span>
-            <Button size="s" disabled={locked || studio.hasWork()} onClick={() => wholeDraft.restorePoint(point)}>
-              恢复此版本
-            </Button>
-            <Button kind="quiet" size="s" disabled={locked} onClick={() => wholeDraft.downloadPoint(point)}>
-              下载
-            </Button>
-          </div>
-        );
-      })}
+      {points.map(point => (
+        <div key={point.key} class="row">
+          <span class="one-line" title={point.name}>
+            恢复前版本 · {point.name}
+          </span>
+          <span class="at number"> · {new Date(point.at).toLocaleString()}</span>
+          <Button size="s" disabled={locked || studio.hasWork()} onClick={() => wholeDraft.restorePoint(point)}>
+            恢复此版本
+          </Button>
+          <Button kind="quiet" size="s" disabled={locked} onClick={() => wholeDraft.downloadPoint(point)}>
+            下载
+          </Button>
+        </div>
+      ))}
       {!points.length && <p class="hint">恢复草稿，或在有待确认请求时清空项目，会先在这里保留当前版本。</p>}
     </section>
   );
@@ -74,7 +72,7 @@ export function DraftDialog({ parts, draft }: Props): VNode {
         草稿管理
       </Button>
       {opened?.draft === draft && (
-        <ShownDialog id="novelDraftsDialog" label="草稿管理" class="records" busy={() => page.busy} onDismiss={close}>
+        <ShownDialog id="novelDraftsDialog" label="草稿管理" class="records drafts" busy={() => page.busy} onDismiss={close}>
           <h2>草稿管理</h2>
           <p class="hint">仅在原账号、原项目恢复。恢复前保留当前版本，不会自动生成。</p>
           <DialogClose disabled={page.busy} onPress={close} />
