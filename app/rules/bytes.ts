@@ -48,9 +48,15 @@ export function toBase64(data: Uint8Array): string {
   return btoa(text);
 }
 
-/** Standard base64 with its padding and nothing else; an empty text gives no bytes. */
+/** Standard base64 with its padding and nothing else; an empty text is that of no bytes. */
+export const isBase64 = (text: string): boolean => text.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(text);
+
+/** How many bytes a valid text stands for. */
+export const base64Size = (text: string): number =>
+  (text.length / 4) * 3 - (text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0);
+
 export function fromBase64(text: string, message = '内容编码无效'): Uint8Array<ArrayBuffer> {
-  if (text.length % 4 || !/^[A-Za-z0-9+/]*={0,2}$/.test(text)) throw new Failure(message);
+  if (!isBase64(text)) throw new Failure(message);
   const raw = atob(text);
   const data = new Uint8Array(raw.length);
   for (let index = 0; index < raw.length; index++) data[index] = raw.charCodeAt(index);

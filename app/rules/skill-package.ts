@@ -2,9 +2,9 @@
  * A Skill with companion files: inert data that nobody runs. Only the text of its `SKILL.md` is read; every other file is kept
  * byte for byte. Pages and main process check it with this same code.
  */
-import { fromBase64, toBase64 } from './bytes.ts';
+import { base64Size, fromBase64, isBase64, toBase64 } from './bytes.ts';
 import { Failure } from './failure.ts';
-import { isObject } from './records.ts';
+import { isObject, objectOf } from './records.ts';
 import { addedByMacOs, assertArchiveSize, foldPath, packagePath, readZip, writeZip } from './zip.ts';
 
 export interface PackageFile {
@@ -26,15 +26,20 @@ const refused = (message: string) => new Failure(message, { status: 400 });
 
 export const encodeBytes = toBase64;
 
-export function decodeBytes(data: unknown): Uint8Array<ArrayBuffer> {
-  const message = '文件包内容编码无效或文件过大';
-  if (typeof data !== 'string' || data.length > Math.ceil(PACKAGE_LIMITS.file / 3) * 4) throw refused(message);
-  try {
-    return fromBase64(data);
-  } catch {
-    throw refused(message);
-  }
+/** Packages are checked again and again on their way, and megabytes of unchanged text need it once. */
+const checked = new WeakSet<object>();
+
+/** The file's data, which is valid base64 of no more than a file may have. */
+function dataOf(file: unknown): string {
+  const { data } = objectOf(file);
+  const isKnown = isObject(file) && checked.has(file);
+  if (typeof data !== 'string' || data.length > Math.ceil(PACKAGE_LIMITS.file / 3) * 4 || (!isKnown && !isBase64(data)))
+    throw refused('文件包内容编码无效或文件过大');
+  if (isObject(file)) checked.add(file);
+  return data;
 }
+
+export const decodeBytes = (data: unknown): Uint8Array<ArrayBuffer> => fromBase64(dataOf({ data }));
 
 /** UTF-16 by its byte-order mark, else UTF-8; null when the bytes are neither. `stream`: more may follow. */
 export function decodeMarkedText(data: Uint8Array, options: { stream?: boolean } = {}): string | null {
@@ -81,13 +86,15 @@ export function validateSkillPackage(value: unknown, text?: string): SkillPackag
     const path = packagePath(isObject(file) ? file['path'] : null);
     if (seen.has(foldPath(path))) throw refused('文件包存在重复路径');
     seen.add(foldPath(path));
-    const data = isObject(file) ? file['data'] : null;
-    const bytes = decodeBytes(data);
-    total += bytes.length;
-    if (bytes.length > PACKAGE_LIMITS.file || total > PACKAGE_LIMITS.total)
+    const data = dataOf(file);
+    const size = base64Size(data);
+    total += size;
+    if (size > PACKAGE_LIMITS.file || total > PACKAGE_LIMITS.total)
       throw refused('文件包单文件不能超过 16 MiB，总大小不能超过 32 MiB');
-    if (path === ENTRY) skill = decodeSkillText(bytes);
-    kept.push({ path, data: data as string });
+    if (path === ENTRY) skill = decodeSkillText(fromBase64(data));
+    const known = { path, data };
+    checked.add(known);
+    kept.push(known);
   }
   for (const path of seen)
     for (let at = path.indexOf('/'); at > 0; at = path.indexOf('/', at + 1))

@@ -12,8 +12,10 @@ export interface PersonalSkillRecord {
   siteSkill: unknown;
 }
 
-/** Equal digests say that the cloud holds exactly this entry. */
-export function personalSkillDigest(record: PersonalSkillRecord): Promise<string> {
+export function personalSkillText(record: PersonalSkillRecord): string {
   const { id, name, prompt, version, skillPackage, skillNote, source, siteSkill } = record;
-  return sha256(JSON.stringify({ id, name, prompt, version, skillPackage, skillNote, source, siteSkill }));
+  return JSON.stringify({ id, name, prompt, version, skillPackage, skillNote, source, siteSkill });
 }
+
+/** Equal digests say that the cloud holds exactly this entry. */
+export const personalSkillDigest = (record: PersonalSkillRecord): Promise<string> => sha256(personalSkillText(record));

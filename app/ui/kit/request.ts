@@ -5,6 +5,7 @@ import { deadline } from '../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
+import { fileOf, isLong } from './long-text.ts';
 
 /** A request that was answered, but not as asked. `reply` is what came, for fields that only one caller reads. */
 export class RequestFailure extends Failure {
@@ -23,7 +24,7 @@ export interface RequestOptions {
   json?: unknown;
   form?: FormData;
   /** A body that is already text; give its type in `headers`. */
-  text?: string;
+  text?: string | Blob;
   /** Win over the headers that the other options set. */
   headers?: Record<string, string>;
   /** The account that the request is meant for; the main process refuses it when another one is signed in. */
@@ -87,18 +88,19 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
     total: () => new Failure(options.timeoutText ?? '请求超时', { status: 408, code: 'ETIMEDOUT' }),
   });
   try {
-    const response = await limit.wait(() =>
+    const send = (body?: BodyInit) =>
       fetch(path, {
         method: options.method ?? 'GET',
         headers,
-        body: options.form ?? options.text ?? (options.json === undefined ? undefined : JSON.stringify(options.json)),
+        body,
         credentials: 'same-origin',
         cache: 'no-store',
         signal: limit.signal,
-      }),
-    );
-    const body = (await limit.wait(() => textOf(response, options.maxBytes))).replace(/^\uFEFF/, '');
-    return read<T>(response, body, options);
+      });
+    const body = options.form ?? options.text ?? (options.json === undefined ? undefined : JSON.stringify(options.json));
+    const response = await limit.wait(() => (isLong(body) ? fileOf(body).then(send) : send(body)));
+    const reply = (await limit.wait(() => textOf(response, options.maxBytes))).replace(/^\uFEFF/, '');
+    return read<T>(response, reply, options);
   } finally {
     limit.close();
   }

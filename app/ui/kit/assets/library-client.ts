@@ -9,6 +9,7 @@ import { publish } from '../publish.ts';
 import { type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import type { LibraryAsset, LibraryListOptions, LocalProject, RozudovuLibrary } from '../contracts/projects.ts';
+import { dataUrlOf } from '../data-url.ts';
 import { database } from '../database.ts';
 import { desktop, localMode } from '../desktop.ts';
 import { workspace } from '../page/frame-client.ts';
@@ -449,7 +450,7 @@ export function createLibraryClient(): RozudovuLibrary {
     isInternalProject,
     currentProject,
     selectProject,
-    fileData,
+    fileData: dataUrlOf,
     pending,
     changed,
     isLocal: localMode,
@@ -457,14 +458,6 @@ export function createLibraryClient(): RozudovuLibrary {
   };
   return client;
 }
-
-const fileData = (file: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(new Failure('文件读取失败'));
-    reader.readAsDataURL(file);
-  });
 
 export function installLibraryClient(): void {
   if (!window.rozudovuLibrary) publish('rozudovuLibrary', createLibraryClient());

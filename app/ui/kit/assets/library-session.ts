@@ -3,7 +3,7 @@
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { giveFocusBack } from '../design/dialog.tsx';
 import { desktop } from '../desktop.ts';
-import { ownWords, request, withUserMessage } from '../request.ts';
+import { ownWords, type RequestOptions, request, withUserMessage } from '../request.ts';
 import { type FileAction, SAVED_FILES } from '../trash.ts';
 
 const REQUEST_MS = 30_000;
@@ -78,7 +78,7 @@ export class LibrarySession {
 
   async request<Reply>(
     path: string,
-    { method = 'GET', json, headers }: { method?: string; json?: unknown; headers?: Record<string, string> } = {},
+    { method = 'GET', ...sent }: Pick<RequestOptions, 'method' | 'json' | 'text' | 'headers'> = {},
   ): Promise<Reply> {
     const { owner, signal, options } = this;
     this.guard();
@@ -86,8 +86,7 @@ export class LibrarySession {
     if (method !== 'GET' && !(await this.isSameAccount())) throw new Failure(options.otherAccount('desktop'));
     const reply = await request<Reply & { ok?: unknown; owner?: unknown }>(path, {
       method,
-      json,
-      headers,
+      ...sent,
       owner,
       signal,
       timeoutMs: (method === 'POST' && options.postMs) || REQUEST_MS,

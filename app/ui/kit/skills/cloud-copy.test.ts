@@ -4,13 +4,18 @@ import { createCloudCopy } from './cloud-copy.ts';
 
 afterEach(() => void vi.useRealTimers());
 
+// The simulated document's own Blob can't be read.
+vi.stubGlobal('Blob', (await new Response('').blob()).constructor);
+
 /** A library of two Skills whose requests get these answers. */
-function library(answer: (id?: string) => Response, isEditing = () => false) {
+function library(answer: (id?: string) => Response, isEditing = () => false, skillPackage?: object) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true, info: async () => ({ owner: 'lin' }) });
-  vi.stubGlobal('fetch', async (_path: string, { body }: { body?: string }) => answer(body && JSON.parse(body).asset.id));
+  vi.stubGlobal('fetch', async (_path: string, { body }: { body?: Blob }) =>
+    answer(body && (await new Response(body).json()).asset.id),
+  );
   const session = new LibrarySession({ owner: 'lin', draw() {}, endedText: '', otherAccount: () => '' });
-  const assets = ['skill-a', 'skill-b'].map(id => ({ id, name: id, kind: 'prompt' }));
+  const assets = ['skill-a', 'skill-b'].map(id => ({ id, name: id, kind: 'prompt', skillPackage }));
   const show = vi.fn();
   const host = { root: document.body, session, refresh: async () => {}, getAssets: () => assets };
   return { session, show, ...createCloudCopy(host, { show, isEditing }) };
@@ -61,4 +66,12 @@ test('what does not get through is tried ever more seldom, and never while a for
   isEditing = false;
   resume();
   await vi.waitUntil(() => asked === before + 1);
+});
+
+test('a package with a file that could not be read does not take the place of a good copy', async () => {
+  const answer = vi.fn((id?: string) => Response.json({ ok: id === undefined, protocol: 2, incremental: true }));
+  const { sync, show } = library(answer, undefined, { files: [{ path: 'SKILL.md', data: null }] });
+  await sync();
+  expect(answer).toHaveBeenCalledTimes(1);
+  expect(show.mock.lastCall?.[0]).toContain('「skill-a」本地文件已移动或删除');
 });

@@ -1,7 +1,9 @@
 // The cloud's copy of the Skill library follows the one on this computer, entry by entry. A copy that fails never blocks or undoes
 // a local change.
+import { sha256 } from '../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { personalSkillDigest } from '../../../rules/skill-record.ts';
+import { personalSkillText } from '../../../rules/skill-record.ts';
+import { fileOf } from '../long-text.ts';
 import { entriesOf, personalSkillAsset, type SkillLibraryHost } from './entries.ts';
 
 const PATH = '/api/user/personal-skills';
@@ -32,20 +34,23 @@ async function copyChanges(host: SkillLibraryHost): Promise<number> {
   if (cloud.protocol !== 2) throw new Failure('平台尚未支持逐份同步，请更新服务端后重试。', { status: 426 });
 
   let held = { revision: cloud.revision, count: entries.length };
-  const write = async (change: object) => {
-    const json = { disclosure: DISCLOSURE, revision: held.revision, ...change };
-    if (new Blob([JSON.stringify(json)]).size > LARGEST_WRITE)
-      throw new Failure('超过单份同步容量，请缩小附件后重新打开个人库。', { status: 413 });
-    held = await session.request<typeof held>(PATH, { method: 'PUT', json });
+  /** `more`: a further field as JSON, which may be long and is encoded only once. */
+  const write = async (change: object, ...more: BlobPart[]) => {
+    const fields = JSON.stringify({ disclosure: DISCLOSURE, revision: held.revision, ...change });
+    const text = new Blob([fields.slice(0, -1), ...more, '}']);
+    if (text.size > LARGEST_WRITE) throw new Failure('超过单份同步容量，请缩小附件后重新打开个人库。', { status: 413 });
+    held = await session.request<typeof held>(PATH, { method: 'PUT', text, headers: { 'Content-Type': 'application/json' } });
   };
 
   const digests = new Map(cloud.entries?.map(({ id, digest }) => [id, digest]));
   const refusals: string[] = [];
   for (const entry of entries) {
-    const asset = personalSkillAsset(entry);
-    if (digests.get(entry.id) === (await personalSkillDigest(asset))) continue;
+    const asset = await fileOf(personalSkillText(personalSkillAsset(entry)));
+    if (digests.get(entry.id) === (await sha256(new Uint8Array(await asset.arrayBuffer())))) continue;
     try {
-      await write({ mode: 'upsert', asset });
+      if (entry.skillPackage?.files.some(({ data }) => data === null))
+        throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 400 });
+      await write({ mode: 'upsert' }, ',"asset":', asset);
     } catch (error) {
       if (!REFUSES_ENTRY.has(statusOf(error))) throw error;
       refusals.push(`「${entry.name}」${messageOf(error)}`);

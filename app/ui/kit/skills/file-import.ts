@@ -12,6 +12,7 @@ import {
   type SkillPackage,
 } from '../../../rules/skill-package.ts';
 import { assertArchiveSize } from '../../../rules/zip.ts';
+import { base64Of } from '../data-url.ts';
 
 export interface ImportedSkill {
   content: string;
@@ -38,7 +39,7 @@ async function asAttachment(file: File, name: string): Promise<ImportedSkill> {
   const note = `# ${name}\n\n配套附件：${path}\n\n使用说明：请补充此文件的用途和使用方式。\n`;
   const files = [
     { path: 'SKILL.md', data: encodeBytes(new TextEncoder().encode(note)) },
-    { path, data: encodeBytes(await bytesOf(file)) },
+    { path, data: await base64Of(file) },
   ];
   return { ...packageFromFiles(files), name, attachmentOnly: true };
 }
@@ -72,7 +73,7 @@ export async function readSkillFolder(chosen: readonly File[]): Promise<Imported
   if (total > PACKAGE_LIMITS.total || chosen.some(({ size }) => size > PACKAGE_LIMITS.file))
     throw new Failure('文件包总大小不能超过 32 MiB，单文件不能超过 16 MiB');
   const files = [];
-  for (const file of chosen) files.push({ path: file.webkitRelativePath || file.name, data: encodeBytes(await bytesOf(file)) });
+  for (const file of chosen) files.push({ path: file.webkitRelativePath || file.name, data: await base64Of(file) });
   return { ...packageFromFiles(files), name: files[0]?.path.split('/')[0] ?? '' };
 }
 

@@ -1,6 +1,6 @@
 // The account's Skills and prompt templates: what is searched, which form is open, and what its buttons do.
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { packageEditorContent, type SkillPackage, updatePackageContent } from '../../../rules/skill-package.ts';
+import { type PackageFile, packageEditorContent, type SkillPackage, updatePackageContent } from '../../../rules/skill-package.ts';
 import { cut } from '../../../rules/text.ts';
 import { announceLibraryChange } from '../assets/library-signal.ts';
 import { copyText } from '../copy.ts';
@@ -38,7 +38,17 @@ export interface NoteForm {
 }
 
 const pathOf = (id: string) => `${ASSETS}/${encodeURIComponent(id)}`;
-const contentOf = (entry?: Partial<SkillEntry>) => JSON.stringify([entry?.name, entry?.prompt, entry?.skillPackage ?? null]);
+
+/** Text by text: packages of megabytes would take long to be put into words. */
+function isSameContent(one: SkillEntry, other?: SkillEntry): boolean {
+  const [files, others] = [one, other].map(entry => entry?.skillPackage?.files ?? []) as [PackageFile[], PackageFile[]];
+  return (
+    one.name === other?.name &&
+    one.prompt === other.prompt &&
+    files.length === others.length &&
+    files.every(({ path, data }, at) => path === others[at]?.path && data === others[at].data)
+  );
+}
 
 export class SkillLibrary {
   search = '';
@@ -259,7 +269,7 @@ export class SkillLibrary {
       const { asset } = await session.request<{ asset?: SkillEntry }>(pathOf(json.id));
       // An earlier try may have made the entry with an older text, which a further POST would never replace.
       if (asset?.id === json.id) editor.entry = asset;
-      if (written.asset?.id !== json.id || contentOf(asset) !== contentOf(json))
+      if (written.asset?.id !== json.id || !isSameContent(json, asset))
         throw new Failure('保存结果未能核对，请保留内容并刷新后重试。');
       this.discard();
       await this.changed();

@@ -63,16 +63,6 @@ export const isSaved = (asset: PageAsset): boolean => Boolean(asset.localSaved |
 
 export const isAssetFile = (file: File | null | undefined): boolean => isImageFile(file) || isReferenceMediaFile(file);
 
-/** The bytes as an address that holds them all, for records that outlive the page. */
-export const blobToDataUrl = (data: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(data);
-  });
-export const fileToDataUrl = (file: File): Promise<string> => blobToDataUrl(file);
-
 // ---- The list in the key-value store
 
 export const DATABASE_WARNING = 'IndexedDB 不可用，已使用兼容存储模式';

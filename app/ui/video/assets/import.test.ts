@@ -21,7 +21,12 @@ beforeEach(() => {
 
 test('files are named before the first is saved, in the order of their names', async () => {
   assetLibrary.set({ assets: [asset('猫咪', { originalName: 'old' })] });
+  let saidFirst = '';
+  library.beforeSave = () => {
+    saidFirst ||= String(message().textContent);
+  };
   await addAssetsFromFiles(['猫咪.png', 'cat.png', 'IMG_01 猫咪 2.jpg', '.png', '猫咪.mp3'].map(name => file(name)));
+  expect(saidFirst).toBe('正在保存素材 0/5，成功 0，失败 0');
   expect(byName()).toEqual({
     old: '猫咪',
     'cat.png': 'cat',

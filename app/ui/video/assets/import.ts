@@ -2,6 +2,7 @@
 // that names don't depend on which save ends first; each record is shown as soon as it is saved, and what failed stays visible with
 // the way to try again.
 import { Failure, messageOf } from '../../../rules/failure.ts';
+import { dataUrlOf } from '../../kit/data-url.ts';
 import { pathOf, sortFilesByPath } from '../files/dropped.ts';
 import { mediaTypeForFile } from '../files/kinds.ts';
 import { uid } from '../ids.ts';
@@ -12,7 +13,6 @@ import {
   assetMediaType,
   extractChineseAssetName,
   fileStem,
-  fileToDataUrl,
   isAssetFile,
   makeUniqueName,
 } from './helpers.ts';
@@ -62,7 +62,7 @@ function putFirst(asset: PageAsset): void {
 
 async function read({ file, fileName, name, type }: Queued, projectId: string): Promise<PageAsset> {
   if (type === 'video' && file.size > LARGEST_VIDEO) throw new Failure('单个视频资产不能超过 48 MB，请裁剪或压缩后上传');
-  const dataUrl = await fileToDataUrl(file);
+  const dataUrl = await dataUrlOf(file);
   const now = Date.now();
   return {
     id: uid(),
@@ -111,6 +111,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
     results: [],
   };
   const waiting = allotNames(accepted);
+  tellProgress(report);
   const worker = async () => {
     for (let next = waiting.shift(); next; next = waiting.shift()) {
       guard();
@@ -135,8 +136,7 @@ export async function uploadAssetBatch(files: readonly File[], options: BatchOpt
       }
       item.assetId = asset?.id ?? '';
       report.results.push(item);
-      const { success, failed } = report;
-      assetMsg(`正在保存素材 ${success + failed}/${total}，成功 ${success}，失败 ${failed}`);
+      tellProgress(report);
     }
   };
   const workers = Array.from({ length: Math.min(Math.max(1, concurrency), MOST_AT_ONCE, total) }, worker);
@@ -173,6 +173,9 @@ async function verify(report: AssetBatchReport): Promise<void> {
     report.verificationError = messageOf(error, '存储校验失败').slice(0, LONGEST_ERROR);
   }
 }
+
+const tellProgress = ({ success, failed, total }: AssetBatchReport): void =>
+  assetMsg(`正在保存素材 ${success + failed}/${total}，成功 ${success}，失败 ${failed}`);
 
 function tell(report: AssetBatchReport, label: string, isOneType: boolean): void {
   const { id, total, ignored, success, failed, verified, verification, verificationError } = report;

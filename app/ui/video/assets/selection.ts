@@ -1,4 +1,5 @@
 // What can be done with the cards of the library: choose them one by one or with a band, look at a picture, copy it, rename it.
+import { dataUrlOf } from '../../kit/data-url.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { serial } from '../../../rules/queue.ts';
 import { capture } from '../../kit/scope.ts';
@@ -8,7 +9,7 @@ import { uid } from '../ids.ts';
 import { openModal } from '../modals.tsx';
 import { projectWorkspaceEnabled } from '../project.ts';
 import { assetToFile } from './asset-file.ts';
-import { assetMediaType, fileToDataUrl, makeUniqueAssetName } from './helpers.ts';
+import { assetMediaType, makeUniqueAssetName } from './helpers.ts';
 import { bindImageFallback } from './pictures.ts';
 import { assetLibrary, assetNames, type PageAsset } from './state.ts';
 import { assetDbPut, assetMsg, assetProjectId, loadAssets } from './store.ts';
@@ -122,7 +123,7 @@ export async function duplicateImageAsset(source: PageAsset): Promise<PageAsset 
   assetLibrary.changed();
   try {
     const file = await assetToFile(source);
-    const dataUrl = await fileToDataUrl(file);
+    const dataUrl = await dataUrlOf(file);
     if (!isCurrent()) return undefined;
     const now = Date.now();
     const copy: PageAsset = {
