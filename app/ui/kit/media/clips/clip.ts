@@ -1,5 +1,5 @@
 // Opens, measures and samples video files in the page.
-import { Failure } from '../../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { pause } from '../../../../rules/waits.ts';
 import { check, guarded, isCancelled, type MediaJob, mediaEvent, type PreparedClip, releaseClip } from './job.ts';
 import { type ClipReader, RozudovuEditReader } from './reader.ts';
@@ -78,6 +78,13 @@ function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> 
   );
 }
 
+/** Many phones film in a format that few browsers can decode. */
+async function explained(error: unknown, file: Blob, job: MediaJob): Promise<unknown> {
+  const codec = await askContainer(file, job, 20_000, reader => reader.codec());
+  if (codec !== 'hevc') return error;
+  return new Failure(`${messageOf(error)}（格式为 HEVC，当前浏览器无法解码；请转换为 H.264 后重新导入）`, { cause: error });
+}
+
 /** The clip stands at 0. With a graph and a destination, its sound goes there and nowhere else. */
 export async function prepareClip(
   file: Blob,
@@ -109,8 +116,10 @@ export async function prepareClip(
     }
     return clip;
   } catch (error) {
+    const hasPicture = video.videoWidth > 0;
     releaseClip(job, clip);
-    throw error;
+    check(job);
+    throw hasPicture ? error : await explained(error, file, job);
   }
 }
 

@@ -9,6 +9,8 @@ const MEASURED_PACKETS = 120;
 export interface ClipReader {
   close(): void;
   metadata(): Promise<{ width: number; height: number; frameRate: number; bitrate: number }>;
+  /** The coding of the picture, such as "avc" or "hevc". */
+  codec(): Promise<string | null>;
   /** How many frames there are, and where the last one ends, whatever the length of the sound. */
   picture(): Promise<{ frames: number; duration: number }>;
   audioMetadata(): Promise<{ sampleRate: number } | null>;
@@ -59,6 +61,11 @@ async function create(file: Blob): Promise<ClipReader> {
       if (!track) throw new Failure('素材没有视频轨道');
       const { averagePacketRate: frameRate, averageBitrate: bitrate } = await track.computePacketStats(MEASURED_PACKETS);
       return { width: track.displayWidth, height: track.displayHeight, frameRate, bitrate };
+    },
+
+    async codec() {
+      requireOpen();
+      return (await input.getPrimaryVideoTrack())?.codec ?? null;
     },
 
     async picture() {
