@@ -55,7 +55,10 @@ const CODE = `
       });
     },
     async original(path) {
-      return text(await convert({ id: 1, kind: 'video', quality: 'editing-original', frameRate: 30, bytes: await load(path) }, { ms: 60000 }));
+      const status = [];
+      const job = { id: 1, kind: 'video', quality: 'editing-original', frameRate: 30, seconds: 4, bytes: await load(path) };
+      const blob = await convert(job, { ms: 60000, onStatus: line => status.push(line) });
+      return { status, file: await text(blob) };
     },
     async sound(path) {
       return text(await normalizeReferenceAudio(new File([await load(path)], 'voice.wav')));
@@ -71,7 +74,7 @@ interface Offered {
   poster(path: string): Promise<[type: string, width: number, height: number]>;
   begin(path: string): Promise<void>;
   ending: Promise<string>;
-  original(path: string): Promise<string>;
+  original(path: string): Promise<{ status: string[]; file: string }>;
   sound(path: string): Promise<string>;
   broken(path: string, kind: string): Promise<string>;
 }
@@ -83,9 +86,16 @@ export default {
     let shown: Awaited<ReturnType<typeof showPage>> | undefined;
     try {
       const hevc = '-c:v libx265 -preset ultrafast -pix_fmt yuv420p -tag:v hvc1';
+      const recorded = '-c:v libvpx -deadline realtime -color_range pc -colorspace bt709 -f webm -live 1';
       const files = {
         '/hevc.mp4': await make(folder, 'hevc.mp4', `-f lavfi -i testsrc2=s=1920x1080:r=10:d=0.6 ${hevc}`),
         '/small.mp4': await make(folder, 'small.mp4', `-f lavfi -i testsrc2=s=320x180:r=10:d=0.5 ${hevc}`),
+        // As a recorder makes it: in full range, and without a length in its header.
+        '/recorded.webm': await make(
+          folder,
+          'recorded.webm',
+          `-f lavfi -i color=white:s=640x360:r=30:d=4 -vf format=yuv420p,geq=255:128:128 ${recorded}`,
+        ),
         '/mono.wav': await make(folder, 'mono.wav', '-f lavfi -i sine=440:r=48000:d=1 -ac 1'),
       };
       shown = await showPage({ code: CODE, files });
@@ -114,11 +124,18 @@ export default {
       for (let wait = 0; page.workers().length && wait < 1000; wait++) await new Promise(resolve => setTimeout(resolve, 100));
       assert.equal(page.workers().length, 0);
 
-      // What is exported must play on phones and in system players, which refuse the lossless profile.
-      const exported = await facts(folder, 'exported.mp4', await test(page => page.original('/small.mp4')));
-      assert.equal(exported['pix_fmt'], 'yuv420p');
-      assert.equal(exported['r_frame_rate'], '30/1');
+      // What is exported must play on phones and in system players, which refuse the lossless profile and overlook a full range.
+      const original = await test(page => page.original('/recorded.webm'));
+      const exported = await facts(folder, 'exported.mp4', original.file);
+      const { pix_fmt, color_range, color_space, r_frame_rate } = exported;
+      assert.deepEqual([pix_fmt, color_range, color_space, r_frame_rate], ['yuv420p', 'tv', 'bt709', '30/1']);
       assert.doesNotMatch(String(exported['profile']), /4:4:4/);
+      const decode = ['-v', 'error', '-i', join(folder, 'exported.mp4'), '-frames:v', '1', '-f', 'rawvideo', '-'];
+      assert.equal(execFileSync(ffmpeg.path, decode)[0], 235, 'white is the white of the narrow range');
+      assert(
+        original.status.some(line => /^正在兼容处理 \d+%…$/.test(line)),
+        'the progress of a recording is told',
+      );
 
       const sound = await facts(folder, 'sound.mp3', await test(page => page.sound('/mono.wav')));
       const { codec_name, sample_rate, channels, bit_rate } = sound;

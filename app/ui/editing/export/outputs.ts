@@ -2,7 +2,16 @@
 // before it stay on disk and in the list.
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { splitName } from '../../../rules/file-names.ts';
-import { abort, check, createJob, dispose, isCancellation, type MediaJob, type OnStatus } from '../../kit/media/clips/job.ts';
+import {
+  abort,
+  check,
+  createJob,
+  dispose,
+  isCancellation,
+  isCancelled,
+  type MediaJob,
+  type OnStatus,
+} from '../../kit/media/clips/job.ts';
 import { exportJianying, type JianyingExport, type JianyingVideo } from '../../kit/media/jianying-export.ts';
 import { unload } from '../../kit/media/media.ts';
 import type { EditingHost } from '../host.ts';
@@ -45,6 +54,10 @@ interface OutputNeighbours {
 }
 
 type TransferOptions = Pick<JianyingExport<JianyingVideo>, 'name' | 'status' | 'signal'>;
+
+/** A player or a disk that gives up reports its failure as an `AbortError` too. */
+const wasCancelled = (job: MediaJob | undefined, error: unknown) =>
+  job !== undefined && isCancelled(job) && isCancellation(error);
 
 const withAddresses = (record: OutputRecord): EditOutput => ({
   ...record,
@@ -273,7 +286,7 @@ export class Outputs {
       host.badge('全部导出完成');
       host.message(`已完成 ${this.list.length} 集，视频和字幕已自动保存到 ${folder.name}，无需再次下载。`);
     } catch (error) {
-      const cancelled = isCancellation(error);
+      const cancelled = wasCancelled(job, error);
       host.badge(cancelled ? '已取消' : '导出失败');
       host.message(
         `${cancelled ? '导出已取消' : messageOf(error)}${this.list.length ? '；已完成集数仍可下载。' : ''}`,
@@ -328,11 +341,14 @@ export class Outputs {
       output.savedPath = `${folder.name}/${name}`;
       const saved = await file.getFile().catch(() => null);
       if (saved && this.list.includes(output)) this.replaceBytes(output, saved);
-    } catch (error) {
-      output.saveError = isCancellation(error)
-        ? '保存已取消，可重新选择文件夹保存。'
-        : `保存失败：${messageOf(error, '文件夹无写入权限')}`;
-      throw error;
+    } catch (cause) {
+      if (wasCancelled(job, cause)) {
+        output.saveError = '保存已取消，可重新选择文件夹保存。';
+        throw cause;
+      }
+      const failure = new Failure(messageOf(cause, '文件夹无写入权限'), { cause });
+      output.saveError = `保存失败：${failure.message}`;
+      throw failure;
     }
   }
 

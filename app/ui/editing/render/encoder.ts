@@ -10,7 +10,6 @@ import {
   type EncodingProfile,
   fail,
   guarded,
-  isCancellation,
   type MediaJob,
   mediaEvent,
   type OnStatus,
@@ -144,7 +143,7 @@ export async function chooseRecorder(capture: Capture, settings: EditingSettings
     } catch (error) {
       check(job);
       // A hidden page paints no frames: that says nothing about the format.
-      if (isCancellation(error) || document.hidden) throw error;
+      if (document.hidden) throw error;
       profile.rejected.add(mime);
       onStatus('当前编码方式无法启动，正在尝试兼容编码；画面规格保持不变…', 0);
     }

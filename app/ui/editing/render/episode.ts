@@ -179,9 +179,10 @@ async function recordVideo(attempt: Attempt, recording: Recording, item: Timelin
     if (segment.end > video.duration + 0.05) throw new Failure('素材实际时长与剪辑计划不一致，请重新生成计划。');
     await seek(video, segment.start, job);
     const paint = painter(attempt, item, video, () => clamp(video.currentTime, segment.start, segment.end) - segment.start);
-    const source = { video, frameRate: item.clip.frameRate, end: segment.end };
+    const { start, end } = segment;
+    const played = { video, frameRate: item.clip.frameRate, start, end, until: item.timelineStart + end - start };
     await recording.phase({ kind: 'video', clipId: item.clip.id, cues: item.relativeCues }, () =>
-      recording.playSegment(source, { paint, audio: phaseAudio(audio, item) }, time => report(time - segment.start)),
+      recording.playSegment(played, { paint, audio: phaseAudio(audio, item) }, time => report(time - segment.start)),
     );
   } finally {
     releaseClip(job, clip);
@@ -223,7 +224,7 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
   let blob = recorded;
   if (settings.format === 'mp4' && !isMp4) {
     onStatus('正在转换为 MP4…', 1);
-    blob = await convertMp4(recorded, job, onStatus, geometry.frameRate);
+    blob = await convertMp4(recorded, job, onStatus, { frameRate: geometry.frameRate, seconds: timeline.duration });
   }
   const duration = await verifyDelivery(blob, timeline.duration, geometry, job);
   warnings.push(...stallWarnings({ duration, frames }, timeline.duration, geometry.frameRate));

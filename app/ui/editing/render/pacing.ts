@@ -11,7 +11,8 @@ const OVERDUE_INTERVALS = 2;
 export interface PacedSource {
   video: HTMLVideoElement;
   frameRate?: number;
-  /** The clip's time at which the segment ends. */
+  /** The clip's times between which the segment lies. */
+  start: number;
   end: number;
 }
 
@@ -26,7 +27,7 @@ export class FramePacer {
     private readonly source: PacedSource | null,
   ) {}
 
-  get isOverdue(): boolean {
+  private get isOverdue(): boolean {
     return performance.now() - this.capturedAt > (OVERDUE_INTERVALS * 1000) / this.capture.geometry.frameRate;
   }
 

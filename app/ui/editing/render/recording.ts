@@ -11,7 +11,14 @@ const TIMESLICE_MS = 250;
 const WATCH_MS = 250;
 const STALL_MS = 15_000;
 const ANSWER_MS = 10_000;
+const NO_PLAYBACK = '浏览器无法播放素材，请重新点击导出。';
 const STALLED = '素材播放停滞，请保持页面可见后重试。';
+/** Seconds by which recording and clip may run ahead of each other. */
+const MOST_LEAD = 0.05;
+/** Seconds by which cuts may lengthen the whole recording; from then on a segment gives up its last frames. */
+const MOST_EXTRA = 0.1;
+/** Seconds by which a clip may end before its segment. */
+const MOST_MISSING = 0.15;
 
 export class CaptureClock {
   private captureClock = 0;
@@ -36,6 +43,11 @@ export class CaptureClock {
 interface PhaseContent {
   paint(): void;
   audio?: { start(): void; stop(): void };
+}
+
+interface PlayedSegment extends PacedSource {
+  /** Where it is to end on the capture clock. */
+  until: number;
 }
 
 export class Recording {
@@ -64,47 +76,75 @@ export class Recording {
     this.phases.push({ ...about, ...start, endByte: this.captureBytes });
   }
 
-  /** Plays from where the video stands to the first display frame at or after the segment's end. */
-  playSegment(source: PacedSource, content: PhaseContent, onProgress: (time: number) => void): Promise<void> {
-    const { video, end } = source;
-    const length = end - video.currentTime;
-    return this.record(content, source, ({ resolve, reject, ended }) => {
+  /** Plays from where the video stands until the segment has had its time. */
+  playSegment(segment: PlayedSegment, content: PhaseContent, onProgress: (time: number) => void): Promise<void> {
+    const { clock } = this;
+    const { video, start, end, until } = segment;
+    const clockStart = clock.activeCaptureTime();
+    const standsAtEnd = video.ended;
+    return this.record(content, segment, ({ resolve, reject, ended }) => {
       const began = performance.now();
       let progress = { time: video.currentTime, at: began };
-      function testEnd(): void {
-        if (!video.ended && video.currentTime < end - 0.001) return;
-        if (video.currentTime < end - 0.15) reject(new Failure('素材提前结束，无法完整导出所选片段。'));
-        else resolve();
-      }
+      let clipWaits = false;
       function watch(): void {
-        testEnd();
         const now = performance.now();
-        if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
-        const isStalled = now - progress.at > STALL_MS || now - began > (length + 35) * 1000;
+        const isStalled = now - progress.at > STALL_MS || now - began > (end - start + 35) * 1000;
         if (isStalled) reject(new Failure(STALLED));
         if (!ended.aborted) onProgress(video.currentTime);
       }
       const timer = setInterval(watch, WATCH_MS);
       ended.addEventListener('abort', () => clearInterval(timer));
-      video.addEventListener('ended', testEnd, { signal: ended });
       video.addEventListener('error', () => reject(new Failure('素材播放或解码失败，请检查视频文件。')), { signal: ended });
-      return testEnd;
+
+      /** Whichever is ahead of the other waits for it: frames may be lost, but neither length nor sync. */
+      const keepTogether = (lead: number) => {
+        if (lead > MOST_LEAD) this.run(content, false);
+        else if (lead <= 0) this.run(content, true);
+        if (lead < -MOST_LEAD && !clipWaits) {
+          clipWaits = true;
+          video.pause();
+        } else if (lead >= 0 && clipWaits) {
+          clipWaits = false;
+          video.play().catch(() => {});
+        }
+      };
+      return () => {
+        const now = performance.now();
+        const recorded = clock.activeCaptureTime() - clockStart;
+        const left = until - clockStart - recorded;
+        if (video.ended && !standsAtEnd && progress.time + (now - progress.at) / 1000 < end - MOST_MISSING) {
+          reject(new Failure('素材提前结束，无法完整导出所选片段。'));
+        } else if (video.ended || video.currentTime >= end) {
+          // The last picture stays until the segment has had its time.
+          progress = { time: end, at: now };
+          video.pause();
+          this.run(content, true);
+          if (left <= 0) resolve();
+        } else if (left <= -MOST_EXTRA && recorded >= (end - start) / 2) {
+          resolve();
+        } else {
+          if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
+          keepTogether(recorded - (video.currentTime - start));
+        }
+      };
     });
   }
 
   flashBlack(seconds: number, content: PhaseContent): Promise<void> {
+    const { clock } = this;
+    const end = clock.activeCaptureTime() + seconds;
     return this.record(content, null, ({ resolve, reject, ended }) => {
-      const end = performance.now() + seconds * 1000;
       const stalled = () => reject(new Failure('转场渲染停滞，请保持页面可见。'));
       const timer = setTimeout(stalled, Math.max(5000, seconds * 1000 + 3000));
       ended.addEventListener('abort', () => clearTimeout(timer));
-      return () => performance.now() >= end && resolve();
+      return () => clock.activeCaptureTime() >= end && resolve();
     });
   }
 
   async finish(): Promise<Blob> {
     const { recorder, job } = this;
     const type = recorder.mimeType || this.mime;
+    await this.closePicture();
     await mediaEvent(recorder, 'stop', job, 15_000, '封装视频超时，请重试。', () => recorder.stop());
     check(job);
     const blob = new Blob(this.chunks.splice(0), { type });
@@ -121,45 +161,69 @@ export class Recording {
     const painting = new AbortController();
     let afterPaint = () => {};
     try {
+      // The recorder runs by then, or the first frame would be lost.
+      const started = this.startRecording(content, source?.video);
       everyFrame(job, painting.signal, () => {
         pacer.step(content.paint);
         afterPaint();
       });
-      await this.startRecording(content, source?.video);
-      await wait<void>(job, null, settle => {
+      // From the first frame on: the clip may begin to move long after the recorder.
+      const settled = wait<void>(job, null, settle => {
         afterPaint = watch(settle);
       });
+      await Promise.all([started, settled]);
     } finally {
       painting.abort();
       source?.video.pause();
     }
-    if (pacer.isOverdue) await this.closePicture(pacer);
     await this.pauseRecording(content);
   }
 
-  /** A busy page may reach the end long after its last frame. Without one more, the picture would end before the sound. */
-  private closePicture(pacer: FramePacer): Promise<unknown> {
-    pacer.repeat();
+  /** The last frame may be long past. Without one more, the picture would end before the sound. */
+  private closePicture(): Promise<unknown> {
+    this.recorder.resume();
+    new FramePacer(this.capture, null).repeat();
     const captured = new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
     return guarded(captured, this.job, STALL_MS, STALLED);
   }
 
+  /** The recorder, its clock and the sound run and stand still together. */
+  private run({ audio }: PhaseContent, on: boolean): void {
+    const { recorder, clock } = this;
+    if (on === (recorder.state === 'recording')) return;
+    if (on) {
+      clock.start();
+      if (recorder.state === 'inactive') {
+        this.startEncoder();
+        // The recording's time begins with its first picture, which is captured with the next display frame.
+        requestAnimationFrame(() => clock.start());
+      } else {
+        recorder.resume();
+      }
+      audio?.start();
+    } else {
+      clock.stop();
+      audio?.stop();
+      recorder.pause();
+    }
+  }
+
   /** Playback begins in the same task as the recorder: waiting for its late answer would freeze a frame at every cut. */
-  private async startRecording({ audio }: PhaseContent, video?: HTMLVideoElement): Promise<void> {
+  private async startRecording(content: PhaseContent, video?: HTMLVideoElement): Promise<void> {
     const { recorder, job } = this;
     const isFirst = recorder.state === 'inactive';
-    let playing: Promise<void> | undefined;
     const message = isFirst ? '无法启动视频录制。' : '无法继续视频录制。';
-    await mediaEvent(recorder, isFirst ? 'start' : 'resume', job, ANSWER_MS, message, () => {
-      this.clock.start();
-      if (isFirst) this.startEncoder();
-      else recorder.resume();
-      audio?.start();
-      if (!video) return;
-      playing = guarded(video.play(), job, 15_000, '浏览器无法播放素材，请重新点击导出。');
-      playing.catch(() => {});
+    let playing: Promise<void> | undefined;
+    const answered = mediaEvent(recorder, isFirst ? 'start' : 'resume', job, ANSWER_MS, message, () => {
+      this.run(content, true);
+      // On its last frame a clip has ended already: it would begin again.
+      if (!video || video.ended) return;
+      const started = video.play().catch(cause => {
+        if (!video.ended) throw new Failure(NO_PLAYBACK, { cause });
+      });
+      playing = guarded(started, job, 15_000, NO_PLAYBACK);
     });
-    await playing;
+    await Promise.all([answered, playing]);
   }
 
   private startEncoder(): void {
@@ -170,15 +234,11 @@ export class Recording {
     }
   }
 
-  private async pauseRecording({ audio }: PhaseContent): Promise<void> {
+  private async pauseRecording(content: PhaseContent): Promise<void> {
     const { recorder, job } = this;
     check(job);
     if (recorder.state !== 'recording') return;
-    await mediaEvent(recorder, 'pause', job, ANSWER_MS, '暂停视频录制超时。', () => {
-      this.clock.stop();
-      audio?.stop();
-      recorder.pause();
-    });
+    await mediaEvent(recorder, 'pause', job, ANSWER_MS, '暂停视频录制超时。', () => this.run(content, false));
   }
 
   /** The recorder's own handler runs first, so `captureBytes` includes the data when the wait ends. */

@@ -11,9 +11,11 @@ export interface MediaCompatJob {
   bytes: ArrayBuffer;
   inputName?: string;
   inputType?: string;
-  /** "editing-original": no visible loss, and a constant frame rate when one is given. */
+  /** "editing-original": no visible loss, in the colours that every player shows alike, and at a constant frame rate if one is given. */
   quality?: 'editing-original';
   frameRate?: number;
+  /** The length of a video whose file doesn't tell it, as a recording's: its progress is measured by that. */
+  seconds?: number;
 }
 
 export type MediaCompatReply =

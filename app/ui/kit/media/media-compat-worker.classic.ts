@@ -11,7 +11,8 @@ interface Core {
     unlink(name: string): void;
   };
   setLogger(listener: (line: { type: string; message: string }) => void): void;
-  setProgress(listener: (state: { progress: number }) => void): void;
+  /** `time` is the length of what is converted so far, in microseconds. */
+  setProgress(listener: (state: { progress: number; time: number }) => void): void;
   setTimeout(ms: number): void;
   reset(): void;
   /** Holds the thread until it ends; 0 is success. */
@@ -67,13 +68,23 @@ const EXTENSIONS: Record<string, string> = {
 const audioExtension = ({ inputName = '', inputType = '' }: MediaCompatJob): string =>
   /\.([a-z0-9]{1,8})$/.exec(inputName.toLowerCase())?.[1] ?? EXTENSIONS[inputType.toLowerCase()] ?? 'bin';
 
-function videoArguments({ quality, frameRate }: MediaCompatJob): string[] {
+/**
+ * A browser records in the full range of brightness. Players that overlook its mark crush shadows and highlights, so the range
+ * is narrowed. VP8 can't carry the mark, and its decoder assumes other colours than the browser's.
+ */
+function narrowedRange(recording: ArrayBuffer): string {
+  const header = new TextDecoder('latin1').decode(recording.slice(0, 1000));
+  return `${header.includes('V_VP8') ? 'setparams=range=pc:colorspace=bt709,' : ''}scale=out_range=tv`;
+}
+
+function videoArguments({ quality, frameRate, bytes }: MediaCompatJob): string[] {
   const original = quality === 'editing-original';
   const steady = original && typeof frameRate === 'number' && frameRate > 0 && frameRate <= 120;
   return [
     ...['-map', '0:v:0', '-map', '0:a?', '-c:v', 'libx264', '-preset', 'ultrafast'],
     // 1 loses nothing that can be seen. 0 would need a profile that phones and system players refuse.
     ...['-crf', original ? '1' : '20', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '192k'],
+    ...(original ? ['-vf', narrowedRange(bytes)] : []),
     ...(steady ? ['-r', String(frameRate), '-vsync', 'cfr'] : []),
     ...['-movflags', '+faststart'],
   ];
@@ -152,13 +163,14 @@ const recipes: Record<MediaCompatJob['kind'], Recipe> = {
 const NO_SOUND = /matches no streams|does not contain any stream/i;
 
 function run(library: Core, job: MediaCompatJob, recipe: Recipe, input: string, output: string): Uint8Array<ArrayBuffer> {
-  const { id, kind } = job;
+  const { id, kind, seconds } = job;
   const isAudio = kind === 'audio' || kind === 'reference-audio';
   let log = '';
   library.setLogger(({ message }) => {
     if (isAudio) log = `${log}\n${message}`.slice(-6000);
   });
-  library.setProgress(({ progress }) => {
+  library.setProgress(({ progress: share, time }) => {
+    const progress = seconds ? time / 1_000_000 / seconds : share;
     if (progress > 0 && progress < 1)
       worker.postMessage({ id, progress, status: `${recipe.progress} ${Math.round(progress * 100)}%…` });
   });

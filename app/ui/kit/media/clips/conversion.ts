@@ -24,13 +24,13 @@ export async function convertMp4(
   recording: Blob,
   job: MediaJob,
   onStatus: OnStatus | undefined,
-  frameRate: number,
+  about: { frameRate: number; seconds: number },
 ): Promise<Blob> {
   check(job);
   if (typeof Worker === 'undefined') throw new Failure('当前浏览器不能启动 MP4 转换，请改用 WebM 导出。');
   const bytes = await guarded(recording.arrayBuffer(), job, 120_000, '读取录制结果超时。');
   const id = `auto-edit-${Date.now()}-${++sequence}`;
-  return run({ id, kind: 'video', quality: 'editing-original', frameRate, bytes }, job, text => onStatus?.(text), {
+  return run({ id, kind: 'video', quality: 'editing-original', ...about, bytes }, job, text => onStatus?.(text), {
     broken: 'MP4 转换组件加载或运行失败，请改用 WebM 导出后重试。',
     timeout: 'MP4 转换超过 11 分钟，请缩短每集时长或改用 WebM。',
     empty: 'MP4 转换结果为空。',
