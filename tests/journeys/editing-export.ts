@@ -7,7 +7,7 @@ import { openEditing, planEpisodes, runExport } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
-type Fault = '' | 'no frames' | 'encoder error' | 'hidden' | 'cancel' | 'full disk';
+type Fault = '' | 'stall' | 'no playback' | 'no frames' | 'encoder error' | 'hidden' | 'cancel' | 'full disk';
 
 /** Each fault strikes once, after `skip` episodes. Test recordings are left alone: they come in shorter slices. */
 function installFaults(page: Frame): Promise<void> {
@@ -23,6 +23,15 @@ function installFaults(page: Frame): Promise<void> {
       if (!strikes('full disk')) return write.call(this, data);
       await write.call(this, (data as Blob).slice(0, 1000));
       throw new DOMException('磁盘已满', 'QuotaExceededError');
+    };
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = async function () {
+      if (strikes('stall')) {
+        setTimeout(() => (this.playbackRate = 0), 300);
+        setTimeout(() => (this.playbackRate = 1), 900);
+      }
+      if (strikes('no playback')) throw new DOMException('The play() request was interrupted.', 'AbortError');
+      return play.call(this);
     };
     const { start } = MediaRecorder.prototype;
     MediaRecorder.prototype.start = function (slice) {
@@ -51,7 +60,7 @@ export default {
     const { click, go, says, shows, seek } = editingSteps(page);
     await planEpisodes(app, page, [
       { seconds: 1, tone: 440, colour: [200, 30, 30] },
-      { seconds: 1, tone: 660, colour: [30, 30, 200] },
+      { seconds: 1, fps: 2, colour: [30, 30, 200] },
     ]);
 
     const colour = () =>
@@ -65,6 +74,18 @@ export default {
     await click('#autoEditPlayTimeline');
     await shows('#autoEditTimelinePosition', '00:02.0 / 00:02.0');
     assert.equal(await colour(), 'blue');
+
+    // Inside the silent clip's last frame its player has ended, and would begin again.
+    await seek(1.6);
+    const sought = await page.evaluateHandle(() => {
+      const times: number[] = [];
+      const source = document.querySelector<HTMLVideoElement>('#autoEditSourcePreview');
+      source?.addEventListener('seeking', () => times.push(source.currentTime));
+      return times;
+    });
+    await click('#autoEditPlayTimeline');
+    await shows('#autoEditTimelinePosition', '00:02.0 / 00:02.0');
+    assert(!(await sought.jsonValue()).includes(0), 'the clip began again');
     await click('#autoEditExpandPreview');
     await page.waitForSelector('#autoEditPreviewViewer[data-expanded="true"]');
     const slider = await page.waitForSelector('#autoEditExpandedSeek:enabled');
@@ -100,6 +121,7 @@ export default {
 
     for (const [fault, badge, message] of [
       ['cancel', '已取消', /^导出已取消；已完成集数仍可下载。$/],
+      ['no playback', '导出失败', /^浏览器无法播放素材，请重新点击导出。；已完成集数仍可下载。$/],
       ['no frames', '导出失败', /^导出结果没有可解码的视频画面.*已完成集数仍可下载。$/],
       ['full disk', '导出失败', /^保存失败：磁盘已满；已生成成片保留/],
     ] as const) {
@@ -117,6 +139,12 @@ export default {
     await says('已保存 2 个成片');
     assert.deepEqual((await written()).names, ['/', '/第1集.webm', '/第2集.webm']);
     tell('the episode that could not be written was saved again without a second recording');
+
+    const stalled = await exportWith('stall', 1);
+    assert.equal(stalled[0], '全部导出完成', stalled[1]);
+    const lengths = (await written()).paths.slice(1).map(path => inspectEpisode(join(out, path)).pictureSeconds);
+    assert(lengths.length === 2 && lengths.every(length => Math.abs(length - 1) < 0.3), `episodes of ${lengths} s`);
+    tell('an episode keeps its length although its clip stood still for 0.6 s');
 
     assert.deepEqual(await exportWith('hidden', 0), ['导出失败', '录制时页面已切到后台，导出已停止。请保持页面在前台。']);
     assert.deepEqual((await written()).names, []);

@@ -1,7 +1,7 @@
 // The preview: a raw clip in the source player, or the edited project, played across cuts and flashes and painted as the
 // export paints it. Every stop raises the generation; whatever was waiting for an older one does nothing.
 import { messageOf } from '../../../rules/failure.ts';
-import { hasFrame, MOST_LOOKS, showsPosition } from '../../kit/media/clips/clip.ts';
+import { frameTime, hasFrame, MOST_LOOKS, showsPosition } from '../../kit/media/clips/clip.ts';
 import { unload } from '../../kit/media/media.ts';
 import type { EditingHost } from '../host.ts';
 import { type Sound, wantsFlashSound } from '../media/flash-sound.ts';
@@ -33,6 +33,8 @@ interface TimelineState {
   playing: boolean;
   loading: boolean;
   kind: 'video' | 'black';
+  /** The clip stands on its last picture, and its player would begin again. */
+  held: boolean;
   /** The panel shows the project, not a raw clip. */
   effects: boolean;
   segmentId: string;
@@ -40,7 +42,7 @@ interface TimelineState {
   stopAt: number;
 }
 
-const NO_PROJECT = { kind: 'video', effects: false, segmentId: '', position: 0 } as const;
+const NO_PROJECT = { kind: 'video', held: false, effects: false, segmentId: '', position: 0 } as const;
 
 export class PreviewPlayer {
   readonly source = createElement('video', 'autoEditSourcePreview', '源视频预览');
@@ -57,9 +59,9 @@ export class PreviewPlayer {
   private draggedTo: number | null = null;
   private audio: PreviewAudioHandle | null = null;
   private previewSettings: EditingSettings | null = null;
-  /** Where and when the flash that is shown began to play. */
-  private blackBase = 0;
-  private blackStarted = 0;
+  /** Where and when a flash or a held picture began to play. */
+  private clockBase = 0;
+  private clockStarted = 0;
   private readonly listeners = new Set<() => void>();
 
   constructor(
@@ -114,9 +116,9 @@ export class PreviewPlayer {
   currentTimelineTime(): number | null {
     const { timeline, source } = this;
     const entries = this.host.timeline();
-    if (timeline.kind === 'black') {
+    if (this.runsByClock) {
       const entry = entries.find(({ id }) => id === timeline.segmentId);
-      const played = this.blackBase + (performance.now() - this.blackStarted) / 1000;
+      const played = this.clockBase + (performance.now() - this.clockStarted) / 1000;
       return entry ? Math.min(entry.timelineEnd, timeline.playing && !timeline.loading ? played : timeline.position) : null;
     }
     if (timeline.loading || source.readyState < source.HAVE_METADATA || source.seeking) return null;
@@ -172,7 +174,7 @@ export class PreviewPlayer {
   /** The picture stays. */
   stopTimeline(): void {
     const { timeline } = this;
-    if (timeline.kind === 'black' && timeline.playing) timeline.position = this.currentTimelineTime() ?? timeline.position;
+    if (this.runsByClock && timeline.playing) timeline.position = this.currentTimelineTime() ?? timeline.position;
     timeline.playing = false;
     timeline.loading = false;
     this.draggedTo = null;
@@ -253,6 +255,16 @@ export class PreviewPlayer {
     this.host.render();
   }
 
+  /** Whether the clock moves the position; otherwise the source player does. */
+  private get runsByClock(): boolean {
+    return this.timeline.kind === 'black' || this.timeline.held;
+  }
+
+  private startClock(): void {
+    this.clockBase = this.timeline.position;
+    this.clockStarted = performance.now();
+  }
+
   private notify(): void {
     for (const listener of [...this.listeners]) listener();
   }
@@ -327,6 +339,7 @@ export class PreviewPlayer {
     Object.assign(timeline, {
       loading: kind === 'video',
       kind,
+      held: false,
       effects: true,
       segmentId: point.segmentId,
       position: point.timelineTime,
@@ -337,8 +350,7 @@ export class PreviewPlayer {
     this.hideSource();
     this.takeSettings();
     if (point.kind === 'black') {
-      this.blackBase = point.timelineTime;
-      this.blackStarted = performance.now();
+      this.startClock();
       this.updateTimelinePosition();
       if (timeline.playing) this.requestTick(generation);
     } else {
@@ -354,13 +366,15 @@ export class PreviewPlayer {
       source.onseeked = null;
       if (!isCurrent()) return;
       timeline.loading = false;
+      timeline.held = source.ended;
+      this.startClock();
       this.updateTimelinePosition();
       // One frame later the picture has been painted.
       if (this.draggedTo !== null)
         requestAnimationFrame(() => isCurrent() && this.draggedTo !== null && this.showTimelinePoint(this.draggedTo));
       if (!timeline.playing) return;
       try {
-        await source.play();
+        if (!timeline.held) await source.play();
         this.tickTimeline(generation);
       } catch (error) {
         if (isCurrent()) this.stopWith(`无法播放预览：${messageOf(error)}`);
@@ -397,10 +411,9 @@ export class PreviewPlayer {
     else this.pause();
   }
 
-  /** A flash runs by the clock, video by the source player. */
   private progressIn(entry: TimelineEntry): { position: number; isFinished: boolean } {
     const { position } = this.timeline;
-    if (entry.kind === 'black') return { position, isFinished: position >= entry.timelineEnd - FLASH_END };
+    if (this.runsByClock) return { position, isFinished: position >= entry.timelineEnd - FLASH_END };
     const { currentTime, ended } = this.source;
     return {
       position: Math.min(entry.timelineEnd, entry.timelineStart + Math.max(0, currentTime - entry.start)),
@@ -416,7 +429,7 @@ export class PreviewPlayer {
     const position = clamp(timeline.position, 0, total);
     const flash = timeline.kind === 'black' ? entries.find(({ id }) => id === timeline.segmentId) : undefined;
     const videoRuns = !source.paused && !source.seeking && source.readyState >= source.HAVE_FUTURE_DATA;
-    const isPlaying = timeline.playing && !timeline.loading && (flash !== undefined || videoRuns);
+    const isPlaying = timeline.playing && !timeline.loading && (this.runsByClock || videoRuns);
     const hasDialogue = !flash && (this.clip?.subtitles ?? []).some(cue => isActive(cue, source.currentTime));
     const transition = flash && {
       id: flash.id,
@@ -432,7 +445,10 @@ export class PreviewPlayer {
 
   /** A standing video raises no event when its picture arrives late, so the next display frames look again. */
   private awaitsPicture(): boolean {
-    if (!this.source.paused || showsPosition(this.source)) this.looks = 0;
+    const { source, timeline } = this;
+    // A held picture may be far older than the position, and is painted anew on every frame.
+    const isThere = timeline.held && timeline.playing ? frameTime(source) !== null : showsPosition(source);
+    if (!source.paused || isThere) this.looks = 0;
     else if (this.looks++ < MOST_LOOKS) {
       requestAnimationFrame(() => this.paintEffectsPreview());
       return true;
