@@ -7,7 +7,7 @@ const GAUSSIAN = Array.from({ length: 2 * REACH + 1 }, (_, index) => Math.exp(-(
 const FEATHER = GAUSSIAN.map(weight => weight / GAUSSIAN.reduce((sum, one) => sum + one));
 
 /** The edges of these rectangles are inclusive. */
-export function paintBlackBars(pixels: Uint8Array, width: number, rectangles: readonly Box[]): void {
+export function paintBlackBars(pixels: Uint8Array, width: number, _height: number, rectangles: readonly Box[]): void {
   for (const { x1, y1, x2, y2 } of rectangles) {
     for (let y = y1; y <= y2; y++) {
       for (let x = x1; x <= x2; x++) pixels.set([0, 0, 0, 255], 4 * (y * width + x));

@@ -3,6 +3,7 @@ import { CAPTION_PICTURES } from './artwork.ts';
 import { paintVeil } from './bars.ts';
 import { decode, resize } from './pictures.ts';
 import { gridRegions, NOT_FOUND } from './regions.ts';
+import { paintTurned, scaledFace, type TurnedFace } from './turned-faces.ts';
 import type { FaceRow, GridPanel, MaskRectangle, Picture } from './types.ts';
 
 const GUTTER = 4;
@@ -37,6 +38,7 @@ export async function composeFourGrid(
   sourceWidth: number,
   sourceHeight: number,
   faces: readonly FaceRow[],
+  turned: readonly TurnedFace[] = [],
 ): Promise<Picture & { rectangles: MaskRectangle[]; panels: GridPanel[] }> {
   const scale = Math.min(1, 2044 / (2 * sourceWidth), 2020 / (2 * sourceHeight * 1.055));
   const width = Math.max(1, Math.round(sourceWidth * scale));
@@ -46,6 +48,8 @@ export async function composeFourGrid(
   const scaledFaces = faces.map(row =>
     row.map((value, index) => (index >= 14 ? value : value * (index % 2 ? height / sourceHeight : width / sourceWidth))),
   );
+
+  const scaledTurned = turned.map(face => scaledFace(face, scale));
 
   const band = Math.max(12, Math.round(height * 0.055));
   const size = { width: 2 * width + GUTTER, height: 2 * (height + band) + GUTTER };
@@ -67,6 +71,13 @@ export async function composeFourGrid(
       const placed = { ...bar, x1: bar.x1 + x, y1: bar.y1 + y, x2: bar.x2 + x, y2: bar.y2 + y, panel: panel.id };
       rectangles.push(placed);
       paintVeil(sheet.pixels, sheet.width, sheet.height, [placed]);
+    }
+    for (const { row, cutout } of scaledTurned) {
+      const bars = gridRegions([row], cutout.side, cutout.side, panel.region, panel.variant);
+      if (!bars.length) throw new Error(NOT_FOUND[panel.region]);
+      const area = { x1: x, y1: y, x2: x + width, y2: y + height };
+      const boxes = paintTurned(sheet, { ...cutout, x: cutout.x + x, y: cutout.y + y }, bars, { paint: paintVeil, area });
+      rectangles.push(...boxes.map(box => ({ ...box, panel: panel.id })));
     }
     await addCaption(sheet, panel, band);
   }

@@ -47,6 +47,51 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect((await maskReferenceImage(readFileSync(turnedHead), 'classic')).rectangles).toHaveLength(1);
   });
 
+  it('leaves the bar of a level face where it was first seen', async () => {
+    const { rectangles } = await maskReferenceImage(readFileSync(frontalPortrait), 'classic');
+    expect(rectangles).toEqual([{ x1: 188, y1: 93, x2: 260, y2: 110 }]);
+  });
+
+  it.each([
+    [30, 'classic', 0],
+    [90, 'soft-black', 0],
+    [165, 'face-eyes-mouth', 245],
+    [225, 'classic', 0],
+  ])('covers both eyes of a head turned by %i° in the mode %s', async (angle, mode, colour) => {
+    const turned = await sharp(frontalPortrait).rotate(angle, { background: 'grey' }).png().toBuffer();
+    const { bytes, rectangles } = await maskReferenceImage(turned, mode);
+    const { pixels, width, height } = await pixelsOf(bytes);
+    const [sin, cos] = [Math.sin((angle * Math.PI) / 180), Math.cos((angle * Math.PI) / 180)];
+    for (const across of [201 - 256, 247 - 256]) {
+      const down = 102 - 256;
+      const x = Math.round(width / 2 + across * cos - down * sin);
+      const y = Math.round(height / 2 + across * sin + down * cos);
+      expect(Math.abs(pixels[4 * (y * width + x)]! - colour)).toBeLessThan(10);
+      expect(rectangles.some(({ x1, y1, x2, y2 }) => x >= x1 && x <= x2 && y >= y1 && y <= y2)).toBe(true);
+    }
+  });
+
+  it('covers a lying head on each panel of the sheet', async () => {
+    const { rectangles } = await maskReferenceImage(await sharp(frontalPortrait).rotate(90).png().toBuffer(), 'face-four-grid');
+    expect(rectangles.map(({ panel }) => panel)).toEqual(['eyes-a', 'eyes-b', 'mouth-a', 'mouth-b']);
+  });
+
+  it.each(['gif', 'webp'] as const)('sends the first frame of a moving %s alone', async format => {
+    const frames = await Promise.all(
+      ['grey', 'red'].map(background =>
+        sharp({ create: { width: 60, height: 40, channels: 3, background } })
+          .png()
+          .toBuffer(),
+      ),
+    );
+    const moving = await sharp(frames, { join: { animated: true } })
+      .toFormat(format)
+      .toBuffer();
+    const { bytes, changed, faces } = await maskReferenceImage(moving, 'classic');
+    expect([changed, faces, (await sharp(bytes).metadata()).pages ?? 1]).toEqual([true, 0, 1]);
+    expect((await pixelsOf(bytes)).pixels[0]).toBe(128);
+  });
+
   it('gives a picture without a face back untouched', async () => {
     const bytes = await plain(60, 40).withMetadata({ orientation: 6 }).jpeg().toBuffer();
     expect(await maskReferenceImage(bytes, 'soft-black')).toEqual({

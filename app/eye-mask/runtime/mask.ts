@@ -2,14 +2,28 @@
 import { isMaskMode, UNKNOWN_MODE } from '../../rules/eye-mask.ts';
 import { paintBlackBars, paintSoftBars, paintVeil } from './bars.ts';
 import { rotateWithDeclaration } from './declaration.ts';
-import { detectFaces } from './detector/faces.ts';
 import { composeFourGrid } from './four-grid.ts';
 import { sniffImageHeader } from './header.ts';
 import { applyOrientation, decode, encode } from './pictures.ts';
 import { classicBarRegions, eyesMouthRegions, softBarRegions } from './regions.ts';
-import { type EyeMaskResult, NO_EYES, type Picture } from './types.ts';
+import { paintTurned, type SeenFaces, seeFaces } from './turned-faces.ts';
+import { type EyeMaskResult, type MaskRectangle, NO_EYES, type Picture } from './types.ts';
 
-const REGIONS = { classic: classicBarRegions, 'soft-black': softBarRegions, 'face-eyes-mouth': eyesMouthRegions };
+const BARS = {
+  classic: { regions: classicBarRegions, paint: paintBlackBars, inclusive: true },
+  'soft-black': { regions: softBarRegions, paint: paintSoftBars },
+  'face-eyes-mouth': { regions: eyesMouthRegions, paint: paintVeil },
+};
+
+/** Paints nothing before every face has its bars. */
+function coverFaces(picture: Picture, { level, turned }: SeenFaces, mode: keyof typeof BARS): MaskRectangle[] {
+  const { pixels, width, height } = picture;
+  const brush = BARS[mode];
+  const upright = brush.regions(level, width, height);
+  const others = turned.map(({ row, cutout }) => ({ cutout, bars: brush.regions([row], cutout.side, cutout.side) }));
+  brush.paint(pixels, width, height, upright);
+  return [...upright, ...others.flatMap(({ cutout, bars }) => paintTurned(picture, cutout, bars, brush))];
+}
 
 async function changedResult(picture: Picture, more: Pick<EyeMaskResult, 'faces' | 'rectangles' | 'declaration' | 'panels'>) {
   return { ...(await encode(picture)), changed: true, width: picture.width, height: picture.height, ...more };
@@ -26,16 +40,16 @@ export async function maskReferenceImage(bytes: Uint8Array, mode: string): Promi
     return changedResult(picture, { faces: 0, rectangles: [], declaration });
   }
 
-  const faces = detectFaces(pixels, width, height);
+  const seen = seeFaces(picture);
+  const faces = seen.level.length + seen.turned.length;
   if (mode === 'face-four-grid') {
-    const { rectangles, panels, ...sheet } = await composeFourGrid(pixels, width, height, faces);
-    return changedResult(sheet, { faces: faces.length, rectangles, panels });
+    const { rectangles, panels, ...sheet } = await composeFourGrid(pixels, width, height, seen.level, seen.turned);
+    return changedResult(sheet, { faces, rectangles, panels });
   }
-  if (!faces.length) return { bytes, changed: false, faces: 0, rectangles: [], width, height };
-  const rectangles = REGIONS[mode](faces, width, height);
+  // Later frames may show faces that nobody has looked for: the first one is sent alone.
+  if (!faces && stored.animated) return changedResult(picture, { faces, rectangles: [] });
+  if (!faces) return { bytes, changed: false, faces, rectangles: [], width, height };
+  const rectangles = coverFaces(picture, seen, mode);
   if (!rectangles.length) throw new Error(NO_EYES);
-  if (mode === 'classic') paintBlackBars(pixels, width, rectangles);
-  else if (mode === 'soft-black') paintSoftBars(pixels, width, height, rectangles);
-  else paintVeil(pixels, width, height, rectangles);
-  return changedResult(picture, { faces: faces.length, rectangles });
+  return changedResult(picture, { faces, rectangles });
 }

@@ -17,16 +17,21 @@ async function pixelsOf(image: sharp.Sharp): Promise<Picture> {
   return { pixels: data, width: info.width, height: info.height };
 }
 
+interface StoredPicture extends Picture {
+  /** More frames follow the one that was read. */
+  animated?: boolean;
+}
+
 /** The picture as it is stored. Nothing is unpacked that is of another size than its header has promised. */
-export async function decode(bytes: Uint8Array, header: Pick<ImageHeader, 'width' | 'height'>): Promise<Picture> {
+export async function decode(bytes: Uint8Array, header: Pick<ImageHeader, 'width' | 'height'>): Promise<StoredPicture> {
   if (isBmp(bytes)) return decodeBmp(bytes, header.width, header.height);
   const unreadable = (cause: unknown) => {
     throw new Error('图片已损坏，无法读取，请重新上传', { cause });
   };
   const image = sharp(bytes, { failOn: 'error' });
-  const { width, height } = await image.metadata().catch(unreadable);
+  const { width, height, pages = 1 } = await image.metadata().catch(unreadable);
   if (width !== header.width || height !== header.height) throw new Error('图片尺寸校验失败');
-  return pixelsOf(image).catch(unreadable);
+  return { ...(await pixelsOf(image).catch(unreadable)), animated: pages > 1 };
 }
 
 export const resize = (picture: Picture, width: number, height: number): Promise<Picture> =>
