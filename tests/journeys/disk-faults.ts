@@ -13,6 +13,7 @@ const TAG = { 'X-Workspace-Owner': 'demo' };
 const hash = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
 const CATALOG = /素材索引\.json$/;
+const SKILL_FILE = /Skill文件\/[0-9a-f]{64}$/;
 const PLACED_VIDEO = /视频\/[^/]+-v\d+-[0-9a-f]{8}\.mp4$/;
 
 /** Each name begins with the work that leads to the moment. */
@@ -25,6 +26,9 @@ const MOMENTS = {
   'upload: the catalog is written, not yet in place': atDisk('before', 'rename', CATALOG),
   'upload: the catalog has just been replaced': atDisk('after', 'rename', CATALOG),
   'rename: the catalog is about to change': atDisk('before', 'rename', CATALOG),
+  'skill: its file is placed, not yet in the catalog': atDisk('after', 'rename', SKILL_FILE),
+  'skill: the catalog names its file': atDisk('after', 'rename', CATALOG),
+  'unskill: the catalog no longer names the file, which is still there': atDisk('before', 'remove', SKILL_FILE),
   'trash: the file has gone, the catalog still names it': atDisk('after', 'rename', /Trash\/files\//),
 };
 
@@ -44,7 +48,11 @@ export default {
       upload: () => upload(app, ids, accepted),
       rename: round => change(app, { action: 'rename', ids: ids.slice(-1), name: `道具${round}` }),
       trash: () => change(app, { action: 'trash', ids: ids.slice(-1), confirmReferenced: true }),
+      skill: () => saveSkill(app, randomUUID()),
+      unskill: () => change(app, { action: 'trash', ids: ['skill-old'], confirmReferenced: true }),
     };
+
+    await saveSkill(app, 'old');
 
     let records = 0;
     let ordered = 0;
@@ -75,18 +83,26 @@ export default {
     rmSync(sign);
     const videos = await videosArrive(kills);
     records += check(app, accepted, 'after the disk faults');
-    traveller.tell(`on a disk that fails now and then, ${refused} of 16 requests were refused`);
+    traveller.tell(`on a disk that fails now and then, ${refused} of ${4 * Object.keys(works).length} requests were refused`);
     traveller.tell(
       `${records} record files read, all whole; ${accepted.size - 1} accepted uploads and ${videos} videos, none lost`,
     );
   },
 } satisfies Journey;
 
-/** Temporary files, and videos under the name that they have before they get their number. */
-const leftovers = (app: App) =>
-  filesBelow(app.library)
-    .filter(file => /\.(?:tmp|part)$/.test(file) || PLACED_VIDEO.test(file))
+/** The files of Skills, as a catalog's text names them. */
+const skillFiles = (catalog: string) => [...catalog.matchAll(/"sha256": "(\w+)"/g)].map(([, name]) => name);
+
+/** Temporary files, videos under the name that they have before they get their number, and files of Skills that nobody names. */
+function leftovers(app: App): string[] {
+  const files = filesBelow(app.library);
+  const named = new Set(files.filter(file => CATALOG.test(file)).flatMap(file => skillFiles(readFileSync(file, 'utf8'))));
+  return files
+    .filter(
+      file => /\.(?:tmp|part)$/.test(file) || PLACED_VIDEO.test(file) || (SKILL_FILE.test(file) && !named.has(basename(file))),
+    )
     .map(file => basename(file));
+}
 
 const change = (app: App, body: object) => app.request('POST', '/api/desktop-local/results', body, TAG);
 
@@ -100,6 +116,12 @@ async function upload(app: App, ids: string[], accepted: Set<string>) {
     accepted.add(hash(bytes));
   }
   return reply;
+}
+
+function saveSkill(app: App, name: string) {
+  const files = [{ path: 'SKILL.md', data: Buffer.from(name).toString('base64') }];
+  const skill = { id: `skill-${name}`, name, kind: 'prompt', prompt: name };
+  return app.request('POST', '/api/library/assets', { ...skill, skillPackage: { format: 1, entry: 'SKILL.md', files } });
 }
 
 const orders = (app: App) => app.cloud.log.find({ method: 'POST', path: '/api/derodo/v1/videos' });
@@ -139,9 +161,12 @@ function check(app: App, accepted: ReadonlySet<string>, when: string): number {
   for (const one of accepted) assert(stored.has(one) || trashed.has(one), `an accepted file is gone ${when}`);
 
   const index = records.find(file => file.endsWith('素材索引.json'));
+  for (const name of skillFiles(String(index && files.get(index))))
+    assert(stored.has(String(name)), `a Skill lost a file ${when}`);
   const { assets, projects } = index ? JSON.parse(readFileSync(index, 'utf8')) : { assets: {}, projects: {} };
   for (const { relative, contentHash, storageProjectId, name } of Object.values<Record<string, string>>(assets)) {
-    const [, ...path] = (relative ?? '').split('/');
+    if (!relative) continue;
+    const [, ...path] = relative.split('/');
     const found = there.get(join(projects[storageProjectId ?? ''].root, ...path));
     assert(found === contentHash || trashed.has(contentHash ?? ''), `${name} lost its file ${relative} ${when}`);
   }
