@@ -55,6 +55,12 @@ export default {
     assert.match(JSON.stringify(orders()[0]?.body), /"referenceImage":"\/api\/uploaded-image\/uploads\//);
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
     assert.match(await page.$eval('#imageAccount', line => line.textContent), /余额 ¥499\.60$/);
+    await app.page.setViewport({ width: 960, height: 680 });
+    await page.waitForFunction(() => {
+      const balance = document.getElementById('imageAccount')!;
+      return innerWidth < 960 && balance.clientWidth > 0 && balance.scrollWidth <= balance.clientWidth;
+    });
+    await app.page.setViewport(null);
     tell('a double click made one job with a reference; its four pictures lie in 图片 with the cloud’s bytes');
 
     await rename(page, 1, '夜灯\\客栈');
