@@ -72,6 +72,20 @@ describe('the context of a task', () => {
     expect(context.files.map(entry => `${entry.name}${entry.framesInThisMessage}`)).toEqual(['所选1', '发簪0', '其他1']);
   });
 
+  it('shortens a file to the whole sentence that was asked for, and says where it stands', () => {
+    const sentence = '发簪藏在第三口井里，用红布包着。';
+    const rest = Array.from({ length: 18 }, (_, index) => file(`${index}`, { text: '雪'.repeat(9000) }));
+    for (let at = 0; at < 9000; at += 61) {
+      const text = `${'雨'.repeat(at)}${sentence}${'雨'.repeat(9000 - at)}`;
+      const { context } = build({ files: [...rest, file('信', { text })], selectedIds: rest.map(({ id }) => id) });
+      const found = context.files.find(({ name }) => name === '信')?.excerpts ?? '';
+      const [, start, end] = /^\[原文字符 (\d+)–(\d+)\]\n/.exec(found) ?? [];
+      expect(found.length, `at ${at}`).toBeLessThanOrEqual(700);
+      expect(found).toContain(sentence);
+      expect(found.split('\n')[1]).toBe(text.slice(Number(start) - 1, Number(end)));
+    }
+  });
+
   it('drops the least relevant conversations before any file', () => {
     const peers = Array.from({ length: 60 }, (_, index) =>
       member(`${index}`, [turn('问', '雨'.repeat(3000))], index === 40 ? '发簪' : '雪'.repeat(3000)),

@@ -2,9 +2,10 @@
 import { cut } from '../../../rules/text.ts';
 
 const MOST_TERMS = 80;
-const WINDOW = 1100;
-const WINDOW_STEP = 900;
 const BUDGET_PER_WINDOW = 1200;
+const WINDOWS = { length: 1100, step: 900, tail: 0 };
+/** For a budget below that of one window. A term in the tail counts for the next window, which has the rest of its sentence. */
+const SHORT_WINDOWS = { length: 650, step: 450, tail: 100 };
 const RUNS = /[a-z0-9_]{2,}|(\p{Script=Han}+)/gu;
 
 /** Chinese has no spaces, so a longer run of it stands for all its pairs of characters. */
@@ -26,10 +27,11 @@ export function excerpts(value: string | undefined, query: string, budget = 5000
   const text = value ?? '';
   if (text.length <= budget) return text;
   const wanted = terms(query);
-  const windows = Array.from({ length: Math.ceil(text.length / WINDOW_STEP) }, (_, index) => {
-    const start = index * WINDOW_STEP;
-    const part = text.slice(start, start + WINDOW);
-    return { start, part, score: relevance(part, wanted) };
+  const { length, step, tail } = budget < BUDGET_PER_WINDOW ? SHORT_WINDOWS : WINDOWS;
+  const windows = Array.from({ length: Math.ceil(text.length / step) }, (_, index) => {
+    const start = index * step;
+    const part = text.slice(start, start + length);
+    return { start, part, score: relevance(part.slice(0, length - tail), wanted) };
   });
   const kept = windows
     .sort((a, b) => b.score - a.score || a.start - b.start)

@@ -103,15 +103,16 @@ function rankedFiles({ files, task, question, selectedIds = [] }: TaskContextOrd
       ...(file.frames?.length ? { framesInThisMessage: frames.length - before } : {}),
     };
   });
-  return { entries, frames };
+  return { entries, frames, texts: ranked.map(({ file }) => file.text) };
 }
 
-/** Gives up the least important things first, and only for as long as the context is too long. */
-function compact(context: TaskContext, question: string, tooLong: () => boolean): void {
+/** Gives up the least important things first, and only for as long as the context is too long. `texts` are those of its files. */
+function compact(context: TaskContext, texts: (string | undefined)[], question: string, tooLong: () => boolean): void {
   const { history, files } = context;
   const peers = context.sharedTask?.conversations ?? [];
   while (history.length > 2 && tooLong()) history.shift();
-  for (const file of files.toReversed()) if (file.excerpts && tooLong()) file.excerpts = excerpts(file.excerpts, question, 700);
+  for (const [index, file] of [...files.entries()].reverse())
+    if (file.excerpts && tooLong()) file.excerpts = excerpts(texts[index], question, 700);
   for (const peer of peers.toReversed()) {
     if (!tooLong()) break;
     peer.relatedHistory = cut(peer.relatedHistory, 500);
@@ -134,7 +135,7 @@ export function buildTaskContext(order: TaskContextOrder): { context: TaskContex
   const peers = documents.filter(({ entry }) => entry.id !== thread.id);
   const turns = completedTurns(current);
   const older = turns.slice(0, -RECENT_TURNS);
-  const { entries, frames } = rankedFiles(order, wanted);
+  const { entries, frames, texts } = rankedFiles(order, wanted);
   const context: TaskContext = {
     ...base,
     history: turns.slice(-RECENT_TURNS).map(turn => ({
@@ -160,7 +161,7 @@ export function buildTaskContext(order: TaskContextOrder): { context: TaskContex
   const measure = () => JSON.stringify(context).length + question.length;
   const tooLong = () => measure() > TASK_CONTEXT_LIMIT;
   const compacted = older.length > 0 || tooLong();
-  compact(context, question, tooLong);
+  compact(context, texts, question, tooLong);
   if (compacted) context.limits.push('按摘要与问题相关性整理长上下文；完整记录保留在本机');
   const info = {
     characters: measure(),
