@@ -124,7 +124,8 @@ export class FilesDialog {
   }
 
   private list(): VNode {
-    const { files, inTask } = this.files;
+    const { inTask } = this.files;
+    const files = this.files.files.toSorted((a, b) => a.createdAt - b.createdAt);
     return (
       <div key="list" class="sheet">
         <header>

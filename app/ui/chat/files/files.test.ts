@@ -2,6 +2,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { ChatWorkbench } from '../page/workbench.ts';
 import { ChatIndex } from '../threads/chat-index.ts';
 import { moveThread } from '../threads/operations.ts';
+import type { ChatFiles } from './chat-files.ts';
+import { FilesDialog } from './dialog.tsx';
 import { fileLabel } from './labels.ts';
 import { frameTimes, readChatFile, samplePages } from './read.ts';
 import { ChatFileStore } from './store.ts';
@@ -45,6 +47,15 @@ it('samples videos and scanned pages evenly', () => {
 
 it('shortens a generated name', () => {
   expect(fileLabel({ name: '0a1b2c3d-0000-4000-8000-000000000000.png', kind: 'image' })).toBe('图片 · 0a1b2c3d');
+});
+
+it('lists the files in the order in which they came', async () => {
+  const named = [3, 1, 2].map(createdAt => ({ id: `${createdAt}`, name: `${createdAt}.txt`, kind: 'document', createdAt }));
+  const files = { host: { guard: nothing, shown: true }, refresh: async () => {}, files: named };
+  const dialog = new FilesDialog(files as unknown as ChatFiles);
+  await dialog.show();
+  expect(Array.from(document.querySelectorAll('#chatFiles li b'), name => name.textContent)).toEqual(['1.txt', '2.txt', '3.txt']);
+  dialog.close();
 });
 
 it('moves no file when one of them fails', async () => {
