@@ -1,6 +1,7 @@
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { crc32, deflateSync } from 'node:zlib';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -38,6 +39,49 @@ test('pictures become small, videos show their first frame', async () => {
   const playlist = join(folder, 'playlist.mp4');
   await writeFile(playlist, 'ffconcat version 1.0\nfile video.mp4\n');
   await expect(thumbnails.get('playlist', playlist, 'video/mp4')).rejects.toThrow('无法读取视频封面');
+});
+
+/** An interlaced PNG, all black. */
+function interlaced(width: number, height: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const named = Buffer.concat([Buffer.from(type), data]);
+    const numbers = Buffer.alloc(8);
+    numbers.writeUInt32BE(data.length);
+    numbers.writeUInt32BE(crc32(named), 4);
+    return Buffer.concat([numbers.subarray(0, 4), named, numbers.subarray(4)]);
+  };
+  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1]);
+  head.writeUInt32BE(width);
+  head.writeUInt32BE(height, 4);
+  // First column and row of each pass, and the steps to the next.
+  const passes = [
+    [0, 0, 8, 8],
+    [4, 0, 8, 8],
+    [0, 4, 4, 8],
+    [2, 0, 4, 4],
+    [0, 2, 2, 4],
+    [1, 0, 2, 2],
+    [0, 1, 1, 2],
+  ] as const;
+  const sizes = passes.map(([x, y, dx, dy]) => (1 + Math.ceil((width - x) / dx / 8)) * Math.ceil((height - y) / dy));
+  const rows = deflateSync(Buffer.alloc(sizes.reduce((sum, size) => sum + size)));
+  const signature = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+  return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]);
+}
+
+test('pictures that are decoded whole come one at a time, and huge ones get no preview', async () => {
+  const thumbnails = new AssetThumbnails();
+  const preview = async (name: string, width: number) => {
+    await writeFile(join(folder, name), interlaced(width, 10_000));
+    return thumbnails.get(name, join(folder, name), 'image/png');
+  };
+  let most = 0;
+  const count = (running: number) => (most = Math.max(most, running));
+  sharp.queue.on('change', count);
+  await Promise.all([preview('first.png', 2000), preview('second.png', 2000)]);
+  sharp.queue.off('change', count);
+  expect(most).toBe(1);
+  await expect(preview('huge.png', 10_001)).rejects.toThrow('无法生成图片预览');
 });
 
 test('one preview serves all who ask, until 256 newer ones came', async () => {

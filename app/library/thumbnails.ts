@@ -5,11 +5,20 @@
 import { execFile, spawn } from 'node:child_process';
 import { promisify } from 'node:util';
 import { Failure } from '../rules/failure.ts';
-import { pool, shared } from '../rules/queue.ts';
+import { pool, serial, shared } from '../rules/queue.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-const LIMITS = { running: 2, entries: 256, bytes: 32 << 20, onePreview: 2 << 20, edge: 320, frameBytes: 1 << 20, frameMs: 8000 };
+const LIMITS = {
+  running: 2,
+  wholePixels: 100_000_000,
+  entries: 256,
+  bytes: 32 << 20,
+  onePreview: 2 << 20,
+  edge: 320,
+  frameBytes: 1 << 20,
+  frameMs: 8000,
+};
 
 /** Loaded with the first preview: the program starts, and saves, without it. */
 const pictures = async () => {
@@ -59,6 +68,7 @@ export class AssetThumbnails {
   private program?: Promise<string>;
   private readonly jobs = pool(LIMITS.running);
   private readonly join = shared<Bytes>();
+  private readonly inTurn = serial();
 
   constructor(private readonly options: ThumbnailOptions = {}) {}
 
@@ -79,7 +89,14 @@ export class AssetThumbnails {
     const small = sharp(source).rotate().resize({ width: edge, height: edge, fit: 'inside', withoutEnlargement: true });
     // Tighter packing would take three times as long and save two bytes in a hundred.
     const encoded = video ? small.jpeg({ quality: 72 }) : small.png({ compressionLevel: 3 });
-    const bytes = await encoded.toBuffer().catch(cause => {
+    const encode = async () => {
+      const { isProgressive, width, height } = await small.metadata();
+      if (!isProgressive) return encoded.toBuffer();
+      // Other pictures are shrunk row by row; of these, all rows are in memory at once.
+      if (width * height > LIMITS.wholePixels) throw new Error('Too many pixels');
+      return this.inTurn(() => encoded.toBuffer());
+    };
+    const bytes = await encode().catch(cause => {
       throw new Failure('无法生成图片预览', { cause });
     });
     if (bytes.length > LIMITS.onePreview) throw new Failure('图片预览过大');
