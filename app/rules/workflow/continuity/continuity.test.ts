@@ -72,6 +72,13 @@ test.each([
   expect([names('visible'), names('speaking')]).toEqual([visible, speaking]);
 });
 
+test.each(['没有林晚，', '“', '林晚没有出现'])('a line of 40,000 characters of %j is read at once', part => {
+  const began = performance.now();
+  shotPresence({ id: 's', prompt: part.repeat(40_000 / part.length) }, [lin]);
+  // It takes some 30 ms, and took seconds while its time grew with the square of the length.
+  expect(performance.now() - began).toBeLessThan(1000);
+});
+
 test('a speaker is a new candidate unless it is a heading or somebody known', () => {
   const prompt = '林晚说道：好\n场景3：夜\n掌柜（笑）：请';
   expect(bindingCandidates({ id: 's', prompt }, {}, [lin], 'p').map(({ name }) => name)).toEqual(['林晚', '掌柜']);

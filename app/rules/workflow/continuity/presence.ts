@@ -41,15 +41,34 @@ const NUMBERED_HEADING = /^(?:场景|镜头|分镜|分段|SC)\d+$/i;
 const ONLY_SPEECH_VERB = new RegExp(`^(?:${SPEECH_VERB})?$`);
 const OFF_SCREEN = /画外|旁白|内心|心声|\b(?:o\.?s|v\.?o)\b/i;
 const DIALOGUE_SECTION = /对白|台词/;
-const QUOTED = /“[^”]*”|「[^」]*」|『[^』]*』|"[^"]*"/g;
+const CLOSING_QUOTES: Readonly<Record<string, string>> = { '“': '”', '「': '」', '『': '』', '"': '"' };
 const OPENING_QUOTE = /^[“"「『]/;
-const CLAUSE_END = /[。！？!?；;，,]/;
-const MENTION_BEFORE =
-  /(?:提到|提及|谈起|谈到|说起|说到|聊起|想起|回忆起|听说|据说|关于|寻找|寻找着|寻找过|呼唤|呼喊)[了过着]?\s*$/;
-const NEGATION_BEFORE = /(?:没有|并未|不会|不要|不得|禁止|不再|不|未)(?:出现|出场|生成|显示|展示|拍摄|插入)?\s*$/;
+const CLAUSE_ENDS = '。！？!?；;，,';
+const MENTION_BEFORE = /(?:提到|提及|谈起|谈到|说起|说到|聊起|想起|回忆起|听说|据说|关于|寻找|寻找着|寻找过|呼唤|呼喊)[了过着]?$/;
+const NEGATION_BEFORE = /(?:没有|并未|不会|不要|不得|禁止|不再|不|未)(?:出现|出场|生成|显示|展示|拍摄|插入)?$/;
 const NEGATION_AFTER = /^\s*(?:并未|没有|未|不|不会)(?:出场|出现|入画|在场|在画面)/;
 
+/** More than the longest of the words before a name. */
+const WORDS_BEFORE = 20;
+
 const spaces = (count: number) => ' '.repeat(count);
+
+/** A quote that nobody closes is an ordinary character. Each kind's end is looked for in vain only once. */
+function replaceQuoted(text: string, replace: (span: string) => string): string {
+  const unclosed = new Set<string>();
+  let result = '';
+  let done = 0;
+  for (const { 0: opening, index: at } of text.matchAll(/[“「『"]/g)) {
+    if (at < done || unclosed.has(opening)) continue;
+    const end = text.indexOf(CLOSING_QUOTES[opening] ?? '', at + 1);
+    if (end < 0) unclosed.add(opening);
+    else {
+      result += text.slice(done, at) + replace(text.slice(at, end + 1));
+      done = end + 1;
+    }
+  }
+  return result + text.slice(done);
+}
 
 function speakerLabels(source: string): string[] {
   return linesOf(source).flatMap(line => {
@@ -115,8 +134,8 @@ const speakerTag = (name: string) =>
 
 /** Marks the line's speakers, and gives what is left of the line once speech is blanked out; positions are kept. */
 function readSpeakers(states: readonly PresenceState[], section: string, text: string): string {
-  const speech = text.replace(QUOTED, span => span.charAt(0) + spaces(span.length - 2) + span.slice(-1));
-  let visual = text.replace(QUOTED, span => spaces(span.length));
+  const speech = replaceQuoted(text, span => span.charAt(0) + spaces(span.length - 2) + span.slice(-1));
+  let visual = replaceQuoted(text, span => spaces(span.length));
   let visualEnd = OFF_SCREEN.test(section) ? 0 : text.length;
   for (const state of states.filter(({ kind }) => kind === 'character')) {
     for (const name of identityNames(state)) {
@@ -136,13 +155,20 @@ function readSpeakers(states: readonly PresenceState[], section: string, text: s
 
 function isShown(visual: string, name: string, otherNames: readonly string[]): boolean {
   const longerNames = otherNames.filter(other => other.length > name.length && other.includes(name));
+  let clauseStart = 0;
+  let read = 0;
   for (let at = visual.indexOf(name); at >= 0; at = visual.indexOf(name, at + name.length)) {
+    for (; read < at; read++) if (CLAUSE_ENDS.includes(visual.charAt(read))) clauseStart = read + 1;
     const isInside = (longer: string) =>
       visual.slice(Math.max(0, at - longer.length + name.length), at + longer.length).includes(longer);
     if (longerNames.some(isInside)) continue;
-    const clause = visual.slice(0, at).split(CLAUSE_END).at(-1) ?? '';
-    const onlyNamed = [MENTION_BEFORE, NEGATION_BEFORE, OFF_SCREEN].some(words => words.test(clause));
-    if (!onlyNamed && !NEGATION_AFTER.test(visual.slice(at + name.length))) return true;
+    const clause = visual.slice(clauseStart, at);
+    const wordsBefore = clause.trimEnd().slice(-WORDS_BEFORE);
+    const isOnlyNamed =
+      [NEGATION_BEFORE, MENTION_BEFORE].some(words => words.test(wordsBefore)) ||
+      NEGATION_AFTER.test(visual.slice(at + name.length));
+    // Asked last: it reads the whole clause, and its "no" ends the search.
+    if (!isOnlyNamed && !OFF_SCREEN.test(clause)) return true;
   }
   return false;
 }
