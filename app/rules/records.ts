@@ -30,6 +30,15 @@ export const stringOf = (value: unknown): string =>
 export const isId = (value: unknown, max = 180): value is string =>
   typeof value === 'string' && value.length <= max && /^[A-Za-z0-9_-]+$/.test(value);
 
+/** A file's text as JSON, or a refusal in our words in place of the parser's. */
+export function parseJson(text: string, message: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Failure(message, { cause });
+  }
+}
+
 /** A string of at most `max` characters, as it is. */
 export function textOf(value: unknown, max: number, message: string): string {
   if (typeof value !== 'string' || value.length > max) throw new Failure(message);

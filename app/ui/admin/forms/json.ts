@@ -1,18 +1,10 @@
 // JSON that is typed into a form's field.
 import { Failure } from '../../../rules/failure.ts';
-import { isObject, type JsonObject } from '../../../rules/records.ts';
+import { isObject, type JsonObject, parseJson } from '../../../rules/records.ts';
 
 /** Empty for anything but an object or a list with something in it. */
 export const jsonText = (value: unknown): string =>
   value && typeof value === 'object' && Object.keys(value).length ? JSON.stringify(value, null, 2) : '';
-
-export function parseJson(text: string, refusal: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Failure(refusal);
-  }
-}
 
 export function parseFormJson(text: string, label: string): JsonObject;
 export function parseFormJson(text: string, label: string, array: true): unknown[];

@@ -2,10 +2,9 @@
 // No screen uses this module.
 import { readBounded } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
-import { type JsonObject, objectOf, stringOf } from '../../../rules/records.ts';
+import { type JsonObject, objectOf, parseJson, stringOf } from '../../../rules/records.ts';
 import { isFilled } from '../../../rules/text.ts';
 import { type DiscoveredModel, mergeCallConfigs } from '../../../rules/video-models.ts';
-import { parseJson } from '../forms/json.ts';
 import { isHttpsWithoutLogin, vintedRozudovuOptions } from './options.ts';
 import { isVintedProvider, withoutEndSlashes } from './recognisers.ts';
 

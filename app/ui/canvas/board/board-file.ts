@@ -2,7 +2,7 @@
 // before anything on the page changes.
 import { fromBase64, toBase64 } from '../../../rules/bytes.ts';
 import { Failure } from '../../../rules/failure.ts';
-import { type JsonObject, objectOf, own, stringOf } from '../../../rules/records.ts';
+import { type JsonObject, objectOf, own, parseJson, stringOf } from '../../../rules/records.ts';
 import { cut, isText } from '../../../rules/text.ts';
 import {
   type CanvasBoard,
@@ -32,6 +32,7 @@ const MAX_COORDINATE = 10_000_000;
 const SLICE_BYTES = 3 * 256 * 1024;
 const DATA_HEAD = /^data:((?:image|video|audio)\/[a-z0-9.+-]+);base64,/i;
 const BAD_MEDIA = '画布素材格式无效。';
+const NOT_OURS = '请选择此工作台导出的画布文件。';
 
 interface BoardFile {
   file: Blob;
@@ -107,10 +108,10 @@ function decodeMedia(address: string): Blob {
 /** Fills `blank`, a new board, from the file. */
 export async function importBoard(file: Blob, blank: CanvasBoard): Promise<BoardContent> {
   if (file.size > MAX_FILE_BYTES) throw new Failure('画布文件超过 150 MB，请拆分后导入。');
-  const content = objectOf(JSON.parse(await file.text()));
+  const content = objectOf(parseJson(await file.text(), NOT_OURS));
   const { name, grid, nodes: cards, edges: links } = objectOf(content.board);
   const isOurs = content.format === FORMAT && content.version === 1 && Array.isArray(cards) && Array.isArray(links);
-  if (!isOurs || cards.length > MAX_NODES || links.length > MAX_EDGES) throw new Failure('请选择此工作台导出的画布文件。');
+  if (!isOurs || cards.length > MAX_NODES || links.length > MAX_EDGES) throw new Failure(NOT_OURS);
 
   const [nodeId, groupId, mediaId] = [renumbering(), renumbering(), renumbering()];
   const allIds = new Set(cards.map(card => objectOf(card).id));

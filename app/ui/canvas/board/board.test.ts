@@ -147,6 +147,11 @@ test.each<[object, string]>([
   await expect(importBoard(file, (await openBoard()).board)).rejects.toThrow(message);
 });
 
+test('another file is refused in words for its user', async () => {
+  const { board } = await openBoard();
+  await expect(importBoard(new globalThis.Blob(['PK']), board)).rejects.toThrow('请选择此工作台导出的画布文件。');
+});
+
 test('an export says when it is beyond the import, and its slices join', async () => {
   const { editor, board } = await openBoard();
   await editor.importMedia([picture()]);

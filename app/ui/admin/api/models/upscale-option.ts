@@ -1,7 +1,7 @@
 // Whether and how a model's videos are upscaled, as the texts of its form.
+import { parseJson } from '../../../../rules/records.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { type ModelCallConfig, mergeCallConfigs, type VideoUpscale } from '../../../../rules/video-models.ts';
-import { parseJson } from '../../forms/json.ts';
 
 export interface UpscaleDraft {
   enabled: string;

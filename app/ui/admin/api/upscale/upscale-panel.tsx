@@ -1,7 +1,7 @@
 // The settings of the independent service that upscales finished videos.
 import type { VNode } from 'preact';
 import { Failure } from '../../../../rules/failure.ts';
-import { type JsonObject, stringOf } from '../../../../rules/records.ts';
+import { type JsonObject, parseJson, stringOf } from '../../../../rules/records.ts';
 import { NIMBUS_DOCUMENTATION_URL } from '../../../../rules/upstream-addresses.ts';
 import { KEY_NEEDED_AGAIN } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
@@ -10,7 +10,6 @@ import { changesOrigin } from '../../../kit/design/secret-field.tsx';
 import { Select } from '../../../kit/design/select.tsx';
 import { latest } from '../../../kit/scope.ts';
 import { controlsOf, done, failed, Group, optionsOf, plainChoices } from '../../forms/controls.tsx';
-import { parseJson } from '../../forms/json.ts';
 import type { AdminConsole } from '../../frame/console.ts';
 import { Fold, type Message, StatusLine, submitting } from '../../frame/parts.tsx';
 import { request, statusOf } from '../../frame/request.ts';

@@ -2,7 +2,7 @@
 // No screen uses this module.
 import { recordKeys } from '../../../../rules/databases.ts';
 import { Failure } from '../../../../rules/failure.ts';
-import { isObject, type JsonObject, objectOf } from '../../../../rules/records.ts';
+import { isObject, type JsonObject, parseJson, objectOf } from '../../../../rules/records.ts';
 import { productionScope, storedKeys } from '../../../../rules/stored-keys.ts';
 import type { WorkflowVideoRun } from '../../../../rules/workflow/video-run.ts';
 import { readVideoRun } from '../../workflow/video-run-store.ts';
@@ -145,8 +145,9 @@ function validateEntries(backup: JsonObject, keys: readonly unknown[]): void {
   demand(new Set(entries.map(({ key }) => key)).size === keys.length, incomplete);
   const documents = new Map<unknown, unknown>();
   for (const { key, value } of entries) {
-    demand(keys.includes(key) && (value === null || typeof value === 'string'), '备份包含其他项目或无效数据');
-    documents.set(key, JSON.parse(value ?? 'null'));
+    const foreign = '备份包含其他项目或无效数据';
+    demand(keys.includes(key) && (value === null || typeof value === 'string'), foreign);
+    documents.set(key, parseJson(value ?? 'null', foreign));
   }
   demand(JSON.stringify(documents.get(keys[0])) === JSON.stringify(backup.series), '分集目录与备份内容不一致');
 }

@@ -2,7 +2,7 @@
 // of every file has its hash in the header.
 // No screen uses this module.
 import { sha256 } from '../../../../rules/bytes.ts';
-import { objectOf, own, stringOf } from '../../../../rules/records.ts';
+import { parseJson, objectOf, own, stringOf } from '../../../../rules/records.ts';
 import type { PackageMetadata } from '../package-cache.ts';
 import { demand, itemsOf, type ProjectBackup, validateBackup } from './backup.ts';
 import { MOST_ENTRIES, type ProjectPackage, validatePackageMedia } from './package-media.ts';
@@ -65,8 +65,9 @@ export async function decodeProjectPackage(
   demand((await file.slice(0, MAGIC.length).text()) === MAGIC, '不是有效的Davedu项目包');
   const length = new DataView(await file.slice(MAGIC.length, PREFIX_SIZE).arrayBuffer()).getUint32(0, true);
   const start = PREFIX_SIZE + length;
-  demand(length >= 2 && length <= LARGEST_HEADER && start <= file.size, '项目包目录损坏');
-  const header = objectOf(JSON.parse(await file.slice(PREFIX_SIZE, start).text()));
+  const damagedHeader = '项目包目录损坏';
+  demand(length >= 2 && length <= LARGEST_HEADER && start <= file.size, damagedHeader);
+  const header = objectOf(parseJson(await file.slice(PREFIX_SIZE, start).text(), damagedHeader));
   demand(header.version === 3 && header.format === FORMAT, '项目包版本不受支持');
   const backup = validateBackup(header.backup, owner, project);
   const entries = itemsOf(header.entries, '媒体目录无效', MOST_ENTRIES);

@@ -257,6 +257,7 @@ test('a damaged or foreign package is refused', async () => {
     [file.slice(0, 11), '项目包不完整'],
     [changed(0), '不是有效的Davedu项目包'],
     [changed(11), '项目包目录损坏'],
+    [changed(12), '项目包目录损坏'],
     [changed(file.size - 1001), '媒体校验失败：assets/shot-v1'],
     [file.slice(0, -1), '项目包媒体目录损坏或重复'],
     [new Blob([file, 'x']), '项目包长度不一致'],
@@ -266,8 +267,13 @@ test('a damaged or foreign package is refused', async () => {
     await expect(decodeProjectPackage(given, owner, project)).rejects.toThrow(text);
 
   const backup = await captureProject(manager);
-  const foreign = backup.entries.with(1, { key: storedKeys.project('another'), value: '1' });
-  expect(() => validateBackup({ ...backup, entries: foreign }, OWNER, project)).toThrow('备份包含其他项目或无效数据');
+  for (const entry of [
+    { key: storedKeys.project('another'), value: '1' },
+    { ...backup.entries[1]!, value: '{' },
+  ]) {
+    const entries = backup.entries.with(1, entry);
+    expect(() => validateBackup({ ...backup, entries }, OWNER, project)).toThrow('备份包含其他项目或无效数据');
+  }
   expect(() =>
     validateBackup({ ...backup, runs: backup.runs.with(0, { ...backup.runs[1]!, episodeId: '' }) }, OWNER, project),
   ).toThrow('视频队列归属无效');
