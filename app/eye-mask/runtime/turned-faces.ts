@@ -1,0 +1,145 @@
+// Heads that are tilted, lying or upside down. The detector finds them, but places their eyes as if they were upright. So a face
+// that it isn't sure of is cut out and looked at again in every direction, and its bars are painted in the one that fits.
+import { detectFaces } from './detector/faces.ts';
+import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
+
+const SCORE = 14;
+/** Of a level face in a clear picture: it needs no second look. */
+const SURE = 0.93;
+/** Of a first look that shows a face at all. */
+const FOUND = 0.75;
+/** An upside-down head may seem to be none at first. */
+const FAINT = 0.4;
+/** A turned face must be as clear as this, and clearer than the same face looked at level. */
+const TURNED = { score: 0.9, gain: 0.015 };
+
+const STEPS = 12;
+const STEP = (2 * Math.PI) / STEPS;
+/** Of the cut-out, in sizes of the face. */
+const ROOM = 2.2;
+const LOOK_SIDE = 160;
+
+/** A square of the picture around (x, y), turned until the head in it is upright. */
+interface Cutout {
+  x: number;
+  y: number;
+  side: number;
+  angle: number;
+}
+
+export interface TurnedFace {
+  /** In the cut-out's pixels, which are as large as the picture's. */
+  row: FaceRow;
+  cutout: Cutout;
+}
+
+export interface SeenFaces {
+  level: FaceRow[];
+  turned: TurnedFace[];
+}
+
+const scaled = (row: FaceRow, factor: number): FaceRow => row.map((value, index) => (index < SCORE ? value * factor : value));
+
+export const scaledFace = ({ row, cutout: { x, y, side, angle } }: TurnedFace, factor: number): TurnedFace => ({
+  row: scaled(row, factor),
+  cutout: { x: x * factor, y: y * factor, side: side * factor, angle },
+});
+
+/** The cut-out as a small picture. What lies outside the picture is grey. */
+function cut({ pixels, width, height }: Picture, { x, y, side, angle }: Cutout): Uint8Array {
+  const seen = new Uint8Array(4 * LOOK_SIDE ** 2).fill(128);
+  const step = side / LOOK_SIDE;
+  const [across, down] = [Math.cos(angle) * step, Math.sin(angle) * step];
+  for (let row = 0, at = 0; row < LOOK_SIDE; row++) {
+    for (let column = 0; column < LOOK_SIDE; column++, at += 4) {
+      const [u, v] = [column + 0.5 - LOOK_SIDE / 2, row + 0.5 - LOOK_SIDE / 2];
+      const px = Math.floor(x + u * across - v * down);
+      const py = Math.floor(y + u * down + v * across);
+      if (px < 0 || py < 0 || px >= width || py >= height) seen[at + 3] = 255;
+      else for (let channel = 0; channel < 4; channel++) seen[at + channel] = pixels[4 * (py * width + px) + channel]!;
+    }
+  }
+  return seen;
+}
+
+/** Undefined when the face is level, or none. */
+function lookAgain(picture: Picture, [x = 0, y = 0, w = 0, h = 0]: FaceRow): TurnedFace | undefined {
+  const side = Math.ceil(ROOM * Math.max(w, h));
+  const look = (angle: number): TurnedFace => {
+    const cutout = { x: x + w / 2, y: y + h / 2, side, angle };
+    const [row] = detectFaces(cut(picture, cutout), LOOK_SIDE, LOOK_SIDE, { scoreThreshold: FAINT, multiScale: false });
+    return { row: row ? scaled(row, side / LOOK_SIDE) : [], cutout };
+  };
+  const scoreOf = ({ row }: TurnedFace) => row[SCORE] ?? 0;
+  const looks = Array.from({ length: STEPS }, (_, index) => look(index * STEP));
+  const scores = looks.map(scoreOf);
+  const best = scores.indexOf(Math.max(...scores));
+  if (scores[best]! < Math.max(TURNED.score, scores[0]! + TURNED.gain)) return undefined;
+  // Between two steps both score alike: the top of the curve through the neighbours' scores is the face's own direction.
+  const [before, top, after] = [-1, 0, 1].map(by => scores[(best + by + STEPS) % STEPS]!) as [number, number, number];
+  const exact = look((best + (after - before) / (2 * (2 * top - before - after) || 1)) * STEP);
+  return scoreOf(exact) >= TURNED.score ? exact : looks[best];
+}
+
+/** Whether the box lies on a head whose direction is known already. */
+const isOn = ([x = 0, y = 0, w = 0, h = 0]: FaceRow, { cutout }: TurnedFace) =>
+  Math.hypot(x + w / 2 - cutout.x, y + h / 2 - cutout.y) < cutout.side / 4;
+
+export function seeFaces(picture: Picture): SeenFaces {
+  const seen: SeenFaces = { level: [], turned: [] };
+  for (const row of detectFaces(picture.pixels, picture.width, picture.height, { scoreThreshold: FAINT })) {
+    if (seen.turned.some(face => isOn(row, face))) continue;
+    const turned = row[SCORE]! < SURE ? lookAgain(picture, row) : undefined;
+    if (turned) seen.turned.push(turned);
+    else if (row[SCORE]! >= FOUND) seen.level.push(row);
+  }
+  return seen;
+}
+
+interface Brush {
+  paint(pixels: Uint8Array, width: number, height: number, bars: readonly MaskRectangle[]): void;
+  /** The rectangles count their last row and column in. */
+  inclusive?: boolean;
+  /** Nothing outside it is painted; the whole picture unless given. */
+  area?: Box;
+}
+
+/** Paints bars that lie upright in the cut-out onto the picture. Gives the upright box around each. */
+export function paintTurned(picture: Picture, cutout: Cutout, bars: readonly MaskRectangle[], brush: Brush): MaskRectangle[] {
+  const { x, y, side, angle } = cutout;
+  const { paint, inclusive = false, area = { x1: 0, y1: 0, x2: picture.width, y2: picture.height } } = brush;
+  const last = Number(inclusive);
+  const size = Math.ceil(side);
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  return bars.flatMap(bar => {
+    const layer = new Uint8Array(4 * size ** 2);
+    paint(layer, size, size, [bar]);
+    const corners = [bar.x1, bar.x2 + last].flatMap(u => [bar.y1, bar.y2 + last].map(v => [u - side / 2, v - side / 2] as const));
+    const xs = corners.map(([u, v]) => x + u * cos - v * sin);
+    const ys = corners.map(([u, v]) => y + u * sin + v * cos);
+    const x1 = Math.max(area.x1, Math.floor(Math.min(...xs)));
+    const y1 = Math.max(area.y1, Math.floor(Math.min(...ys)));
+    const x2 = Math.min(area.x2, Math.ceil(Math.max(...xs)));
+    const y2 = Math.min(area.y2, Math.ceil(Math.max(...ys)));
+    for (let py = y1; py < y2; py++) {
+      for (let px = x1; px < x2; px++) {
+        const [dx, dy] = [px + 0.5 - x, py + 0.5 - y];
+        const u = Math.floor(dx * cos + dy * sin + side / 2);
+        const v = Math.floor(dy * cos - dx * sin + side / 2);
+        if (u >= 0 && v >= 0 && u < size && v < size)
+          blend(picture.pixels, 4 * (py * picture.width + px), layer, 4 * (v * size + u));
+      }
+    }
+    return x1 < x2 && y1 < y2 ? [{ ...bar, x1, y1, x2: x2 - last, y2: y2 - last }] : [];
+  });
+}
+
+/** Lays one pixel over another. */
+function blend(under: Uint8Array, at: number, over: Uint8Array, from: number): void {
+  const opacity = over[from + 3]! / 255;
+  if (!opacity) return;
+  const showing = (under[at + 3]! / 255) * (1 - opacity);
+  for (let channel = 0; channel < 3; channel++)
+    under[at + channel] = Math.round((over[from + channel]! * opacity + under[at + channel]! * showing) / (opacity + showing));
+  under[at + 3] = Math.round(255 * (opacity + showing));
+}
