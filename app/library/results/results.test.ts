@@ -278,7 +278,7 @@ it('answers a saved picture at its own address, and its preview with a small one
   await t.library.saveAsset('demo', picture, null, new Request(t.origin));
   const read = async (query: string) => {
     const reply = await t.results.handle(new Request(`${t.origin}/api/image-generation/jobs/j/images/1${query}`));
-    return Buffer.from((await reply?.arrayBuffer()) ?? []);
+    return Buffer.from(await reply!.arrayBuffer());
   };
   expect((await read('')).equals(large)).toBe(true);
   expect(await sharp(await read('?preview=1')).metadata()).toMatchObject({ width: 320, height: 240 });
