@@ -15,6 +15,8 @@ const SHIFTS = [0, 0.02, -0.02, 0.04, -0.04, 0.06, 0.08];
 /** How far a note stands out from the next loudest. */
 const CLEAR = 2;
 
+/** Whoever speaks is heard as a murmur. */
+export const VOICE_HERTZ = 165;
 const CHARACTERS_PER_SECOND = 5.5;
 const FIRST_WORD = 0.6;
 const BREATH = 0.35;
@@ -55,7 +57,8 @@ export function soundOf(prompt: string, seconds: number): string {
     return `between(t,${start.toFixed(2)},${(start + NOTE_SECONDS).toFixed(2)})*0.04*${swell}*sin(2*PI*${NOTES[Number(note)]}*t)`;
   });
   const voices = spokenIn(prompt, seconds).map(
-    ({ start, end }) => `between(t,${start},${end})*0.09*sin(2*PI*165*t)*(0.55+0.45*sin(2*PI*${CHARACTERS_PER_SECOND}*t))`,
+    ({ start, end }) =>
+      `between(t,${start},${end})*0.09*sin(2*PI*${VOICE_HERTZ}*t)*(0.55+0.45*sin(2*PI*${CHARACTERS_PER_SECOND}*t))`,
   );
   return [...notes, ...voices].join('+');
 }

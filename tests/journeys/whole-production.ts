@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { Frame } from 'puppeteer-core';
 import { money } from '../../app/rules/prices.ts';
 import { SAMPLE_PASSWORD } from '../../cloud/account/accounts.ts';
+import { VOICE_HERTZ } from '../../cloud/media/voice.ts';
 import { orders } from '../batch-page.ts';
 import { copyPickedFolder, inspectEpisode, pickOwnFolder, readSubtitles } from '../clips.ts';
 import { customerSteps } from '../customer-steps.ts';
@@ -28,8 +29,6 @@ const NOVEL = [
   `顾长舟放下竹篙：“${LINES[1]}”`,
   `“${LINES[2]}”`,
 ].join('\n');
-/** What the model takes for a shot. */
-const SHOT_SECONDS = 5;
 
 type Steps = ReturnType<typeof customerSteps>;
 
@@ -139,7 +138,7 @@ async function findVideos(app: App, runner: Frame, { press }: Steps): Promise<st
   return titles.map(title => join(folder, title));
 }
 
-async function cutEpisode(app: App, files: string[], { press, choose }: Steps): Promise<string> {
+async function cutEpisode(app: App, files: string[], { press, choose }: Steps) {
   const host = app.page.mainFrame();
   await press(await app.frame('novelScript'), '回到首页');
   await press(await app.frame('video'), '进入项目');
@@ -152,6 +151,8 @@ async function cutEpisode(app: App, files: string[], { press, choose }: Steps): 
   await press(page, 'AI 分析');
   await press(page, '一次分析整个项目');
   await shows(page, '#autoEditMessage', '方案已生成');
+  const plan = await page.$eval('#autoEditMessage', line => line.textContent ?? '');
+  const planned = Number(/总长 00:([\d.]+)/.exec(plan)?.[1]);
   await press(page, '第2步');
   await press(page, '效果复核');
   await press(page, '预览完整项目效果');
@@ -164,7 +165,7 @@ async function cutEpisode(app: App, files: string[], { press, choose }: Steps): 
   const saved = join(app.home, '成片');
   const episode = (await copyPickedFolder(page, saved)).find(path => path.endsWith('第1集.mp4'));
   assert(episode, 'no episode was saved');
-  return join(saved, episode);
+  return { file: join(saved, episode), planned };
 }
 
 /** Every charge as the customer's own page lists it. */
@@ -238,18 +239,18 @@ export default {
       `${files.length} shots were paid ${lacksFaceData ? '(no face network here: on a model without the mask)' : 'with covered faces'} and found in the works center`,
     );
 
-    const file = await cutEpisode(app, files, steps);
-    const { video, audio, pictureSeconds } = inspectEpisode(file);
-    const length = files.length * SHOT_SECONDS;
-    assert(video && audio && Math.abs(pictureSeconds - length) < 0.5, `the episode lasts ${pictureSeconds} of ${length} s`);
+    const { file, planned } = await cutEpisode(app, files, steps);
+    const { video, audio, pictureSeconds, toneAt } = inspectEpisode(file);
+    assert(video && audio && Math.abs(pictureSeconds - planned) < 0.5, `the episode lasts ${pictureSeconds} of ${planned} s`);
     const cues = readSubtitles(file.replace('.mp4', '.srt'));
     assert.deepEqual(
       cues.map(cue => cue.text),
       LINES,
     );
+    // Somebody is heard for as long as his line stands there.
     for (const { start, end, text } of cues) {
-      const shot = SHOTS.indexOf(text) * SHOT_SECONDS;
-      assert(start >= shot && end <= shot + SHOT_SECONDS, `"${text}" stands at ${start} to ${end} s`);
+      const heard = [start - 0.25, start + 0.15, end - 0.15, end + 0.25].map(time => toneAt(time, VOICE_HERTZ) > 0.02);
+      assert.deepEqual(heard, [false, true, true, false], `"${text}" at ${start} to ${end} s`);
     }
     tell(`they became an episode of ${pictureSeconds.toFixed(1)} s whose ${cues.length} subtitles are the story's own lines`);
 
