@@ -32,6 +32,9 @@ export type DownloadEnd = Pick<DownloadStatus, 'state' | 'message'>;
  */
 export const PAGE_FILE_PATH = '/desktop/page-file';
 
+/** Begins what is said of a finished download, also where it has no address and so no notice but a text. */
+export const SAVED_TO = '已保存到：';
+
 export const BROKEN_OFF = '下载中断，请检查网络和保存位置后重试。';
 
 export interface DownloadPreferences {

@@ -77,10 +77,15 @@ async function downloads(app: App, { tell }: Traveller) {
   const target = join(app.home, '片子');
   mkdirSync(target);
   const press = (label: string) => page.locator(`#desktopDownloadNotice ::-p-text(${label})`).click();
+  /** Goes to the notice's buttons at once: good news doesn't stay for those who are elsewhere. */
   const says = (text: string) =>
     page.waitForFunction(
-      text =>
-        document.querySelector<HTMLElement>('#desktopDownloadNotice:not([hidden]) [role=status]')?.textContent.includes(text),
+      text => {
+        const notice = document.querySelector('#desktopDownloadNotice:not([hidden])');
+        const isSaid = notice?.querySelector('[role=status]')?.textContent.includes(text);
+        if (isSaid) notice?.querySelector('button')?.focus();
+        return isSaid;
+      },
       {},
       text,
     );

@@ -11,6 +11,7 @@ import {
   type DownloadNotice,
   type DownloadPreferences,
   type DownloadStatus,
+  SAVED_TO,
 } from '../../rules/manual-downloads.ts';
 import { serial } from '../../rules/queue.ts';
 import type { Channels, DesktopApp, DesktopDownload, DesktopSession, NativeDialogs, ShellOperations } from '../../shell/types.ts';
@@ -115,7 +116,7 @@ export async function registerDownloadPreferences(options: DownloadOptions): Pro
         () => 0,
       );
       if (ended === 'completed' && bytes > 0 && bytes === download.receivedBytes)
-        return report({ state: 'completed', filename, path, bytes, message: `已保存到：${path}` });
+        return report({ state: 'completed', filename, path, bytes, message: SAVED_TO + path });
       failures++;
       // A reserved name that was never used. A part of a file may be of use to somebody.
       if (ended !== 'completed' && !bytes) await rm(path, { force: true }).catch(() => {});

@@ -57,6 +57,26 @@ test('each notice offers what helps with it, and every page hears of it', async 
   expect(heard).toEqual(['cancelled', 'downloading', 'completed', 'failed', 'completed']);
 });
 
+test('a finished download is told for 8 seconds, or for as long as somebody is at its buttons', () => {
+  vi.useFakeTimers();
+  const isShown = () => region()?.hidden === false;
+  push(notice('completed'));
+  button('打开文件夹')?.focus();
+  vi.advanceTimersByTime(20_000);
+  expect(isShown()).toBe(true);
+  button('打开文件夹')?.blur();
+  vi.advanceTimersByTime(8_000);
+  expect(isShown()).toBe(false);
+  push('已保存到：/下载/分镜.zip');
+  vi.advanceTimersByTime(8_000);
+  expect(isShown()).toBe(false);
+  push(notice('completed'));
+  push(notice('failed'));
+  vi.advanceTimersByTime(60_000);
+  expect(isShown()).toBe(true);
+  vi.useRealTimers();
+});
+
 test('a retry asks for the same file under the same name', () => {
   push(notice('failed', { filename: 'clip.final.mp4' }));
   const followed = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});

@@ -1,12 +1,14 @@
 // Says what becomes of a download: where it went, or why not and what to do. Every page is told as well, for its own cards.
 import { render } from 'preact';
 import { pageEvent } from '../../rules/events.ts';
-import type { DownloadNotice, DownloadPreferences } from '../../rules/manual-downloads.ts';
+import { type DownloadNotice, type DownloadPreferences, SAVED_TO } from '../../rules/manual-downloads.ts';
 import type { DaveduDownloadSettings } from '../kit/contracts/bridges.ts';
 import { Button, IconButton } from '../kit/design/button.tsx';
 import { Icon, type IconName } from '../kit/design/icon.tsx';
 import { bridgeMessage, desktop } from '../kit/desktop.ts';
 import { windowOf } from './frames.ts';
+
+const STAY_MS = 8_000;
 
 type Action = 'open' | 'choose';
 
@@ -47,6 +49,7 @@ function tellPages(notice: DownloadNotice): void {
 function startPanel(bridge: DaveduDownloadSettings): void {
   const panel: Panel = { current: null, message: '', folder: '', busy: null };
   let region: HTMLElement | null = null;
+  let leaving: ReturnType<typeof setTimeout> | undefined;
 
   const makeRegion = (): HTMLElement => {
     const made = document.createElement('section');
@@ -57,6 +60,10 @@ function startPanel(bridge: DaveduDownloadSettings): void {
   };
   const close = () => {
     if (region) region.hidden = true;
+  };
+  /** Good news goes by itself, but never from under a hand. */
+  const leaveLater = () => {
+    leaving = setTimeout(() => (region?.matches(':is(:hover, :focus-within)') ? leaveLater() : close()), STAY_MS);
   };
 
   const refreshFolder = async () => {
@@ -120,6 +127,7 @@ function startPanel(bridge: DaveduDownloadSettings): void {
   }
 
   bridge.onNotice(notice => {
+    clearTimeout(leaving);
     panel.current = typeof notice === 'string' ? null : notice;
     if (typeof notice !== 'string') {
       tellPages(notice);
@@ -129,6 +137,7 @@ function startPanel(bridge: DaveduDownloadSettings): void {
     region ??= makeRegion();
     region.hidden = false;
     draw();
+    if (typeof notice === 'string' ? notice.startsWith(SAVED_TO) : notice.state === 'completed') leaveLater();
     void refreshFolder();
   });
 }
