@@ -186,7 +186,8 @@ export default {
     assert.equal(await status(), '');
     await choose('#derodoModel', 'yunjing-2-lite');
     const drawing = join(app.home, '标志.svg');
-    writeFileSync(drawing, '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 3"><circle cx="2" cy="1" r="1"/></svg>');
+    const caption = '<foreignObject width="4" height="3"><p xmlns="http://www.w3.org/1999/xhtml">标志</p></foreignObject>';
+    writeFileSync(drawing, `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 3">${caption}</svg>`);
     await dropFiles(app.page, page, '#editor', [drawing, join(app.home, '素材/雨夜琵琶.mp3')]);
     await page.waitForSelector('#imageList .reference.ok');
     assert.equal(await status(), '当前模型最多选择 0 个参考音频');

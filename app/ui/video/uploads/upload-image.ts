@@ -1,3 +1,4 @@
+import { dataAddress } from '../../kit/media/picture.ts';
 import { VideoFailure } from '../failure.ts';
 
 /** Marks a picture that has been brought into the form below. */
@@ -10,11 +11,14 @@ const PLAIN = new Set(['image/png', 'image/jpeg', 'image/webp']);
 
 const isDrawing = ({ type, name }: File) => type === 'image/svg+xml' || /\.svg$/i.test(name);
 
-/** Only an image element reads an SVG. It has no pixels of its own, so it gets as many as the service takes. */
+/**
+ * Only an image element reads an SVG. It has no pixels of its own, so it gets as many as the service takes. One with HTML text
+ * in it may only be drawn from a data address.
+ */
 async function rasterize(file: File): Promise<ImageBitmap> {
   const drawing = new Image();
-  drawing.src = URL.createObjectURL(new Blob([file], { type: 'image/svg+xml' }));
-  await drawing.decode().finally(() => URL.revokeObjectURL(drawing.src));
+  drawing.src = await dataAddress(new Blob([file], { type: 'image/svg+xml' }));
+  await drawing.decode();
   const scale = LONGEST / Math.max(drawing.naturalWidth, drawing.naturalHeight);
   const canvas = new OffscreenCanvas(Math.round(drawing.naturalWidth * scale), Math.round(drawing.naturalHeight * scale));
   canvas.getContext('2d')?.drawImage(drawing, 0, 0, canvas.width, canvas.height);
