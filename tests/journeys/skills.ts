@@ -158,7 +158,7 @@ export default {
     const syncs = () => app.cloud.log.find({ method: 'GET', path: '/api/user/personal-skills' }).length;
     const before = syncs();
     await pressNamed(video, '#projectSkillPanel', '＋ 新建');
-    await video.waitForSelector('#projectSkillPanel .skill-form');
+    await video.waitForSelector('#projectSkillPanel [name="name"]:focus');
     await host.evaluate(key => localStorage.setItem(key, String(Math.random())), storedKeys.libraryChanged);
     await app.page.keyboard.type('运镜');
     assert.equal(await video.$eval('#projectSkillPanel [name="name"]', field => (field as HTMLInputElement).value), '运镜');

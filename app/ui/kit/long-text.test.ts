@@ -6,5 +6,5 @@ vi.stubGlobal('Blob', (await new Response('').blob()).constructor);
 
 test.each(['', '😀'])('a long text is whole as a file%s', async shift => {
   const text = `${shift}x${'😀长'.repeat(1_000_000)}\ud83d`;
-  expect(await (await fileOf(text)).text()).toBe(text.toWellFormed());
+  expect(await (await fileOf(text)).text()).toBe(`${text.slice(0, -1)}\ufffd`);
 });
