@@ -75,14 +75,16 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
     markTaskCancelled(task);
   }
   if (removed.length) taskList.set({ tasks: taskList.tasks.filter(task => !removed.includes(task)) });
-  const restored = taskList.storedTaskEntries.slice(0, taskList.storedTaskLoadedCount).filter(matches).length;
-  const storedTaskEntries = taskList.storedTaskEntries.filter(entry => {
+  const { storedTaskLoadedCount } = taskList;
+  const restored = taskList.storedTaskEntries.slice(0, storedTaskLoadedCount).filter(matches).length;
+  const storedTaskEntries = taskList.storedTaskEntries.filter((entry, index) => {
     if (!matches(entry)) return true;
-    if (isUnsent(entry)) window.DaveduBatchRunner?.freeShot(entry);
+    // Of one that has become a card, only the card tells whether it has been sent since.
+    if (index >= storedTaskLoadedCount && isUnsent(entry)) window.DaveduBatchRunner?.freeShot(entry);
     taskList.cancelledTaskKeys.add(entry.parentTaskId);
     return false;
   });
-  taskList.set({ storedTaskEntries, storedTaskLoadedCount: taskList.storedTaskLoadedCount - restored });
+  taskList.set({ storedTaskEntries, storedTaskLoadedCount: storedTaskLoadedCount - restored });
   const saved = persistTaskList();
   if (!saved) throw new Failure(NOT_SAVED);
 }

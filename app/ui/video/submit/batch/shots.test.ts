@@ -68,6 +68,20 @@ test('a shot that waits in two pages is sent by the one whose batch goes on, and
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
 });
 
+test('a shot that was sent after a restart is not free when its card is deleted', async () => {
+  const world = await createWorld();
+  const before = await openPage(world, false);
+  queueShot(before);
+  before.dieIn(1);
+  await before.pass(1000);
+  const page = await openPage(world);
+  await page.pass(MINUTE);
+  expect(statuses(page)).toEqual(['succeed']);
+  void page.clearing.clearSelectedTasks(page.list.taskList.tasks);
+  await page.pass(1000);
+  expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
+});
+
 /** Cuts the pages off from the cloud. Gives the function that joins them again. */
 function cutOff(world: World): () => void {
   const { fetch } = world.person;
