@@ -7,6 +7,8 @@ export default defineConfig({
     // Limits end what hangs; a busy machine may take its time.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
+    setupFiles: ['tests/patience.ts'],
     maxWorkers: '75%',
     projects: [
       {

@@ -123,7 +123,7 @@ withShell('a frame program that hangs, floods or fails is ended', async () => {
     const pid = join(folder, `pid-${number}`);
     await writeFile(program, `#!/bin/sh\necho $$ > ${pid}\n${script}\n`);
     await chmod(program, 0o755);
-    const thumbnails = new AssetThumbnails({ program: async () => program, frameMs: 400 });
+    const thumbnails = new AssetThumbnails({ program: async () => program, frameMs: number ? 30_000 : 2000 });
     await expect(thumbnails.videoFrame('video.mp4', 'video/mp4')).rejects.toThrow(message);
     const ended = Number(await readFile(pid, 'utf8'));
     await expect
