@@ -23,10 +23,16 @@ export interface ClipOptions {
   seconds: number;
   /** Hertz; without a tone the clip has no sound track. */
   tone?: number;
+  /** How much the tone rises in a second: its pitch then tells the clip's time. */
+  rise?: number;
   /** Of everything but the counter. */
   colour?: Colour;
   size?: string;
   fps?: number;
+  /** Options of FFmpeg for another kind of file. */
+  form?: string;
+  /** The picture lies on its side in the file, and a player turns it upright. */
+  turned?: true;
 }
 
 const run = (args: string[], input?: Uint8Array) =>
@@ -46,13 +52,19 @@ function drawFrame(code: number, colour: Colour): Buffer {
 /** An H.264 MP4 with AAC, 320 × 180 at 24 frames a second unless said. */
 export function makeClip(
   path: string,
-  { id, seconds, tone, colour = [70, 110, 170], size = '320x180', fps = 24 }: ClipOptions,
+  { id, seconds, tone, rise = 0, colour = [70, 110, 170], size = '320x180', fps = 24, form = '', turned }: ClipOptions,
 ): string {
   const frames = Array.from({ length: Math.round(seconds * fps) }, (_, index) => drawFrame((id << FRAME_BITS) | index, colour));
   const picture = `-f rawvideo -pix_fmt rgb24 -s ${WIDTH}x${HEIGHT} -r ${fps} -i -`;
-  const sound = tone ? ` -f lavfi -i sine=f=${tone}:r=48000:d=${seconds} -c:a aac` : '';
-  const form = `-s ${size} -sws_flags neighbor -c:v libx264 -preset ultrafast -g ${fps} -pix_fmt yuv420p -movflags +faststart`;
-  run([...`${picture}${sound} ${form}`.split(' '), path], Buffer.concat(frames));
+  const wave = `aevalsrc=sin(2*PI*(${tone}*t+${rise / 2}*t*t))/8:s=48000:d=${seconds}`;
+  const sound = tone ? ` -f lavfi -i ${wave} -c:a aac` : '';
+  const usual = `-s ${size} -sws_flags neighbor -c:v libx264 -preset ultrafast -g ${fps} -pix_fmt yuv420p -movflags +faststart`;
+  run([...`${picture}${sound} ${usual} ${form}`.trim().split(' '), path], Buffer.concat(frames));
+  if (turned) {
+    const lying = `${path}.lying.mp4`;
+    run(['-i', path, '-vf', 'transpose=2', '-c:a', 'copy', lying]);
+    run(['-i', lying, '-c', 'copy', '-metadata:s:v:0', 'rotate=270', path]);
+  }
   return path;
 }
 
@@ -88,6 +100,7 @@ export interface Stream {
   codec_name: string;
   profile?: string;
   pix_fmt?: string;
+  color_space?: string;
   width?: number;
   height?: number;
   duration?: string;
@@ -101,9 +114,11 @@ function seeFrame(pixels: Buffer, time: number): SeenFrame {
       for (let x = Math.floor(left * WIDTH); x < right * WIDTH; x++, count++) sum += pixels[y * WIDTH + x]!;
     return sum / count;
   }
+  // A square clip stands between two black bars.
+  const bar = pixels[0]! < 25 ? (WIDTH - HEIGHT) / 2 : 0;
   let code = 0;
   for (let bit = 0; bit < COUNTER.cells; bit++) {
-    const x = ((bit + 0.5) * WIDTH) / COUNTER.cells;
+    const x = Math.floor(bar + ((bit + 0.5) * (WIDTH - 2 * bar)) / COUNTER.cells);
     if (pixels[((COUNTER.top + COUNTER.bottom) / 2) * WIDTH + x]! > 128) code |= 1 << bit;
   }
   return { time, clip: code >> FRAME_BITS, number: code % 2 ** FRAME_BITS, brightness };
@@ -154,9 +169,12 @@ export function inspectEpisode(path: string, fps = 24) {
   const frames = Array.from({ length: pixels.length / size }, (_, n) =>
     seeFrame(pixels.subarray(n * size, (n + 1) * size), n / fps),
   );
-  const sound = audio ? run(['-i', path, ...`-vn -ac 1 -ar ${SOUND_RATE} -f f32le -`.split(' ')]) : [];
+  // Every sample at its time, as the picture's frames are: gaps and a late start are silence.
+  const timed = `-vn -af aresample=async=1:first_pts=0 -ac 1 -ar ${SOUND_RATE} -f f32le -`;
+  const sound = audio ? run(['-i', path, ...timed.split(' ')]) : [];
   const samples = new Float32Array(Uint8Array.from(sound).buffer);
-  const around = (time: number) => samples.subarray(Math.max(0, time - 0.05) * SOUND_RATE, (time + 0.05) * SOUND_RATE);
+  const around = (time: number, width = 0.1) =>
+    samples.subarray(Math.round(Math.max(0, time - width / 2) * SOUND_RATE), Math.round((time + width / 2) * SOUND_RATE));
   return {
     container: format.format_name,
     video,
@@ -167,10 +185,10 @@ export function inspectEpisode(path: string, fps = 24) {
     soundSeconds: samples.length / SOUND_RATE,
     /** How loud a tone is in the tenth of a second around a time. A clip's own tone has 0.125. */
     toneAt: (time: number, hertz: number) => amplitude(around(time), hertz),
-    /** The loudest frequency between two, in steps of 5 Hz. */
-    pitchAt(time: number, lowest: number, highest: number): number {
+    /** The loudest frequency between two, in steps of 5 Hz. The quicker a tone rises, the less of it may be looked at. */
+    pitchAt(time: number, lowest: number, highest: number, width?: number): number {
       const steps = Array.from({ length: (highest - lowest) / 5 }, (_, step) => lowest + step * 5);
-      const levels = steps.map(hertz => amplitude(around(time), hertz));
+      const levels = steps.map(hertz => amplitude(around(time, width), hertz));
       return steps[levels.indexOf(Math.max(...levels))]!;
     },
   };

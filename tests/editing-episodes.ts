@@ -1,7 +1,8 @@
 // The shortest way to episodes that can be exported: one clip each, named by its episode, and nothing that needs an analysis.
+import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
-import { type ClipOptions, makeClip, pickOwnFolder } from './clips.ts';
+import { type ClipOptions, copyPickedFolder, makeClip, pickOwnFolder } from './clips.ts';
 import { editingSteps } from './editing-steps.ts';
 import type { App } from './harness.ts';
 
@@ -33,4 +34,31 @@ export async function runExport(page: Frame, meanwhile?: () => Promise<unknown>)
   await meanwhile?.();
   await shows('#autoEditRun', '选择文件夹并导出', 240_000);
   return [await text('#autoEditStatus'), await text('#autoEditMessage')];
+}
+
+/** Exports all episodes and copies them to the disk. Gives the path of their folder. */
+export async function exportEpisodes(page: Frame, to: string): Promise<string> {
+  const [badge, message] = await runExport(page);
+  assert.equal(badge, '全部导出完成', message);
+  await copyPickedFolder(page, to);
+  return join(to, /剪辑_[\w-]+/.exec(message)![0]);
+}
+
+/** A machine that stalls spoils one recording; a fault of the program spoils them all. */
+const RECORDINGS = 3;
+export class BadTiming extends Error {}
+
+export function near(seen: number, planned: number, what: string, slack: number): void {
+  if (!(Math.abs(seen - planned) <= slack)) throw new BadTiming(`${what}: ${seen.toFixed(2)} instead of ${planned.toFixed(2)}`);
+}
+
+export async function recordUntilGood(record: () => Promise<void>, tell: (text: string) => void): Promise<void> {
+  for (let recording = 1; ; recording++) {
+    try {
+      return await record();
+    } catch (error) {
+      if (!(error instanceof BadTiming) || recording === RECORDINGS) throw error;
+      tell(`recorded again: ${error.message}`);
+    }
+  }
 }

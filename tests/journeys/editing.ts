@@ -1,9 +1,9 @@
 // From clips that count their frames to two subtitled episodes, with the settings that a newcomer finds.
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { copyPickedFolder, inspectEpisode, makeClip, makeMusic, pickOwnFolder, readSubtitles } from '../clips.ts';
-import { runExport } from '../editing-episodes.ts';
+import { inspectEpisode, makeClip, makeMusic, pickOwnFolder, readSubtitles } from '../clips.ts';
+import { BadTiming, exportEpisodes, near, recordUntilGood } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
@@ -29,39 +29,31 @@ const PLANNED = [
 ] as const;
 const EPISODE_SECONDS = 3.65;
 
-/** A machine that stalls spoils one recording; a fault of the program spoils them all. */
-const RECORDINGS = 3;
-class BadTiming extends Error {}
-
-function near(seen: number, planned: number, what: string, slack = SLACK): void {
-  if (!(Math.abs(seen - planned) <= slack)) throw new BadTiming(`${what}: ${seen.toFixed(2)} instead of ${planned.toFixed(2)}`);
-}
-
 function checkEpisode(path: string, index: 0 | 1): void {
   const episode = inspectEpisode(path);
   assert.match(episode.container, /mp4/);
   assert.deepEqual([episode.video?.codec_name, episode.audio?.codec_name], ['h264', 'aac']);
-  assert.match(episode.video?.pix_fmt ?? '', /^yuvj?420p$/);
+  assert.deepEqual([episode.video?.pix_fmt, episode.video?.color_space], ['yuv420p', 'bt709']);
   assert.doesNotMatch(episode.video?.profile ?? '', /4:4:4/);
-  near(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length');
-  near(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length');
+  near(episode.pictureSeconds, EPISODE_SECONDS, 'the picture’s length', SLACK);
+  near(episode.soundSeconds, EPISODE_SECONDS, 'the sound’s length', SLACK);
   const order = episode.stretches.map(({ clip }) => clip).join();
   if (order !== PLANNED[index].map(([clip]) => clip).join()) throw new BadTiming(`the clips come in the order ${order}`);
   let time = 0;
   for (const [at, [clip, from, to]] of PLANNED[index].entries()) {
     const seen = episode.stretches[at]!;
-    near(seen.start, time, `the start of clip ${clip}`);
+    near(seen.start, time, `the start of clip ${clip}`, SLACK);
     time += to - from;
     if (!clip) continue;
-    near(seen.first / FPS, from, `the first frame of clip ${clip}`);
-    near((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`);
+    near(seen.first / FPS, from, `the first frame of clip ${clip}`, SLACK);
+    near((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`, SLACK);
     near(seen.longestStill, 0, `the longest still picture of clip ${clip}`, LONGEST_STILL);
     assert(episode.toneAt((seen.start + seen.end) / 2, TONES[clip]!) > 0.04, `clip ${clip} has lost its sound`);
   }
 
   // The music's pitch tells the project time: the second episode takes it up where the first left it.
   const musicTime = (episode.pitchAt(2, 1400, 2400) - 1500) / 100;
-  near(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time');
+  near(musicTime, index * EPISODE_SECONDS + 2, 'the music’s time', SLACK);
 
   const cues = readSubtitles(path.replace('.mp4', '.srt'));
   assert(cues.length >= 2 && cues.every(cue => cue.end <= EPISODE_SECONDS + SLACK));
@@ -124,13 +116,14 @@ export default {
     await go('materials', 'analysis');
     await click('#autoEditAnalyze');
     await shows('#autoEditStatus', '部分分析完成');
-    await says('大漠.mp4 画面：');
+    assert.match(await says('大漠.mp4 画面：'), /若“大漠\.mp4”仍无法分析，可在剪辑方案中取消保留其区间/);
     await click('#autoEditAnalyze');
     await says('方案已生成：3 个保留区间，总长 00:09.3');
-    const [, failed, repeated] = sent('vision');
-    assert.deepEqual([sent('vision').length, sent('transcribe').length], [4, 3]);
+    const [, failed, , repeated] = sent('vision');
+    // The third clip was analysed without the second's scene, and so once more with it.
+    assert.deepEqual([sent('vision').length, sent('transcribe').length], [5, 3]);
     assert.deepEqual([repeated?.created, repeated?.bodyHash], [failed?.refused, failed?.bodyHash]);
-    tell('after a failure halfway only the failed window was sent again, under its id: six paid windows for six');
+    tell('after a failure halfway the rest was analysed, and the failed window sent again under its id');
 
     await go('edit', 'plan');
     for (const [time, pieces] of [
@@ -154,6 +147,10 @@ export default {
     await says('预览并确认完整项目效果');
     await click('#autoEditPreviewEffects');
     await shows('#autoEditEffectsSummary', `含 2 处闪黑，共 00:00.3） · 水印：${WATERMARK}`);
+    await says('正在预览完整项目');
+    await page.waitForSelector('#autoEditConfirmEffects:enabled');
+    await click('#autoEditStopTimeline');
+    await page.waitForFunction(() => !document.getElementById('autoEditMessage')?.textContent);
     await click('#autoEditConfirmEffects');
     await atRoute('edit');
 
@@ -167,27 +164,12 @@ export default {
     await says('第2集结尾已确认');
     tell('two cuts by hand; the export waited for the review of the effects and for both endings');
 
-    async function exportAndCheck(): Promise<void> {
-      const [badge, message] = await runExport(page);
-      assert.equal(badge, '全部导出完成', message);
-      const folder = /剪辑_[\w-]+/.exec(message)?.[0];
-      const saved = (await copyPickedFolder(page, file('out'))).filter(path => path.startsWith(`${folder}/第`));
-      assert.deepEqual(
-        saved,
-        ['第1集.mp4', '第1集.srt', '第2集.mp4', '第2集.srt'].map(name => `${folder}/${name}`),
-      );
-      for (const index of [0, 1] as const) checkEpisode(file(`out/${folder}/第${index + 1}集.mp4`), index);
-    }
     await go('export');
-    for (let recording = 1; ; recording++) {
-      try {
-        await exportAndCheck();
-        break;
-      } catch (error) {
-        if (!(error instanceof BadTiming) || recording === RECORDINGS) throw error;
-        tell(`recorded again: ${error.message}`);
-      }
-    }
+    await recordUntilGood(async () => {
+      const folder = await exportEpisodes(page, file('out'));
+      assert.deepEqual(readdirSync(folder).sort(), ['第1集.mp4', '第1集.srt', '第2集.mp4', '第2集.srt']);
+      for (const index of [0, 1] as const) checkEpisode(join(folder, `第${index + 1}集.mp4`), index);
+    }, tell);
     tell(
       'both episodes: H.264 with sound, cuts and flashes as planned, captions, watermark, music running on, subtitles readable',
     );
