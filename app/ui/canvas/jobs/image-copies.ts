@@ -17,6 +17,7 @@ const GONE = 410;
 export function createImageCopies(store: BoardStore): () => void {
   const places = pool(AT_ONCE);
   const running = new Set<string>();
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
   async function copy(board: CanvasBoard, job: CanvasImageJob, index: number): Promise<void> {
     const { owner } = store;
@@ -31,7 +32,9 @@ export function createImageCopies(store: BoardStore): () => void {
       await places.run(undefined, () => copyImage(library(), { owner, projectId, id, address, name, prompt }));
     } catch (error) {
       if (objectOf(error)['status'] !== GONE) {
-        setTimeout(() => store.holds(board) && copyAll(), RETRY_AFTER_MS);
+        // One timer for all that have failed: each would try all of them again.
+        clearTimeout(retry);
+        retry = setTimeout(copyAll, RETRY_AFTER_MS);
         return;
       }
     } finally {

@@ -55,6 +55,20 @@ test('a picture is copied until that has succeeded, or until it is gone', async 
   expect(tries).toEqual(['j-0', 'j-2', 'j-0']);
 });
 
+test('while nothing can be copied, each picture is tried once a minute', async () => {
+  const request = vi.fn(async () => {
+    await new Promise(resolve => setTimeout(resolve, 500));
+    throw new Error('offline');
+  });
+  vi.stubGlobal('rozudovuLibrary', { request, isLocal: () => true });
+  const job = { ...JOB, status: 'completed', request: { prompt: '灯' }, applied: [0, 1, 2, 3] };
+  const imageJobs = Array.from({ length: 5 }, (_, index) => ({ ...job, id: `j${index}` }));
+  await resume({ projectId: 'p', nodes: [], imageJobs });
+  const began = Date.now();
+  while (request.mock.calls.length < 200) await vi.advanceTimersByTimeAsync(100);
+  expect(Date.now() - began).toBeGreaterThan(8 * 60_000);
+});
+
 function videoJob(failure: object, made = Date.now()) {
   const submit = vi.fn().mockRejectedValue(failure);
   vi.stubGlobal('RozudovuWorkspace', {
