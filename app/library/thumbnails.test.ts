@@ -76,7 +76,10 @@ test('pictures that are decoded whole come one at a time, and huge ones get no p
     return thumbnails.get(name, join(folder, name), 'image/png');
   };
   let most = 0;
-  const count = (running: number) => (most = Math.max(most, running));
+  const count = () => {
+    const { queue, process } = sharp.counters();
+    most = Math.max(most, queue + process);
+  };
   sharp.queue.on('change', count);
   await Promise.all([preview('first.png', 2000), preview('second.png', 2000)]);
   sharp.queue.off('change', count);
