@@ -17,7 +17,7 @@ import {
 } from '../batch-page.ts';
 import type { Journey } from '../journey.ts';
 import { openScript, press as pressControl } from '../script-steps.ts';
-import { handOver, handOverStoryboard, SHOTS } from '../storyboard.ts';
+import { handOverStoryboard, SHOTS } from '../storyboard.ts';
 
 export default {
   title: "A storyboard from the script workbench runs in its frame, and the workspace's video page pays for none of it again",
@@ -66,15 +66,12 @@ export default {
 
     await openScript(app, PROJECT.id);
     await pressControl(studio, '#studioBatchImport');
-    await says(studio, '#studioBatchStatus', '请先暂停当前批次');
-    await app.reload();
-    const again = await handOver(app, await openScript(app, PROJECT.id));
     const archives = (page: Frame) => page.evaluate(() => Object.keys(localStorage).filter(key => key.includes(':archive:')));
-    await pressControl(again, 'dialog button', '保存原批次并导入');
-    await says(again, '#batchNotice', '已导入 3 镜');
-    assert.deepEqual(await archives(again), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
+    await pressControl(embedded, 'dialog button', '保存原批次并导入');
+    await says(embedded, '#batchNotice', '已导入 3 镜');
+    assert.deepEqual(await archives(embedded), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
     assert.equal(orders(app).length, 3);
-    tell('a second hand-over was refused while the batch ran, and taken after a reload; nothing started by itself');
+    tell('a second hand-over was taken once the batch was over; nothing started by itself');
 
     const payload = {
       id: 'late',
@@ -83,8 +80,8 @@ export default {
       shots: [{ title: '尾声', text: '天亮了', selection: [] }],
     };
     const inbox = storedKeys.studioBatchTransfer('demo', PROJECT.id);
-    await again.evaluate((key, text) => localStorage.setItem(key, text), inbox, JSON.stringify(payload));
-    await again.waitForSelector('.site-confirm[open]');
+    await embedded.evaluate((key, text) => localStorage.setItem(key, text), inbox, JSON.stringify(payload));
+    await embedded.waitForSelector('.site-confirm[open]');
     await app.reload();
     const last = await enterProject(app);
     await pressControl(last, 'dialog:modal button', '取消');

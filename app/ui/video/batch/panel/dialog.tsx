@@ -5,7 +5,6 @@ import { shared } from '../../../../rules/queue.ts';
 import { siteAlert } from '../../../kit/site-dialogs.tsx';
 import { signedInName } from '../../account/state.ts';
 import { requireGenerationProject } from '../../project.ts';
-import { FINAL_STATUSES } from '../../submit/batch/pacing.ts';
 import { taskList } from '../../tasks/state.ts';
 import { videoServiceCatalog } from '../../video-service/catalog.ts';
 import { showView } from '../../views.ts';
@@ -117,7 +116,7 @@ export class BatchDialog {
     processFallbacks(run);
     const batch = session.current;
     if (!batch) this.leaveScope();
-    if (!batch || !(panel?.open || panel?.minimized || run.isRunning(batch))) return;
+    if (!batch || !(panel?.open || panel?.minimized || run.isOn(batch))) return;
     try {
       // Another page may be running this batch, and a shot may have become free.
       if (!session.busy) session.newest();
@@ -176,7 +175,7 @@ export class BatchDialog {
     render(
       <Panel
         {...{ standing, project, session, source, run, studio, panel, openLibrary }}
-        hasOpenTasks={attempts.tasks.some(task => !FINAL_STATUSES.has(task.status))}
+        hasOpenTasks={attempts.areOpen}
         openReview={() => review.open()}
       />,
       panel.dialog,

@@ -104,6 +104,11 @@ export class BatchAttempts<T extends Attempt> {
     }
   }
 
+  /** A task may still give a video, or nobody knows yet what has become of it. */
+  get areOpen(): boolean {
+    return this.tasks.some(task => !isConfirmedFailure(task) && task.status !== 'succeed' && task.status !== 'cancelled');
+  }
+
   /** The shot's own tasks and all that were made for them, at any depth. */
   relatedIds(shot: BatchShot): string[] {
     const ids = new Set(taskIdsOf(shot));

@@ -14,6 +14,10 @@ export function remainingExecution({ execution, shots }: BatchRecord): BatchExec
   return execution?.items.filter(({ id }) => open.has(id) && own(execution.errors, id) === undefined) ?? [];
 }
 
+/** Whether the current run has nothing more to do: to submit a shot, to wait for a task, or to try the backup model. */
+export const runIsOver = (batch: BatchRecord, attempts: BatchAttempts<Attempt>): boolean =>
+  !remainingExecution(batch).length && !attempts.areOpen && !attempts.dueForFallback().length;
+
 export interface BatchProgress {
   /** The shots of the run range; none when the range is invalid. */
   selected: BatchShot[];

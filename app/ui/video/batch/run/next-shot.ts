@@ -171,7 +171,7 @@ function tellEnd(run: BatchRun, batch: BatchRecord): void {
 export async function prepareNextShot(run: BatchRun): Promise<void> {
   const { session } = run;
   const batch = session.current;
-  if (session.busy || !batch?.execution || !run.isRunning(batch) || taskList.taskClearInFlight || wayToCloud.obstacle) return;
+  if (session.busy || !batch?.execution || !run.isOn(batch) || taskList.taskClearInFlight || wayToCloud.obstacle) return;
   const [item] = remainingExecution(batch);
   const shot = item && batch.shots.find(({ id }) => id === item.id);
   if (!item || !shot) return tellEnd(run, batch);
@@ -196,7 +196,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
     number: batch.shots.indexOf(shot) + 1,
     fingerprint: item.fingerprint,
     signal: stop.signal,
-    isWanted: () => isCurrent() && taskList.taskClearGeneration === generation && run.isRunning(batch),
+    isWanted: () => isCurrent() && taskList.taskClearGeneration === generation && run.isOn(batch),
   };
   run.preparation = stop;
   run.underWay = batch.execution;

@@ -19,6 +19,7 @@ import { claimTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchExecution, BatchRecord, BatchSettings, BatchShot } from '../records/batch.ts';
+import { runIsOver } from '../records/progress.ts';
 import { changeControl, giveUpTasks, readControl } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
 import type { ComposerValue } from './composer-content.ts';
@@ -84,8 +85,14 @@ export class BatchRun {
     wayToCloud.onChange(() => this.meetObstacle());
   }
 
-  isRunning(batch: BatchRecord): boolean {
+  /** The switch, which stays on after the run: a video that the user has made anew may need the backup model. */
+  isOn(batch: BatchRecord): boolean {
     return this.gate.runningControl(batch.id) !== undefined;
+  }
+
+  /** Whether there is anything to pause. */
+  isRunning(batch: BatchRecord): boolean {
+    return this.isOn(batch) && !runIsOver(batch, this.session.attempts(batch));
   }
 
   canSubmit(task: VideoTaskRecord): boolean {
@@ -172,13 +179,13 @@ export class BatchRun {
     const { obstacle } = wayToCloud;
     if (!obstacle) return;
     const batch = this.session.current;
-    const isRunning = batch && this.isRunning(batch);
+    const isOn = batch && this.isOn(batch);
     if (obstacle !== 'line') {
       wayToCloud.set({ obstacle: '' });
       this.haltAll();
-      if (isRunning) this.abandon(batch);
+      if (isOn) this.abandon(batch);
     }
-    if (isRunning) this.session.say(OBSTACLES[obstacle], obstacle === 'line' ? 'plain' : 'error');
+    if (isOn) this.session.say(OBSTACLES[obstacle], obstacle === 'line' ? 'plain' : 'error');
   }
 
   /** The task will never be sent: its shot may have another. */

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { authState } from '../../account/state.ts';
+import type { VideoTaskRecord } from '../../tasks/record.ts';
+import { taskList } from '../../tasks/state.ts';
+import { type BatchRecord, freshBatch } from '../records/batch.ts';
+import { BatchSession } from '../session.ts';
+import { BatchRun } from './run.ts';
+
+const SETTINGS = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
+const SHOTS = [
+  { id: 's1', title: '', text: '雨', taskId: 't' },
+  { id: 's2', title: '', text: '雪' },
+];
+const runOf = (...ids: string[]) => ({
+  execution: { options: {}, fixedPrompt: '', items: ids.map(id => ({ id, fingerprint: '' })), errors: {} },
+});
+
+test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolean]>([
+  ['a shot that the cloud is working on', 'processing', runOf('s1'), true],
+  ['an open outcome', 'reconciliation_required', runOf('s1'), true],
+  ['a shot still to be submitted', 'succeed', runOf('s1', 's2'), true],
+  ['a failure that is due for the backup model', 'failed', { ...runOf('s1'), fallbackModel: 'b' }, true],
+  ['a failure without a backup model', 'failed', runOf('s1'), false],
+  ['videos only', 'succeed', runOf('s1'), false],
+])('a run with %s goes on or is over', (_name, status, more, isRunning) => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  const session = new BatchSession();
+  session.load(freshBatch('demo', '', SETTINGS));
+  const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS), ...more };
+  session.replace(batch);
+  const options = { model: 'a', resolution: '720p' };
+  const task = { localId: 't', status, projectId: '', options, automationReferences: { batchId: batch.id, shotIndex: 1 } };
+  taskList.set({ tasks: [task as unknown as VideoTaskRecord] });
+  const run = new BatchRun(session, () => {});
+  run.setRunning(batch, true);
+  expect(run.isRunning(batch)).toBe(isRunning);
+  run.setRunning(batch, false);
+  expect(run.isRunning(batch)).toBe(false);
+});
