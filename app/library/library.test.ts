@@ -273,6 +273,16 @@ describe('the files of a Skill', () => {
     expect(await stored()).toEqual([]);
   });
 
+  test('outlast a catalog that is away for a while', async () => {
+    await upload(skill('skill-1', '一'));
+    const whole = await packages();
+    await rename(library.indexPath(owner), `${library.indexPath(owner)}.away`);
+    await upload({});
+    await removeLeftovers(library, owner);
+    await rename(`${library.indexPath(owner)}.away`, library.indexPath(owner));
+    expect(await packages()).toEqual(whole);
+  });
+
   test('that an older catalog holds itself are read there, and leave it with the next save', async () => {
     await upload(skill('skill-1', '一'));
     await call('PUT', path, { prompt: '二', version: 1 });

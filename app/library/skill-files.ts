@@ -92,9 +92,13 @@ export async function removeSkillFiles(
     if (!needed.has(sha256)) await rm(await library.resolve(owner, join(FOLDER, sha256)), { force: true });
 }
 
-/** What a stopped program left: half-written files, and those that the catalog doesn't name. Inside the write queue. */
+/**
+ * What a stopped program left: half-written files, and those that the catalog doesn't name. One that names none may stand in the
+ * place of a lost one that comes back. Inside the write queue.
+ */
 export async function tidySkillFiles(library: MediaLibrary, owner: string): Promise<void> {
   const needed = namedFiles(skillsOf(await library.snapshot(owner)));
+  if (!needed.size) return;
   const folder = await library.resolve(owner, FOLDER);
   for (const name of await readdir(folder).catch(() => []))
     if (/^[0-9a-f]{64}(?:\.[0-9a-f-]{36}\.tmp)?$/.test(name) && !needed.has(name)) await rm(join(folder, name), { force: true });
