@@ -33,7 +33,7 @@ interface EditorOptions {
 }
 
 const SENT_FIELDS = ['name', 'model', 'enabled', 'inputPrice', 'outputPrice'] as const;
-type Sent = Pick<InferenceModelSetting, (typeof SENT_FIELDS)[number]>;
+type Sent = Pick<InferenceModelSetting, (typeof SENT_FIELDS)[number] | 'endpoint'>;
 
 const LISTED_MODELS = 200;
 const DISCOVERY_LIMIT_MS = 45_000;
@@ -147,7 +147,8 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
   async function followSave(sent: Sent): Promise<void> {
     const { settings = [] } = await request<{ settings?: InferenceModelSetting[] }>(INFERENCE_PATH);
     const stored = settings.find(({ id }) => id === row.id);
-    if (stored && SENT_FIELDS.every(name => stored[name] === sent[name])) row.revision = stored.revision;
+    const isSame = completionsAddress(stored?.endpoint ?? '') === completionsAddress(sent.endpoint);
+    if (stored && isSame && SENT_FIELDS.every(name => stored[name] === sent[name])) row.revision = stored.revision;
   }
 
   async function save(): Promise<void> {
@@ -164,7 +165,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
       const json = { ...connection(), ...sent };
       const { settings } = await request<{ settings: InferenceModelSetting[] }>(INFERENCE_PATH, { method: 'PUT', json }).catch(
         error => {
-          if (isUnanswered(error)) unanswered = sent;
+          if (isUnanswered(error)) unanswered = { ...sent, endpoint: json.endpoint };
           throw error;
         },
       );

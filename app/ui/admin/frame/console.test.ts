@@ -27,13 +27,19 @@ test('after an expired sign-in only the same administrator with the same rights 
       made.push(key);
       return { View: () => ({}) as never, load: () => undefined, ...more };
     };
-  const tabs = { users: tab('users'), announcement: tab('announcement', { forget() {} }) };
+  let told = '';
+  const forget = () => {
+    told = '';
+  };
+  const tabs = { users: tab('users'), announcement: tab('announcement', { forget }) };
   const admin = new AdminConsole({ username: 'owner', primaryAdmin: true }, tabs, { draw() {}, showLogin() {} });
   const { data, signal } = admin;
   admin.end();
   expect(admin.resume({ username: 'operator', primaryAdmin: true })).toBe(false);
   expect(admin.resume({ username: 'owner' })).toBe(false);
+  told = 'a failure that came late';
   expect(admin.resume({ username: 'owner', primaryAdmin: true })).toBe(true);
+  expect(told).toBe('');
   expect(made).toEqual(['users', 'announcement', 'users']);
   expect([signal.aborted, admin.signal.aborted, admin.data === data]).toEqual([true, false, false]);
 });

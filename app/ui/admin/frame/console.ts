@@ -76,8 +76,14 @@ export class AdminConsole {
     this.ending = new AbortController();
     this.data = new ConsoleData(this);
     this.error = '';
+    // What was still on its way when the sign-in ended has been shown since.
+    this.forget();
     this.makeTabs();
     return true;
+  }
+
+  private forget(): void {
+    for (const tab of Object.values(this.tabs)) tab.forget?.();
   }
 
   private makeTabs(): void {
@@ -152,7 +158,7 @@ export class AdminConsole {
   end(): void {
     this.leaveTab();
     this.ending.abort();
-    for (const tab of Object.values(this.tabs)) tab.forget?.();
+    this.forget();
   }
 
   /** A reading may outlast its tab. Nobody is told then that it failed. */

@@ -240,7 +240,10 @@ export function createModelForm(admin: AdminConsole, host: { saved(notice: strin
   return {
     View,
     edit,
-    forget: mask.forget,
+    forget() {
+      mask.forget();
+      message = null;
+    },
     /** The tab is chosen or refreshed. */
     load: mask.load,
     offerProvider: (provider: UpstreamProvider) => keepProviderChoice(String(provider.id)),

@@ -1,5 +1,6 @@
 // The form of a provider: in the page for a new one, in a dialog for one that exists.
 import type { VNode } from 'preact';
+import { Failure } from '../../../../rules/failure.ts';
 import type { UpstreamProvider } from '../../../../rules/video-models.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { controlsOf, failed, Group, unfoldWrongField } from '../../forms/controls.tsx';
@@ -182,12 +183,14 @@ export function createProviderForm(admin: AdminConsole, saved: (provider: Upstre
     admin.redraw();
     try {
       const json = providerBody(entry.draft);
-      const send = (existing?: UpstreamProvider) =>
-        request<{ api: UpstreamProvider }>(existing ? providerPath(existing) : PROVIDERS_PATH, {
-          method: existing ? 'PUT' : 'POST',
-          json,
-        });
-      const { api } = await (stored ? send(stored) : entry.creation.save({ name: json.name, address: json.apiBaseUrl }, send));
+      const send = async (existing?: UpstreamProvider) => {
+        const path = existing ? providerPath(existing) : PROVIDERS_PATH;
+        const { api } = await request<{ api?: UpstreamProvider }>(path, { method: existing ? 'PUT' : 'POST', json });
+        // An empty reply is as good as none.
+        if (!api) throw new Failure('云端响应不完整，请重试。');
+        return api;
+      };
+      const api = await (stored ? send(stored) : entry.creation.save({ name: json.name, address: json.apiBaseUrl }, send));
       takeProvider(admin, api);
       form.close();
       saved(api, `Provider“${api.name}”已${stored ? '保存' : '添加'}。`);

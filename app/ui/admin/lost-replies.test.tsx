@@ -1,0 +1,75 @@
+import { render } from 'preact';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openInferenceEditor } from './ai-models/inference-editor.tsx';
+import { createProviderForm } from './api/providers/provider-form.tsx';
+import { AdminConsole } from './frame/console.ts';
+
+let admin: AdminConsole;
+let sent: { method: string; path: string; body: Record<string, unknown> }[];
+let answer: (method: string) => Response | Promise<Response>;
+
+beforeEach(() => {
+  sent = [];
+  vi.stubGlobal('fetch', (path: string, { method = 'GET', body }: RequestInit) => {
+    if (method !== 'GET') sent.push({ method, path, body: JSON.parse(String(body)) });
+    return answer(method);
+  });
+  admin = new AdminConsole({ username: 'owner' }, {}, { draw() {}, showLogin() {} });
+});
+afterEach(() => {
+  admin.end();
+  document.body.replaceChildren();
+  vi.unstubAllGlobals();
+});
+
+/** Resolves when the press has had its answer, and been told of it. */
+async function submit(): Promise<void> {
+  const before = sent.length;
+  document.querySelector('form')!.dispatchEvent(new Event('submit', { cancelable: true }));
+  await vi.waitFor(() => expect(sent).toHaveLength(before + 1));
+  await vi.waitFor(() => expect(document.querySelector('.status-line.fail')?.textContent).toBeTruthy());
+}
+
+test('a provider that was made without an answer, or with an empty one, is saved into and not made again', async () => {
+  admin.data.apis = [];
+  const form = createProviderForm(admin, () => {});
+  const draw = () => render(<form.View />, document.body);
+  admin.onRedraw(draw);
+  draw();
+  const fold = document.querySelector('details')!;
+  fold.open = true;
+  fold.dispatchEvent(new Event('toggle'));
+  await vi.waitFor(() => expect(document.querySelector('[name="base_url"]')).toBeTruthy());
+  for (const [name, value] of Object.entries({ name: '云景', base_url: 'https://api.example.com', api_key: 'k' })) {
+    const input = document.querySelector<HTMLInputElement>(`[name="${name}"]`)!;
+    input.value = value;
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
+  const apis = [{ id: 7, name: '云景', apiBaseUrl: 'https://api.example.com' }];
+  answer = method => (method === 'GET' ? Response.json({ apis }) : new Response(''));
+  await submit();
+  expect(document.querySelector('.status-line.fail')?.textContent).toBe('云端响应不完整，请重试。');
+  await submit();
+  expect(sent.map(({ method, path }) => [method, path])).toEqual([
+    ['POST', '/api/admin/apis'],
+    ['PUT', '/api/admin/apis/7'],
+  ]);
+});
+
+test('a reasoning model whose address another operator has changed meanwhile is not saved over', async () => {
+  const row = { id: 'm', revision: 1, name: '推理', endpoint: 'https://one.example/v1', model: 'r1', enabled: true };
+  const stored = { ...row, keyConfigured: true, inputPrice: 0, outputPrice: 0 };
+  openInferenceEditor(admin, { row: stored, discoveryReady: false, saved() {} });
+  let endpoint = row.endpoint;
+  answer = method => {
+    if (method === 'GET') return Response.json({ settings: [{ ...stored, revision: 2, endpoint }] });
+    return Response.json({ error: '繁忙' }, { status: 503 });
+  };
+  await submit();
+  endpoint = 'https://other.example/v1';
+  await submit();
+  endpoint = `${row.endpoint}/chat/completions`;
+  await submit();
+  expect(sent.map(({ body }) => body['revision'])).toEqual([1, 1, 2]);
+});
