@@ -6,6 +6,7 @@ import { Failure } from '../../rules/failure.ts';
 import type { AppRelease } from '../../rules/releases.ts';
 import { ORIGIN, releaseOf } from './test-releases.ts';
 import { finish, releaseServer } from './test-server.ts';
+import { UpdateCache } from './update-cache.ts';
 
 const server = releaseServer();
 const installer = randomBytes(100);
@@ -150,6 +151,12 @@ it.each<[string, () => Promise<unknown>, string, object]>([
     () => server.write(`${release.sha256}.exe`, randomBytes(100)),
     '更新文件校验失败，请重新下载',
     { status: 'failed', error: '更新文件校验失败，请重新下载' },
+  ],
+  [
+    'another program holds the installer',
+    async () => void vi.spyOn(UpdateCache.prototype, 'verify').mockRejectedValueOnce(new Error("EBUSY: open 'C:\\Users\\lin'")),
+    '更新安装器未能启动',
+    { status: 'ready', error: '更新安装器未能启动' },
   ],
 ])('goes on working when a restart fails because %s', async (_name, spoil, message, info) => {
   const updates = await ready({ restart: () => Promise.reject(new Failure('草稿尚未保存')) });

@@ -24,7 +24,7 @@ import { packageUrl, type VerifiedRelease, verifyAppSignature } from './app-rele
 import { download } from './download.ts';
 import { hasRoomFor, type TransferProgress, type UpdateStatus } from './transfer.ts';
 import { UpdateCache } from './update-cache.ts';
-import { isNoRoom, noRoom, UpdateFailure, updateError } from './update-error.ts';
+import { inOurWords, isNoRoom, noRoom, UpdateFailure, updateError } from './update-error.ts';
 
 const MAX_FEED_BYTES = 128 * 1024;
 const FIRST_CHECK_MS = 15_000;
@@ -339,7 +339,7 @@ export class AppUpdates implements TransferProgress {
     try {
       this.controller?.abort(new Failure('更新下载已停止'));
       await this.checking;
-      const file = await this.cache.verify(release);
+      const file = await this.cache.verify(release).catch(error => Promise.reject(inOurWords(error)));
       await this.options.restart({ kind: 'app', file, release, discardUnsaved });
       return this.info();
     } catch (cause) {

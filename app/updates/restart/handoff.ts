@@ -11,7 +11,7 @@ import { isMissing } from '../../disk/record-file.ts';
 import { Failure } from '../../rules/failure.ts';
 import type { AppRelease } from '../../rules/releases.ts';
 import { pause } from '../../rules/waits.ts';
-import { isNoRoom, noRoom } from '../installer/update-error.ts';
+import { inOurWords } from '../installer/update-error.ts';
 
 /** What the installing process is to do. */
 export interface InstallerJob {
@@ -67,12 +67,6 @@ const exists = (file: string) =>
     () => true,
     error => !isMissing(error),
   );
-
-/** The file system's own words are English and name the user's folders. */
-const inOurWords = (error: unknown): unknown => {
-  if (error instanceof Failure) return error;
-  return isNoRoom(error) ? noRoom() : new Failure('更新安装器未能启动', { cause: error });
-};
 
 /** Resolves when the installing process has checked everything and waits for the end of this one. */
 export async function handoffInstaller(options: HandoffOptions): Promise<InstallerHandoff> {
