@@ -11,6 +11,7 @@ import { PlanCache } from '../planning/plan-cache.ts';
 import { currentGenerationProjectId } from '../project.ts';
 import { Store } from '../store.ts';
 import { ensureStoredTaskIndex, restoreUnsentTasks } from '../tasks/restore.ts';
+import { taskList } from '../tasks/state.ts';
 import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
 import { attemptsOf } from './records/page-tasks.ts';
@@ -152,7 +153,9 @@ export class BatchSession extends Store {
     if (!stored.sync()) this.superseded();
     const { shots } = stored.batch;
     const attempts = this.attempts(stored.batch);
-    if ([attempts.reunite(shots), attempts.free(shots)].includes(true)) this.save();
+    // Before the task list has been read, every task would pass for a deleted one.
+    const isListRead = taskList.taskStorageReadyKey !== '';
+    if ([attempts.reunite(shots), isListRead && attempts.free(shots)].includes(true)) this.save();
   }
 
   /** The same for an action that is as good for another page's batch as for the one that was shown. */
@@ -177,8 +180,8 @@ export class BatchSession extends Store {
   async loadTasks(batch: BatchRecord): Promise<void> {
     if (!(await ensureStoredTaskIndex())) throw new Failure('任务记录尚未读取完成，请点击同步记录重试，原记录保留');
     if (this.current !== batch) return;
-    restoreUnsentTasks(entry => entry.automationReferences?.batchId === batch.id);
-    this.sync();
+    await restoreUnsentTasks(entry => entry.automationReferences?.batchId === batch.id);
+    if (this.current === batch) this.sync();
   }
 
   /** A list that can't be read is no empty library: shots would be paid for without their references. */

@@ -3,6 +3,7 @@ import { authState } from '../../account/state.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchRecord, freshBatch } from '../records/batch.ts';
+import { giveUpTasks } from '../records/store.ts';
 import { BatchSession } from '../session.ts';
 import { BatchRun } from './run.ts';
 
@@ -36,4 +37,20 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(isRunning);
   run.setRunning(batch, false);
   expect(run.isRunning(batch)).toBe(false);
+});
+
+test('no shot becomes free before the task list has been read', () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  const session = new BatchSession();
+  session.load(freshBatch('demo', '', SETTINGS));
+  const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
+  session.replace(batch);
+  giveUpTasks('demo', batch.id, ['t']);
+  const isFree = ['', 'list'].map(taskStorageReadyKey => {
+    taskList.set({ tasks: [], taskStorageReadyKey });
+    session.sync();
+    return batch.shots[0]?.taskId === undefined;
+  });
+  taskList.set({ taskStorageReadyKey: '' });
+  expect(isFree).toEqual([false, true]);
 });
