@@ -40,6 +40,7 @@ const MODULES = {
   entries: 'tasks/entries.ts',
   historySync: 'tasks/history-sync.ts',
   order: 'tasks/order.ts',
+  ownership: 'tasks/ownership.ts',
   polling: 'tasks/polling.ts',
   record: 'tasks/record.ts',
   recovery: 'tasks/recovery.ts',
@@ -65,6 +66,7 @@ interface PageModules {
   entries: typeof import('../app/ui/video/tasks/entries.ts');
   historySync: typeof import('../app/ui/video/tasks/history-sync.ts');
   order: typeof import('../app/ui/video/tasks/order.ts');
+  ownership: typeof import('../app/ui/video/tasks/ownership.ts');
   polling: typeof import('../app/ui/video/tasks/polling.ts');
   record: typeof import('../app/ui/video/tasks/record.ts');
   recovery: typeof import('../app/ui/video/tasks/recovery.ts');

@@ -155,10 +155,10 @@ function entryFrom(item: JsonObject, record: JsonObject = {}): StoredTaskEntry {
 }
 
 /** Throws when the list can't be read: an unreadable snapshot taken for an empty one would be overwritten by the next write. */
-export function readStoredTaskEntries(): StoredTaskEntry[] {
+export function readStoredTaskEntries(text?: string): StoredTaskEntry[] {
   const key = taskStorageKey();
   if (!key) return [];
-  const content: unknown = JSON.parse(DaveduTaskRecordStore.get(key) || '[]');
+  const content: unknown = JSON.parse((text ?? DaveduTaskRecordStore.get(key)) || '[]');
   const items: unknown = Array.isArray(content) ? content : objectOf(content).tasks;
   const rows = (Array.isArray(items) ? items : []).map(item => {
     const id = objectOf(item).parent_task_id || objectOf(item).parentTaskId;

@@ -19,6 +19,8 @@ interface TaskRecordStore {
   /** Loads a key once; only then may it be read or written. */
   ready(key: string): Promise<void>;
   get(key: string): string;
+  /** What stands on the disk by now: another page may have written it since. */
+  newest(key: string): Promise<string>;
   /** Takes the text at once and writes it later; `flush` tells whether that worked. */
   set(key: string, raw: string, options?: WriteOptions): true;
   remove(key: string): true;
@@ -291,6 +293,11 @@ export function createTaskRecordStore(): TaskRecordStore {
   return Object.freeze({
     ready,
     get: (key: string) => loaded(key).raw,
+    newest: (key: string) =>
+      transaction<string>((store, give) => {
+        const row = store.get(keyOf(key));
+        row.onsuccess = () => give(row.result?.raw ?? EMPTY);
+      }),
     set,
     remove(key: string) {
       loaded(key).others.clear();

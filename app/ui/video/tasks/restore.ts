@@ -31,9 +31,10 @@ export const TASK_RESTORE_BATCH_SIZE = 5;
 // ---- Loading the stored list
 
 /** What another page is at work on is never sent or offered anew from here: the cloud tells what becomes of it. */
-function hydrate(elsewhere: ReadonlySet<string> | null): true {
-  const entries = readStoredTaskEntries();
-  for (const entry of entries.filter(one => one.localOnly)) {
+function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySet<string> | null): void {
+  for (const entry of entries) {
+    // A shot that waits is claimed by the page in which its batch goes on.
+    if (!entry.localOnly || (entry.status === 'queued' && batchIdOf(entry))) continue;
     // Without an answer, one that seems broken off may still be under way. Its key is closed before it can be made anew.
     const busy = elsewhere ? elsewhere.has(entry.idempotencyKey) : entry.error === INTERRUPTED_PREPARATION;
     if (busy) {
@@ -42,10 +43,15 @@ function hydrate(elsewhere: ReadonlySet<string> | null): true {
         submissionPhase: 'dispatching',
         error: RECEIPT_MISSING,
       } satisfies Partial<StoredTaskEntry>);
-    } else if (entry.status === 'queued' && !batchIdOf(entry)) claimTask(entry);
+    } else if (entry.status === 'queued') claimTask(entry);
     // No model has failed with it: when its batch goes on, the shot gets another task.
     else if (entry.error === INTERRUPTED_PREPARATION) window.DaveduBatchRunner?.freeShot(entry);
   }
+}
+
+function hydrate(elsewhere: ReadonlySet<string> | null): true {
+  const entries = readStoredTaskEntries();
+  settleUnsent(entries, elsewhere);
   const storedTaskEntries = [
     ...entries.filter(entry => storedTaskNeedsRecovery(entry)),
     ...entries.filter(entry => !storedTaskNeedsRecovery(entry)),
@@ -160,10 +166,23 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
   }
 }
 
+/** The wanted tasks that another page has stored since this one has read the list. */
+async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promise<StoredTaskEntry[]> {
+  const [key, generation] = [taskStorageKey(), taskList.taskClearGeneration];
+  const elsewhere = await keysElsewhere();
+  const text = await DaveduTaskRecordStore.newest(key);
+  if (taskStorageKey() !== key || taskList.taskClearGeneration !== generation) return [];
+  const known = new Set([...taskList.tasks, ...taskList.storedTaskEntries].map(({ localId }) => localId));
+  const entries = readStoredTaskEntries(text).filter(entry => isWanted(entry) && !known.has(entry.localId));
+  settleUnsent(entries, elsewhere);
+  return entries;
+}
+
 /** Makes cards at once of the wanted tasks that the cloud doesn't know: its history brings only the others. */
-export function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean): void {
+export async function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean): Promise<void> {
+  const added = await newEntries(entry => entry.localOnly && isWanted(entry));
   const start = taskList.storedTaskLoadedCount;
-  const unread = taskList.storedTaskEntries.slice(start);
+  const unread = [...added, ...taskList.storedTaskEntries.slice(start)];
   const now = unread.filter(entry => entry.localOnly && isWanted(entry));
   if (!now.length) return;
   const later = unread.filter(entry => !now.includes(entry));

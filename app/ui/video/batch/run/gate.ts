@@ -6,6 +6,7 @@ import { signedInName } from '../../account/state.ts';
 import { currentGenerationProjectId } from '../../project.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
+import { releaseTask } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchControl } from '../records/batch.ts';
@@ -49,12 +50,13 @@ export class BatchGate {
     return grant?.owner === signedInName() && grant.generation === taskList.taskClearGeneration ? grant : undefined;
   }
 
-  /** Holds the batch's tasks back, and of the regenerated ones those that are given. */
-  stop(batchId: string, retries: readonly VideoTaskRecord[]): void {
+  /** Holds the batch's tasks back, and of the regenerated ones those that are given. Any page may go on with what waits. */
+  stop(batchId: string, given: readonly VideoTaskRecord[]): void {
     this.authorised.delete(batchId);
-    for (const task of retries) {
+    for (const task of given) {
       const grant = this.grants.get(task);
       if (grant) grant.running = false;
+      if (task.status === 'queued') releaseTask(task);
     }
   }
 

@@ -68,6 +68,20 @@ test('a shot that waits in two pages is sent by the one whose batch goes on, and
   expect(statuses(paused)).toEqual(['succeed', 'succeed']);
 });
 
+test('a shot that waits when its batch is paused goes on in another page that was open before', async () => {
+  const world = await createWorld();
+  const [paused, running] = [await openPage(world, false), await openPage(world)];
+  const { idempotencyKey: key } = queueShot(paused);
+  await paused.pass(100);
+  paused.ownership.releaseTask({ idempotencyKey: key });
+  void running.restore.restoreUnsentTasks(() => true);
+  await running.pass(MINUTE);
+  release(paused);
+  await paused.pass(MINUTE);
+  expect([paused, running].map(statuses)).toEqual([['succeed'], ['succeed']]);
+  expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
+});
+
 test('a shot that was sent after a restart is not free when its card is deleted', async () => {
   const world = await createWorld();
   const before = await openPage(world, false);
