@@ -57,10 +57,11 @@ test('a provider that was made without an answer, or with an empty one, is saved
   ]);
 });
 
-test('a reasoning model whose address another operator has changed meanwhile is not saved over', async () => {
+test('a reasoning model that another operator has changed meanwhile is not saved over, and is read anew in the end', async () => {
   const row = { id: 'm', revision: 1, name: '推理', endpoint: 'https://one.example/v1', model: 'r1', enabled: true };
   const stored = { ...row, keyConfigured: true, inputPrice: 0, outputPrice: 0 };
-  openInferenceEditor(admin, { row: stored, discoveryReady: false, saved() {} });
+  const unsettled = vi.fn();
+  openInferenceEditor(admin, { row: stored, discoveryReady: false, saved() {}, unsettled });
   let endpoint = row.endpoint;
   answer = method => {
     if (method === 'GET') return Response.json({ settings: [{ ...stored, revision: 2, endpoint }] });
@@ -72,4 +73,6 @@ test('a reasoning model whose address another operator has changed meanwhile is 
   endpoint = `${row.endpoint}/chat/completions`;
   await submit();
   expect(sent.map(({ body }) => body['revision'])).toEqual([1, 1, 2]);
+  document.querySelector<HTMLElement>('dialog .close')!.click();
+  expect(unsettled).toHaveBeenCalledOnce();
 });

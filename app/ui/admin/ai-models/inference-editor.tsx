@@ -30,6 +30,8 @@ interface EditorOptions {
   row?: InferenceModelSetting;
   discoveryReady: boolean;
   saved(all: InferenceModelSetting[]): void;
+  /** The dialog was closed after a save without an answer, which may have arrived. */
+  unsettled(): void;
 }
 
 const SENT_FIELDS = ['name', 'model', 'enabled', 'inputPrice', 'outputPrice'] as const;
@@ -49,7 +51,7 @@ function completionsAddress(text: string): string {
   return url.href;
 }
 
-export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved, ...options }: EditorOptions): void {
+export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved, unsettled, ...options }: EditorOptions): void {
   const row: InferenceModelSetting = {
     id: `model-${crypto.randomUUID()}`,
     revision: 0,
@@ -169,6 +171,7 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
           throw error;
         },
       );
+      unanswered = null;
       saved(settings);
       dialog.close();
     } catch (error) {
@@ -240,7 +243,10 @@ export function openInferenceEditor(admin: AdminConsole, { discoveryReady, saved
     dismiss: 'escape',
     busy: () => saving,
     content,
-    onClose: stopDiscovery,
+    onClose() {
+      stopDiscovery();
+      if (unanswered) unsettled();
+    },
   });
   dialog.element.setAttribute('aria-label', '编辑推理模型');
   if (canRead()) void discover();

@@ -63,7 +63,8 @@ export function createInferenceList(admin: AdminConsole) {
     status = done('已保存，用户可从模型列表选择已上架模型。');
   }
 
-  const edit = (row?: InferenceModelSetting) => openInferenceEditor(admin, { row, discoveryReady, saved });
+  const edit = (row?: InferenceModelSetting) =>
+    openInferenceEditor(admin, { row, discoveryReady, saved, unsettled: () => void reload() });
 
   const columns: Column<InferenceModelSetting>[] = [
     { head: '名称', cell: row => <b>{row.name}</b> },
