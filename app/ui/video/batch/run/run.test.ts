@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { authState } from '../../account/state.ts';
+import { claimTask, isClaimed } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchRecord, freshBatch } from '../records/batch.ts';
@@ -37,6 +38,15 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(isRunning);
   run.setRunning(batch, false);
   expect(run.isRunning(batch)).toBe(false);
+});
+
+test('a shot that waits belongs to no page while its batch is paused', () => {
+  const batch = freshBatch('demo', '', SETTINGS);
+  const task = { status: 'queued', idempotencyKey: 'key', automationReferences: { batchId: batch.id } };
+  claimTask(task);
+  taskList.set({ tasks: [task as unknown as VideoTaskRecord] });
+  new BatchRun(new BatchSession(), () => {}).setRunning(batch, false);
+  expect(isClaimed(task)).toBe(false);
 });
 
 test('no shot becomes free before the task list has been read', () => {
