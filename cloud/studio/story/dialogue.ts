@@ -1,6 +1,6 @@
 // Who says what in a novel: whoever acts or is named beside a speech, else whoever acted before it, else the two take turns.
 import { genderOf, isCalling, mentioned, peopleOf } from './people.ts';
-import { clausesOf, linesOf, narrationOf, QUOTATION, sentencesOf, spokenLine } from './sentences.ts';
+import { clausesOf, isSpeech, linesOf, narrationOf, QUOTATION, sentencesOf, spokenLine } from './sentences.ts';
 
 /** Whoever tells the story as "我" without ever saying a name. */
 const NARRATOR = '主人公';
@@ -19,7 +19,8 @@ const ADVERBS = /^(?:却|便|又|也|才|就|忙|连忙|赶忙|急忙|终于|忽
 const MANNERS: Record<string, string> = { 叹: '叹气', 大: '大喊', 怒: '愤怒', 惊: '吃惊' };
 
 /** Somebody without a name: new with 个, else one of those who are there. */
-const STRANGER = /(?<![两几三些])(?:(?:一|(?<=[是有]))[个名位]|(?<=^|[，。！？；])(?:那个?)?)([男女])[人子](?!们)/g;
+const STRANGER =
+  /(?<![两几三些])(?:(?:一|(?<=[是有]))[个名位](?:[^，。！？；]{2,12}的)?|(?<=^|[，。！？；])(?:那个?)?)([男女])[人子](?!们)/g;
 /** After this the other one speaks. */
 const HANDS_OVER =
   /(?:(?:递|推|扔|塞|抛|交)(?:给|了?过[去来]|到)|[点摇][了点摇]{0,2}头|沉默|没有?(?:回答|说话|作声|吭声))[^。！？]*[。！？]?$/;
@@ -41,8 +42,7 @@ function cutAtSpeeches(paragraph: string): { told: string[]; said: string[] } {
   const said: string[] = [];
   let from = 0;
   for (const { 0: quotation, index } of paragraph.matchAll(QUOTATION)) {
-    // A quotation without a mark at its end is a name or an inscription, not speech.
-    if (!/[。！？!?…，,—]/.test(quotation.slice(-2, -1))) continue;
+    if (!isSpeech(quotation)) continue;
     told.push(paragraph.slice(from, index).trim());
     said.push(quotation.slice(1, -1));
     from = index + quotation.length;
@@ -135,6 +135,8 @@ function createCast(text: string) {
   };
 }
 
+const ELDER = /^老(?:[人者头]|师傅)$/;
+
 const addresses = (words: string, name: string): boolean => new RegExp(`(?:^|[，。！？])${name}[，！？…]`).test(words);
 
 /** The first speeches of a chapter may come before anybody acts: the turns are then counted backwards. */
@@ -157,6 +159,15 @@ function laterNames(people: readonly string[], speeches: readonly Speech[], para
     if (speaker === NARRATOR || isCalling(speaker)) add(speaker, SAYS_OWN_NAME.exec(words)?.[1]);
   for (const { text } of sentencesOf(paragraphs.map(narrationOf).join('\n')))
     add(mentioned(text, people).find(isCalling), INTRODUCED.exec(text)?.[1]);
+  // 母亲沈秋 is one person.
+  for (const calling of people.filter(isCalling))
+    add(
+      calling,
+      people.find(name => !isCalling(name) && paragraphs.some(told => told.includes(calling + name))),
+    );
+  // A story seldom has two old people without a name.
+  const elder = people.find(one => ELDER.test(one) && names.has(one));
+  if (elder) for (const other of people.filter(one => ELDER.test(one))) add(other, names.get(elder));
   return names;
 }
 
@@ -213,7 +224,10 @@ export function readDialogue(text: string, paragraphs: readonly string[]): { peo
   const nameOf = (name: string) => names.get(name) ?? name;
   const rename = (passage: string) =>
     [...names].reduce(
-      (told, [calling, name]) => (told.includes(name) ? told : told.replaceAll(calling, name)),
+      (told, [calling, name]) =>
+        told.includes(name)
+          ? told
+          : told.replace(new RegExp(`(的)?${calling}`, 'g'), (found, described) => (described ? `${found}（${name}）` : name)),
       cast.people.includes(NARRATOR) ? passage.replace(I, nameOf(NARRATOR)) : passage,
     );
   for (const speech of speeches) speech.speaker = nameOf(speech.speaker) || UNKNOWN;

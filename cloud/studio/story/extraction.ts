@@ -18,7 +18,7 @@ interface ExtractionOrder {
 const LOOKS = /眉|眼睛|眼角|眼眸|双眼|目光|脸上|面容|脸色|头发|[白黑长短]发|[胡须]须|胡子|须发|身[材形]|高大|瘦|疤|皱纹/;
 const CLOTHING = /衣|袍|裙|衫|斗篷|披风|斗笠|帽|靴|盔甲|西装|外套|制服|围巾|眼镜/;
 const AGES = [
-  ['老年', /^老[人者妇]|[奶婆]$|白发|[花皆]白|皱纹|^老[仆头太]/],
+  ['老年', /^老(?:[人者妇]|师傅)|[奶婆]$|白发|[花皆]白|皱纹|^老[仆头太]/],
   ['儿童', /[男女]孩|孩子/],
   ['少年', /少[年女]/],
   ['中年', /[爷伯]$|掌柜|老板|船夫|总$|[父母]亲|将军|管家|[叔婶]|中年|^老/],
@@ -56,9 +56,15 @@ function character({ name, sentences, mentions }: Finding, text: string, people:
   const own = toldClauses(sentences.filter(sentence => mentioned(narrationOf(sentence), people)[0] === name));
   const visual = visualOf(few(own.filter(clause => LOOKS.test(clause))), few(own.filter(clause => CLOTHING.test(clause))), []);
   const gender = genderOf(name, text, people);
+  const callings = text
+    .split(name)
+    .slice(0, -1)
+    .flatMap(before => /\p{Script=Han}{1,4}(?=（?$)/u.exec(before)?.[0] ?? []);
   const inYears = YEARS.find(([, years]) => own.some(clause => years.test(clause)))?.[0];
   const age =
-    inYears ?? AGES.find(([, signs]) => signs.test(name) || visual.appearance.some(clause => signs.test(clause)))?.[0] ?? '青年';
+    inYears ??
+    AGES.find(([, signs]) => [name, ...callings, ...visual.appearance].some(words => signs.test(words)))?.[0] ??
+    '青年';
   const speaks = sentences.some(sentence => spokenLine(sentence)?.speaker === name || /[“「]/.test(sentence));
   const role = mentions > 1 && mentions >= most * 0.7 ? 'lead' : mentions > 1 || speaks ? 'supporting' : 'extra';
   const person = age + { male: '男性', female: '女性', unknown: '人物' }[gender ?? 'unknown'];

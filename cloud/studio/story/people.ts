@@ -8,7 +8,7 @@ const CLEAR_FAMILY_NAMES =
   '欧阳|慕容|上官|司马|诸葛|南宫|令狐|独孤|[李王张刘陈杨赵吴徐孙郭罗梁宋郑谢韩唐冯董萧曹袁邓傅沈彭吕苏卢蒋蔡贾魏薛阎潘杜汪姜姚谭廖邹陆郝崔邱秦侯邵孟尹乔龚裴霍祁俞虞]';
 const FAMILY_NAMES = `${CLEAR_FAMILY_NAMES}|[黄周胡朱高林何马程许曾丁叶余戴夏钟田范方石孔白康江史顾龙段雷钱汤黎贺温柳楚洛云宁纪季齐凌莫燕]`;
 const CALLINGS =
-  '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|书生|和尚|道士|老人|老者|老头|老妇|老太太|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外公|外婆|姥姥|阿姨|叔叔|舅舅|哥哥|姐姐|弟弟|妹妹|房东|保安|店员|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
+  '老板娘|掌柜|店小二|伙计|船夫|艄公|将军|皇帝|皇后|太后|太子|公主|王爷|丞相|师父|师兄|师姐|师妹|长老|管家|丫鬟|侍卫|捕头|黑衣人|蒙面人|老师傅|师傅|书生|和尚|道士|老人|老者|老头|老妇|老太太|少年|少女|女孩|男孩|父亲|母亲|爷爷|奶奶|外公|外婆|姥姥|阿姨|叔叔|舅舅|哥哥|姐姐|弟弟|妹妹|房东|保安|店员|医生|护士|警察|老师|司机|老板|经理|队长|船长|机器人|旅人';
 const ADDRESSES = `${CALLINGS}|先生|小姐|姑娘|公子|夫人|大人|大夫|警官|教授|婆婆|大娘|[大二三四五]?[爷叔伯婶嫂哥姐妈]|总`;
 
 /** Characters that begin what a subject does, or join it to the next word: no given name holds them. */
@@ -40,7 +40,11 @@ export const countOf = (text: string, word: string): number => text.split(word).
 const CAST_LIST = /^(?:出场)?(?:人物|角色)[：:](.{1,80})$/;
 
 /** 掌柜 or 老人, which may stand for somebody with a name. */
-export const isCalling = (name: string): boolean => new RegExp(`^(?:${CALLINGS})$`).test(name);
+export const isCalling = (name: string): boolean => new RegExp(`^小?(?:${CALLINGS})$`).test(name);
+
+/** 苗苗, who begins like no name, has said it herself. */
+const ownNames = (text: string): string[] =>
+  Array.from(text.matchAll(/我(?:的名字)?叫(\p{Script=Han}{2,3})(?=[，。！”」])/gu), found => found[1] ?? '');
 
 /** The names of a screenplay's speakers and cast lists. */
 const listedNames = (lines: readonly string[]): string[] =>
@@ -82,7 +86,7 @@ export function peopleOf(text: string, known: readonly string[] = []): string[] 
   const certain = [...known.filter(name => name && text.includes(name)), ...listedNames(lines)];
   // A screenplay lists its cast.
   if (lines.some(line => CAST_LIST.test(line))) return distinct(certain).sort((a, b) => text.indexOf(a) - text.indexOf(b));
-  const guessed = [...toldNames(clauses), ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? [])];
+  const guessed = [...toldNames(clauses), ...ownNames(text), ...(clauses.join().match(new RegExp(CALLINGS, 'g')) ?? [])];
   const names = distinct([...certain, ...guessed.filter(name => !certain.some(sure => name.includes(sure)))]);
   // 掌柜 is no person of its own where it only occurs as 王掌柜.
   const isPart = (name: string, longer: string) => longer !== name && longer.includes(name) && !isNameAndVerb(longer, name);
@@ -107,7 +111,7 @@ export function genderOf(name: string, text: string, people: readonly string[]):
     .slice(1)
     .map(after => /^(?:([^\n：他她]{0,40}?)[，。]|：\n△ ?)([他她])(?!们)/.exec(after))
     .filter(found => found && !mentioned(found[1] ?? '', people).length);
-  const introduced = new RegExp(`([男女])[人子]（${name}）`).exec(text)?.[1];
+  const introduced = new RegExp(`([男女])[人子孩]（${name}）`).exec(text)?.[1];
   if (introduced) return introduced === '女' ? 'female' : 'male';
   const lean = sequels.reduce((sum, found) => sum + (found?.[2] === '她' ? 1 : -1), 0);
   if (lean) return lean > 0 ? 'female' : 'male';

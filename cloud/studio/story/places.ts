@@ -2,7 +2,7 @@
 import { distinct } from './sentences.ts';
 
 const INDOORS =
-  '客栈|酒楼|酒馆|茶馆|茶楼|大堂|大殿|大厅|正厅|书房|卧房|厢房|柴房|祠堂|破庙|寺庙|山洞|密室|地牢|牢房|船舱|药铺|当铺|藏书阁|客厅|卧室|厨房|办公室|会议室|实验室|教室|病房|医院|咖啡馆|餐厅|便利店|书店|图书馆|仓库|车厢|电梯|走廊|公寓|驾驶舱|灯塔|小屋';
+  '客栈|酒楼|酒馆|茶馆|茶楼|大堂|大殿|大厅|正厅|书房|卧房|厢房|柴房|祠堂|破庙|寺庙|山洞|密室|地牢|牢房|船舱|药铺|当铺|钟表铺|杂货铺|裁缝铺|藏书阁|客厅|卧室|厨房|办公室|会议室|实验室|教室|病房|医院|咖啡馆|餐厅|便利店|书店|图书馆|仓库|车厢|电梯|走廊|公寓|驾驶舱|灯塔|小屋';
 const OUTDOORS =
   '渡口|码头|江边|河边|湖边|海边|海滩|江面|湖面|峡口|山脊|灯市|甲板|石桥|竹林|树林|森林|山道|山路|山顶|山谷|悬崖|雪山|雪原|沙漠|草原|城门|城楼|长街|街道|街头|小巷|集市|广场|庭院|院子|后院|花园|村口|小镇|古镇|天台|屋顶|操场|公园|车站|站台|机场|停车场|战场|军营';
 /** A proper name may stand between a word of arriving and the noun: 走进悦来客栈. */
@@ -20,7 +20,7 @@ const THING = new RegExp(`(?:青铜|黄铜|白玉|[青红黑白金银蓝]色|[�
 const SCENE_HEADING =
   /^[#*【[\s]*(?:第\s*[\d一二三四五六七八九十百]+\s*场|(?:场景|场次|地点)\s*[\d一二三四五六七八九十]*(?=[：:、\s】\]])|\d+[-－]\d+(?=\s)|内景|外景)/;
 const DAYTIMES = [
-  ['夜', /凌晨|(?<!昨)夜|月光|月色|星光|三更|(?<!昨天)晚上|(?<![昨傍])晚(?=[，。])|灯火/],
+  ['夜', /凌晨|(?<!昨)夜|月光|月色|星光|三更|(?<!昨天)晚上|(?<![昨傍])晚(?=[，。])|灯火|亮着灯/],
   ['黄昏', /黄昏|傍晚|夕阳|日落|暮色/],
   ['清晨', /清早|大早|一早|早[晨上]|黎明|天亮|拂晓|晨/],
   ['日', /第[二三]天|[次翌]日|正午|午后|上午|下午|白天|阳光|(?:^|\s)日(?:\s|$)/],
@@ -49,7 +49,10 @@ export const withoutPlaces = (text: string): string => text.replace(PLACE_NOUN, 
 
 /** Whether a passage moves the story to a place, and doesn't only look at it. */
 export const goesTo = (passage: string, place: string): boolean =>
-  passage.slice(0, place.length + 3).includes(place) || new RegExp(`[进到回出往入在][^，。！？]{0,8}${place}`).test(passage);
+  passage
+    .replace(/^[^，。]{1,6}，/, when => (daytimeOf(when) ? '' : when))
+    .slice(0, place.length + 3)
+    .includes(place) || new RegExp(`(?<!传)[进到回出往入在][^，。！？]{0,8}${place}`).test(passage);
 
 export const thingsOf = (text: string): string[] => fullNames(text.match(THING) ?? []);
 

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { extractAssets } from './extraction.ts';
 import { adaptNovel } from './screenplay.ts';
 import { spokenLine } from './sentences.ts';
+import { splitIntoShots } from './shots.ts';
 
 /** The cast, whoever speaks in the order of the speeches, and the scenes. */
 const STORIES = [
@@ -25,6 +26,12 @@ const STORIES = [
     '书生 胡三爷 书生 沈忠 书生 沈忠 书生 书生 胡三爷 书生 沈忠',
     ['第1场 客栈 黄昏 内', '第2场 大堂 黄昏 内', '第3场 客栈 清晨 内', '第4场 渡口 清晨 外'],
   ],
+  [
+    'late-names',
+    ['顾长河 male', '苗苗 female', '沈秋 female', '顾远航 male'],
+    '苗苗 顾长河 苗苗 沈秋 沈秋 顾长河 沈秋 顾长河 苗苗 顾长河 顾长河 顾远航 顾长河',
+    ['第1场 钟表铺 夜 内', '第2场 码头 清晨 外'],
+  ],
 ] as const;
 
 test.each(STORIES)('a reader accepts who is in the story "%s", who says what, and where', (name, people, speakers, headings) => {
@@ -37,6 +44,8 @@ test.each(STORIES)('a reader accepts who is in the story "%s", who says what, an
   expect(cast.map(({ name, gender = '' }) => `${name} ${gender}`.trim())).toEqual(people);
   expect(lines.flatMap(line => spokenLine(line)?.speaker ?? []).join(' ')).toBe(speakers);
   expect(lines.filter(line => line.startsWith('第'))).toEqual(headings);
+  const shots = splitIntoShots({ text: script, context: '', knownPeople: [], style: '' });
+  expect(shots.filter(shot => shot.prompt.includes('\n对白：'))).toHaveLength(speakers.split(' ').length);
   // What only says who speaks is gone, whole.
   expect(lines.filter(line => /^△.{0,4}(?:终于|颤声|[冷陪强]|淡淡|[说道问])。$/.test(line))).toEqual([]);
 });

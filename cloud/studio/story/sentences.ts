@@ -7,12 +7,14 @@ export interface Span {
 
 const CLOSERS: Record<string, string> = { '“': '”', '「': '」', '『': '』', '"': '"' };
 export const QUOTATION = /“[^“”\n]*”|「[^「」\n]*」|『[^『』\n]*』|"[^"\n]*"/g;
+/** A quotation without a mark at its end is a name or an inscription, not speech. */
+export const isSpeech = (quotation: string): boolean => /[。！？!?…，,—]/.test(quotation.slice(-2, -1));
 
 /** A line that says who speaks: 林雪（低声）：快走。 */
 const SPOKEN_LINE = /^([\p{Script=Han}A-Za-z·]{1,6})(?:[（(]([^）)]{1,20})[）)])?[：:]\s*(\S.*)$/u;
 /** Words before a colon that name no speaker. */
 const NO_SPEAKER =
-  /^(?:人物|角色|出场|场景|场次|地点|时间|时长|道具|画面|镜头|分镜|景别|运镜|动作|对白|台词|声音|音效|字幕|原文|备注|风格|画风|第.+[集章场幕镜])|[说道问喊答叫想我你他她]$|[的了着是]/;
+  /^(?:人物|角色|出场|场景|场次|地点|时间|时长|道具|画面|镜头|分镜|景别|运镜|动作|对白|台词|声音|音效|字幕|原文|备注|风格|画风|第.+[集章场幕镜])|[说道问喊答叫想我你他她]$|[的了着是]|[低抬点摇回下]头$|[苦冷微大]笑$/;
 
 const CHAPTER_TITLE =
   /^[#*\s【[]*(?:第\s*[\d０-９零〇一二两三四五六七八九十百千万]+\s*[集章回节卷]|楔子|序章|尾声)[\s：:、.】\]]*(.{0,40})$/;

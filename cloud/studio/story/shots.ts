@@ -3,7 +3,17 @@
 import { cut } from '../../../app/rules/text.ts';
 import { mentioned, peopleOf } from './people.ts';
 import { daytimeOf, isIndoors, placeIn, type Setting, sceneHeading, thingsOf } from './places.ts';
-import { chapterTitle, clausesOf, linesOf, narrationOf, QUOTATION, type Span, sentencesOfLine, spokenLine } from './sentences.ts';
+import {
+  chapterTitle,
+  clausesOf,
+  isSpeech,
+  linesOf,
+  narrationOf,
+  QUOTATION,
+  type Span,
+  sentencesOfLine,
+  spokenLine,
+} from './sentences.ts';
 
 const SHOT_LIMIT = 100;
 const PROMPT_LIMIT = 12000;
@@ -86,10 +96,10 @@ function design(
   const spoken = lines.flatMap(line => spokenLine(line) ?? []);
   const told = lines.filter(line => !spokenLine(line)).join('');
   const action = told
-    .replace(QUOTATION, '')
+    .replace(QUOTATION, quotation => (isSpeech(quotation) ? '' : quotation))
     .replace(/△\s*/g, '')
     .replace(/[：:，,]$/, '。');
-  const quoted = told.match(QUOTATION) ?? [];
+  const quoted = told.match(QUOTATION)?.filter(isSpeech) ?? [];
   const present = mentioned(action, o.people);
   const speaker = spoken[0]?.speaker ?? (quoted.length ? present[0] : undefined);
   const dialogue = [...spoken.map(line => `${line.speaker}${line.manner && `（${line.manner}）`}：“${line.words}”`), ...quoted];
