@@ -8,7 +8,11 @@ import type { Journey } from '../journey.ts';
 
 /** Stands in for the system's key store, and keeps its one secret beside itself. */
 const SECRET_TOOL = `#!/bin/sh
-if [ "$1" = store ]; then cat > "$0.kept"; else cat "$0.kept"; fi
+case $1 in
+store) cat > "$0.kept" ;;
+search) cat "$0.kept" 2>/dev/null || true ;;
+*) cat "$0.kept" ;;
+esac
 `;
 
 export default {
