@@ -106,14 +106,14 @@ export function decodeText(data: Uint8Array, options: DecodeOptions = {}): strin
   return options.lines === 'lf' ? text.replace(/\r\n?/g, '\n') : text;
 }
 
-/** Reads a stream to its end, but never holds more than `maxBytes`. */
-export async function readBounded(
+/** Reads a stream to its end, but never takes more than `maxBytes`. */
+export async function readChunks(
   body: ReadableStream<Uint8Array>,
+  take: (chunk: Uint8Array) => void,
   maxBytes: number,
   tooLarge: () => Error,
-): Promise<Uint8Array<ArrayBuffer>> {
+): Promise<void> {
   const reader = body.getReader();
-  const chunks: Uint8Array[] = [];
   let size = 0;
   try {
     for (;;) {
@@ -124,12 +124,22 @@ export async function readBounded(
         reader.cancel().catch(() => {});
         throw tooLarge();
       }
-      chunks.push(value);
+      take(value);
     }
   } finally {
     reader.releaseLock();
   }
-  const data = new Uint8Array(size);
+}
+
+/** The bytes of a stream, of which never more than `maxBytes` are held. */
+export async function readBounded(
+  body: ReadableStream<Uint8Array>,
+  maxBytes: number,
+  tooLarge: () => Error,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  await readChunks(body, chunk => chunks.push(chunk), maxBytes, tooLarge);
+  const data = new Uint8Array(chunks.reduce((size, { byteLength }) => size + byteLength, 0));
   let at = 0;
   for (const chunk of chunks) {
     data.set(chunk, at);

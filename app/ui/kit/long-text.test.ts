@@ -1,10 +1,13 @@
-import { expect, test, vi } from 'vitest';
-import { fileOf } from './long-text.ts';
+import { expect, test } from 'vitest';
+import { bytesOf, jsonBody } from './long-text.ts';
 
-// The simulated document's own Blob can't be read.
-vi.stubGlobal('Blob', (await new Response('').blob()).constructor);
+const LONG = '"😀\\长\n'.repeat(100_000);
 
-test.each(['', '😀'])('a long text is whole as a file%s', async shift => {
-  const text = `${shift}x${'😀长'.repeat(1_000_000)}\ud83d`;
-  expect(await (await fileOf(text)).text()).toBe(`${text.slice(0, -1)}\ufffd`);
+test.each(['', '\n'])('a long text is whole when it was taken in pieces%j', async shift => {
+  const text = shift + LONG;
+  expect(new TextDecoder().decode(await bytesOf(text))).toBe(text);
+  const value = { name: '分镜', files: [{ data: text }, { data: 'short' }, { data: LONG }], none: undefined, last: text };
+  const body = jsonBody(value);
+  expect(body).toBeInstanceOf(ReadableStream);
+  expect(await new Response(body).text()).toBe(JSON.stringify(value));
 });

@@ -1,21 +1,56 @@
-import { pause } from '../../rules/waits.ts';
+// Texts of many megabytes on their way out of a page. Whole, each step with them, such as writing them as JSON or handing them to the
+// browser, makes the page stand still for seconds; so they go piece by piece.
 
-const PIECE = 1 << 21;
+const PIECE = 1 << 18;
 
-export const isLong = (text: unknown): text is string => typeof text === 'string' && text.length > PIECE;
+const isLong = (value: unknown): value is string => typeof value === 'string' && value.length > PIECE;
 
-/**
- * A text as a file. The browser needs seconds to take in many megabytes of text, during which the page stands still; so it gets them
- * piece by piece.
- */
-export async function fileOf(text: string): Promise<Blob> {
-  const pieces: Blob[] = [];
-  for (let at = 0; at < text.length; ) {
-    if (at) await pause(0);
+function* piecesOf(text: string): Generator<string> {
+  for (let at = 0, end = 0; at < text.length; at = end) {
+    end = at + PIECE;
     // No piece ends within a character.
-    const piece = text.slice(at, at + PIECE).replace(/(?<=.)[\ud800-\udbff]$/s, '');
-    pieces.push(new Blob([piece]));
-    at += piece.length;
+    if ((text.charCodeAt(end - 1) & 0xfc00) === 0xd800) end--;
+    yield text.slice(at, end);
   }
-  return new Blob(pieces);
+}
+
+function* jsonPieces(frame: string[], texts: string[]): Generator<string> {
+  for (const [at, part] of frame.entries()) {
+    yield* piecesOf(part);
+    const text = texts[at];
+    if (text === undefined) return;
+    yield '"';
+    for (const piece of piecesOf(text)) yield JSON.stringify(piece).slice(1, -1);
+    yield '"';
+  }
+}
+
+function streamOf(pieces: Generator<string>): ReadableStream<Uint8Array> {
+  const encoder = new TextEncoder();
+  const pull = (sink: ReadableStreamDefaultController<Uint8Array>) => {
+    const { done, value } = pieces.next();
+    if (done) sink.close();
+    else sink.enqueue(encoder.encode(value));
+  };
+  return new ReadableStream({ pull }, { highWaterMark: 0 });
+}
+
+/** What a request sends: a stream in place of a long text. */
+export const textBody = (text: string): string | ReadableStream<Uint8Array> => (isLong(text) ? streamOf(piecesOf(text)) : text);
+
+/** The same text as `JSON.stringify` gives. */
+export function jsonBody(value: unknown): string | ReadableStream<Uint8Array> {
+  const texts: string[] = [];
+  const place = crypto.randomUUID();
+  const frame = JSON.stringify(value, (_key, field) => {
+    if (!isLong(field)) return field;
+    texts.push(field);
+    return place;
+  });
+  return texts.length ? streamOf(jsonPieces(frame.split(`"${place}"`), texts)) : textBody(frame);
+}
+
+/** The bytes of a text, written while the page goes on. */
+export async function bytesOf(text: string): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await new Response(textBody(text)).arrayBuffer());
 }

@@ -1,11 +1,11 @@
 // Same-origin JSON for all pages. What differs between callers (limits, texts, who may be answered "ok: false") is an option,
 // so that no page has a request function with habits of its own.
-import { readBounded } from '../../rules/bytes.ts';
+import { readChunks } from '../../rules/bytes.ts';
 import { deadline } from '../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
 import { notice } from '../../rules/notice.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
-import { fileOf, isLong } from './long-text.ts';
+import { jsonBody, textBody } from './long-text.ts';
 
 /** A request that was answered, but not as asked. `reply` is what came, for fields that only one caller reads. */
 export class RequestFailure extends Failure {
@@ -30,7 +30,7 @@ export interface RequestOptions {
   /** The account that the request is meant for; the main process refuses it when another one is signed in. */
   owner?: string;
   timeoutMs?: number;
-  /** Reads the reply as a stream and refuses a larger one. A reply of megabytes is also there sooner this way. */
+  /** Refuses a larger reply. */
   maxBytes?: number;
   signal?: AbortSignal;
   /** Sends a read a second time when it got no reply, ran out of time or met a gateway's failure. Never anything else. */
@@ -73,9 +73,14 @@ export const isOffline = (error: unknown): boolean => error instanceof Failure &
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
-async function textOf(response: Response, maxBytes?: number): Promise<string> {
-  if (!maxBytes || !response.body) return response.text();
-  return new TextDecoder().decode(await readBounded(response.body, maxBytes, () => new Failure('云端响应过大，无法读取')));
+/** Chunk by chunk: the browser's own way holds the page up for seconds when a reply has many megabytes. */
+async function textOf(response: Response, maxBytes = Number.POSITIVE_INFINITY): Promise<string> {
+  if (!response.body) return response.text();
+  const decoder = new TextDecoder();
+  const parts: string[] = [];
+  const take = (chunk: Uint8Array) => parts.push(decoder.decode(chunk, { stream: true }));
+  await readChunks(response.body, take, maxBytes, () => new Failure('云端响应过大，无法读取'));
+  return parts.join('') + decoder.decode();
 }
 
 async function once<T>(path: string, options: RequestOptions): Promise<T> {
@@ -88,17 +93,18 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
     total: () => new Failure(options.timeoutText ?? '请求超时', { status: 408, code: 'ETIMEDOUT' }),
   });
   try {
-    const send = (body?: BodyInit) =>
-      fetch(path, {
-        method: options.method ?? 'GET',
-        headers,
-        body,
-        credentials: 'same-origin',
-        cache: 'no-store',
-        signal: limit.signal,
-      });
-    const body = options.form ?? options.text ?? (options.json === undefined ? undefined : JSON.stringify(options.json));
-    const response = await limit.wait(() => (isLong(body) ? fileOf(body).then(send) : send(body)));
+    const { form, text, json } = options;
+    const body = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
+    const init: RequestInit & { duplex?: 'half' } = {
+      method: options.method ?? 'GET',
+      headers,
+      body,
+      credentials: 'same-origin',
+      cache: 'no-store',
+      signal: limit.signal,
+    };
+    if (body instanceof ReadableStream) init.duplex = 'half';
+    const response = await limit.wait(() => fetch(path, init));
     const reply = (await limit.wait(() => textOf(response, options.maxBytes))).replace(/^\uFEFF/, '');
     return read<T>(response, reply, options);
   } finally {

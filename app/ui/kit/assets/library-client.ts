@@ -57,7 +57,7 @@ interface LibrarySaveDraft {
 
 const drafts = database<{ uploads: LibrarySaveDraft }>(databases.libraryPending);
 
-type RequestOptions = Parameters<RozudovuLibrary['request']>[1];
+type RequestOptions = Parameters<RozudovuLibrary['request']>[1] & { json?: unknown; timeoutMs?: number };
 
 function libraryFailure(error: unknown): unknown {
   if (!(error instanceof RequestFailure)) return withUserMessage(error);
@@ -118,12 +118,13 @@ export function createLibraryClient(): RozudovuLibrary {
     };
   }
 
-  async function request<T = JsonObject>(path: string, options: RequestOptions & { timeoutMs?: number } = {}): Promise<T> {
-    const { method, body, headers, signal, timeoutMs } = options;
+  async function request<T = JsonObject>(path: string, options: RequestOptions = {}): Promise<T> {
+    const { method, body, json, headers, signal, timeoutMs } = options;
     try {
       const reply = await requestJson<T & { ok?: unknown }>(`/api/library${path}`, {
         method,
         text: body,
+        json,
         headers: { 'Content-Type': 'application/json', ...headers },
         owner,
         signal,
@@ -286,7 +287,7 @@ export function createLibraryClient(): RozudovuLibrary {
     const path = existing ? `/assets/${encodeURIComponent(payload.id)}` : '/assets';
     const reply = await request<{ asset?: LibraryAsset; duplicate?: unknown }>(path, {
       method: existing ? 'PUT' : 'POST',
-      body: JSON.stringify(payload),
+      json: payload,
       signal,
     });
     same(switched);

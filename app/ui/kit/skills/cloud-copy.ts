@@ -3,7 +3,7 @@
 import { sha256 } from '../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
 import { personalSkillText } from '../../../rules/skill-record.ts';
-import { fileOf } from '../long-text.ts';
+import { bytesOf } from '../long-text.ts';
 import { entriesOf, personalSkillAsset, type SkillLibraryHost } from './entries.ts';
 
 const PATH = '/api/user/personal-skills';
@@ -45,8 +45,8 @@ async function copyChanges(host: SkillLibraryHost): Promise<number> {
   const digests = new Map(cloud.entries?.map(({ id, digest }) => [id, digest]));
   const refusals: string[] = [];
   for (const entry of entries) {
-    const asset = await fileOf(personalSkillText(personalSkillAsset(entry)));
-    if (digests.get(entry.id) === (await sha256(new Uint8Array(await asset.arrayBuffer())))) continue;
+    const asset = await bytesOf(personalSkillText(personalSkillAsset(entry)));
+    if (digests.get(entry.id) === (await sha256(asset))) continue;
     try {
       if (entry.skillPackage?.files.some(({ data }) => data === null))
         throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 400 });
