@@ -11,6 +11,8 @@ export interface Standing extends BatchProgress {
   batch: BatchRecord;
   busy: boolean;
   running: boolean;
+  /** Why the run stands still for now. */
+  delay: string;
   /** The video page is clearing its task list. */
   clearing: boolean;
   taskFor(shot: BatchShot): Pick<VideoTaskRecord, 'status'> | undefined;
@@ -64,7 +66,8 @@ function outcome({ batch, taskFor }: Standing): string {
 
 /** What holds for the batch as it stands takes the place of what the last action said in passing. */
 export function noticeLine(standing: Standing, notice: BatchNotice): string {
-  const { batch, busy, continuationShots } = standing;
+  const { batch, busy, delay, continuationShots } = standing;
+  if (delay) return delay;
   if (busy || notice.kind !== 'plain') return notice.text;
   if (continuationShots.length) return continuationHint(continuationShots.length);
   if (batch.dirty) return '提示词已读取或修改，请选择 AI 识别分镜，或填写首尾标记后手动切分。原有分镜暂未替换。';

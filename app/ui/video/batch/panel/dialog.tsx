@@ -158,6 +158,7 @@ export class BatchDialog {
       batch,
       busy: session.busy,
       running: run.isRunning(batch),
+      delay: run.delay(batch),
       clearing: taskList.taskClearInFlight,
       taskFor: taskFinder(batch),
     };

@@ -91,9 +91,9 @@ function Cost({ standing: { batch, rangeError, pending, continuationShots }, ses
 
 function Footer(props: PanelProps): VNode {
   const { standing, session, run, studio } = props;
-  const { busy, running, failures } = standing;
+  const { busy, running, delay, failures } = standing;
   const { label, title, disabled } = startButton(standing);
-  const isError = session.notice.kind === 'error';
+  const isError = !delay && session.notice.kind === 'error';
   return (
     <footer>
       <Summary {...props} />

@@ -122,7 +122,7 @@ test.each<[status: string, Partial<BatchRecord>, label: string, disabled: boolea
 ])('after a first shot that is %s, with %j, the button says %s', (status, more, label, disabled) => {
   const batch = batchOf([{ taskId: 't' }, {}], more);
   const progress = batchProgress(batch, new BatchAttempts(batch, [task('t', status)]));
-  const idle = { busy: false, running: false, clearing: false, taskFor: () => undefined };
+  const idle = { busy: false, running: false, delay: '', clearing: false, taskFor: () => undefined };
   expect(startButton({ ...progress, ...idle, batch })).toMatchObject({ label, disabled });
 });
 

@@ -95,6 +95,11 @@ export class BatchRun {
     return this.isOn(batch) && !runIsOver(batch, this.session.attempts(batch));
   }
 
+  /** What a run waits for that ends by itself. */
+  delay(batch: BatchRecord): string {
+    return wayToCloud.obstacle === 'line' && this.isRunning(batch) ? OBSTACLES.line : '';
+  }
+
   canSubmit(task: VideoTaskRecord): boolean {
     return this.gate.eligibleTask(task) && this.preview.ready(task);
   }
@@ -174,18 +179,20 @@ export class BatchRun {
     this.session.say('已暂停后续任务。已经发送的任务继续处理，可在任务列表查看结果。');
   }
 
-  /** The line comes back by itself. Anything else needs the user, who finds every shot as it was. */
+  /** The line comes back by itself, which `delay` tells. Anything else needs the user, who finds every shot as it was. */
   private meetObstacle(): void {
     const { obstacle } = wayToCloud;
-    if (!obstacle) return;
+    if (!obstacle || obstacle === 'line') {
+      this.session.changed();
+      return;
+    }
     const batch = this.session.current;
     const isOn = batch && this.isOn(batch);
-    if (obstacle !== 'line') {
-      wayToCloud.set({ obstacle: '' });
-      this.haltAll();
-      if (isOn) this.abandon(batch);
-    }
-    if (isOn) this.session.say(OBSTACLES[obstacle], obstacle === 'line' ? 'plain' : 'error');
+    wayToCloud.set({ obstacle: '' });
+    this.haltAll();
+    if (!isOn) return;
+    this.abandon(batch);
+    this.session.say(OBSTACLES[obstacle], 'error');
   }
 
   /** The task will never be sent: its shot may have another. */
