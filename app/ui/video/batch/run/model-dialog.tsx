@@ -104,7 +104,7 @@ function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimite
         {retry ? '。将创建新任务，原记录保留。' : '。'}
       </p>
       {unbound && unbound.numbers.length > 0 && (
-        <p class="batch-issue batch-wrong batch-unbound" id="batchModelUnbound">
+        <p class="batch-issue batch-unbound" id="batchModelUnbound">
           <Icon name="triangle-alert" />
           <span>{unbound.numbers.length} 镜的主体或 @ 引用有素材未绑定，将不带这些素材生成。</span>
           <Button
