@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { authState } from '../../account/state.ts';
+import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { claimTask, isClaimed } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
@@ -40,13 +41,18 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(false);
 });
 
-test('a shot that waits belongs to no page while its batch is paused', () => {
+test('a shot that waits belongs to no page while its batch is paused, and is promised nothing', () => {
   const batch = freshBatch('demo', '', SETTINGS);
-  const task = { status: 'queued', idempotencyKey: 'key', automationReferences: { batchId: batch.id } };
+  const waiting = { status: 'queued', idempotencyKey: 'key', projectId: '', automationReferences: { batchId: batch.id } };
+  const task = waiting as unknown as VideoTaskRecord;
   claimTask(task);
-  taskList.set({ tasks: [task as unknown as VideoTaskRecord] });
-  new BatchRun(new BatchSession(), () => {}).setRunning(batch, false);
+  taskList.set({ tasks: [task] });
+  const run = new BatchRun(new BatchSession(), () => {});
+  run.setRunning(batch, false);
   expect(isClaimed(task)).toBe(false);
+  wayToCloud.set({ obstacle: 'line' });
+  expect(run.waitingStatus(task).text).toBe('批量已暂停');
+  wayToCloud.set({ obstacle: '' });
 });
 
 test('no shot becomes free before the task list has been read', () => {

@@ -106,8 +106,8 @@ export class BatchRun {
 
   waitingStatus(task: VideoTaskRecord): TaskPresentation {
     const waiting = (text: string, hint: string): TaskPresentation => ({ text, badge: 'waiting', hint });
-    if (wayToCloud.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
     if (!this.gate.eligibleTask(task)) return waiting('批量已暂停', '原任务尚未提交，请打开批量挂机，点击继续；无需重抽。');
+    if (wayToCloud.obstacle === 'line') return waiting('等待网络恢复', OBSTACLES.line);
     if (!this.preview.visible(task)) return waiting('等待页面展示', '回到生成视频页面后，将逐镜展示两秒再提交。');
     if (this.preview.isInUse) return waiting('等待逐镜提交', '生成框正在使用，停下几秒后继续逐镜提交。');
     return waiting('等待逐镜提交', '正在逐镜准备与展示，前序素材处理完成后自动提交。');
