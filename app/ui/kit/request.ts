@@ -94,7 +94,10 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
   });
   try {
     const { form, text, json } = options;
-    const body = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
+    const long = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
+    // Only the library on this computer takes a stream: a request that goes further has a known length and can be sent anew.
+    const isFar = long instanceof ReadableStream && !path.startsWith('/api/library/');
+    const body = isFar ? await limit.wait(() => new Response(long).blob()) : long;
     const init: RequestInit & { duplex?: 'half' } = {
       method: options.method ?? 'GET',
       headers,
