@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { validateStudioState } from '../../app/ui/script/core/draft-validation.ts';
-import type { StudioAsset } from '../../app/ui/script/core/types.ts';
+import type { StudioAsset, StudioEpisode } from '../../app/ui/script/core/types.ts';
 import type { BatchRecord } from '../../app/ui/video/batch/records/batch.ts';
 import { voiceFile } from '../batch-page.ts';
 import { enter } from '../fields.ts';
@@ -42,6 +42,12 @@ const BOUND = [
   ['陆无声负伤版', '灯市长街'],
   ['沈青梧', '沈青梧音色', '裴少卿', '灯市长街'],
 ];
+
+/** The user has worked on each shot's text. */
+function described(texts: string[]): Partial<StudioEpisode> {
+  const episode = handSplit(texts);
+  return { ...episode, shots: episode.shots?.map(shot => ({ ...shot, edited: true })) };
+}
 
 const confirm = (page: Frame, text: string) => press(page, '#siteConfirmDialog button', text);
 const card = (page: Frame, label: string) => press(page, `.studio-asset-open:has(b[title="${label}"])`);
@@ -169,7 +175,7 @@ export default {
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { body } = await app.request('POST', '/api/library/projects', { id: PROJECT, name: '长安夜行录' });
-    await storeDraft(app, PROJECT, [handSplit(FIRST), handSplit(SECOND)], { studio: undefined });
+    await storeDraft(app, PROJECT, [described(FIRST), described(SECOND)], { studio: undefined });
     const page = await openScript(app, PROJECT);
     await chooseStyle(page);
 
@@ -202,6 +208,7 @@ export default {
     await press(page, '#studioSaveImages');
     await shows(page, '#studioSaveProgress', '已入库 7 / 7 项，本次新增或重新入库 2 项。');
     await cardsShow(page, 'saved', 7);
+    await page.waitForSelector('#studioBatch.primary');
     await handOver(page);
     await app.until(async () => (await storedBatch(page))?.shots.length === BOUND.length);
 

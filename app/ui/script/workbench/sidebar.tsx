@@ -6,7 +6,8 @@ import { ASSET_KINDS } from '../../../rules/asset-kinds.ts';
 import { Button, type ButtonProps, IconButton } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { clothOf } from '../../kit/design/pictures.tsx';
-import type { NovelScriptDraft } from '../core/types.ts';
+import { projectAssets } from '../core/catalog.ts';
+import type { NovelScriptDraft, StudioAsset } from '../core/types.ts';
 import type { PageParts } from '../page/parts.ts';
 import type { StudioContext } from '../studio/contract.ts';
 import { isReadyForBatch, projectOverviewText } from '../studio/views/index.ts';
@@ -125,6 +126,9 @@ export function Sidebar({ parts, draft }: Props): VNode {
   const { step, stylePending } = studio.view;
   const closed = studio.blocked() || stylePending;
   const first = !draft.episodes.length && !stylePending;
+  const episode = studio.episode();
+  const isSaved = ({ libraryId, stagedImageKey }: StudioAsset) => libraryId && !stagedImageKey;
+  const hasPictures = step === 'assets' && episode?.assets?.length && projectAssets(draft).every(isSaved);
   return (
     <aside class="side" aria-label="项目工作台">
       <header class="head">
@@ -148,7 +152,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
         </Button>
         <Button
           id="studioBatch"
-          kind={step === 'shots' && isReadyForBatch(studio.episode()) ? 'primary' : undefined}
+          kind={isReadyForBatch(episode) && (step === 'shots' || hasPictures) ? 'primary' : undefined}
           aria-current={step === 'batch' || undefined}
           disabled={closed}
           onClick={studio.plugins.workbench.enterBatch}
