@@ -106,6 +106,8 @@ export default {
           ? Response.json({ segments: [{ ...CUE, text: '对白' }] })
           : cloud(request),
     });
+    // The AI settings can't be read when the page opens; the analysis reads them again.
+    app.cloud.arm('refuse', { status: 500, match: { path: '/api/editing/settings' } });
     const page = await openEditing(app, { subtitles: true, format: 'mp4' });
     const { click, go, says, shows, seek, importClips } = editingSteps(page);
     const file = (name: string) => join(app.home, name);

@@ -41,6 +41,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
   const { state } = shell;
   let user: SignedIn['user'] = null;
   let config: AiConfig = {};
+  let isRead = false;
   const savedFields = (kind: InterfaceKind): InterfaceFields => ({
     endpoint: config[kind]?.endpoint ?? '',
     model: config[kind]?.model ?? '',
@@ -80,15 +81,24 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     });
   }
 
+  async function readUser(): Promise<void> {
+    ({ user } = await api<SignedIn>('/auth/me', { timeoutMs: 15_000 }));
+  }
+
+  async function readConfig(): Promise<void> {
+    fillConfig((await api<{ settings?: AiConfig }>(SETTINGS_PATH, { timeoutMs: 15_000 })).settings);
+    isRead = true;
+  }
+
   async function loadConfig(): Promise<void> {
     try {
-      ({ user } = await api<SignedIn>('/auth/me', { timeoutMs: 15_000 }));
+      await readUser();
       form.restorePreferences(user?.username ?? '');
       if (!user) return;
       workspace()?.setOwner(user.username);
       const { projectId } = workflowAddress();
       if (projectId) await installPackageCache(user.username, projectId);
-      fillConfig((await api<{ settings?: AiConfig }>(SETTINGS_PATH, { timeoutMs: 15_000 })).settings);
+      await readConfig();
     } catch (error) {
       if (!user) form.restorePreferences('');
       say('config', notice.error(error), 'fail');
@@ -96,6 +106,15 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
       state.loading = false;
       shell.render();
     }
+  }
+
+  /** Settings that could not be read when the page opened are read now: they are not missing. */
+  async function makeSure(): Promise<void> {
+    if (isRead) return;
+    await whileBusy(async () => {
+      await readUser();
+      if (user) await readConfig();
+    });
   }
 
   async function saveConfig(remove: boolean): Promise<void> {
@@ -147,6 +166,7 @@ export function createAiSettings({ shell, form }: Pick<Editor, 'shell' | 'form'>
     fields,
     lines,
     loadConfig,
+    makeSure,
     saveConfig,
     testConfig,
     configState,

@@ -20,6 +20,11 @@ export function createAnalysis(
     if (shell.locked() || !clips.length) return;
     const settings = form.settings();
     const kinds = { speech: needsSpeech(settings), vision: needsVision(settings) };
+    try {
+      await ai.makeSure();
+    } catch (error) {
+      return message(messageOf(error), true);
+    }
     if (!ai.username()) return message('请先返回首页登录，并填写自己的AI接口。', true);
     if ((kinds.vision && !ai.config().visionConfigured) || (kinds.speech && !ai.config().transcriptionConfigured)) {
       const text = '请先保存所需AI接口：画面分析使用多模态接口；自动字幕、剧情分集需要支持分段时间戳的语音识别接口。';
