@@ -6,7 +6,7 @@ import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import { type ClipOptions, inspectEpisode, makeClip, readSubtitles } from '../clips.ts';
-import { BadTiming, exportEpisodes, near, openEditing, recordUntilGood } from '../editing-episodes.ts';
+import { exportEpisodes, near, openEditing, recordUntilGood } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
@@ -37,27 +37,20 @@ const CLIPS = EPISODES.flat();
 const CUE = { start: 0.25, end: 0.75 };
 /** The rate of the fastest clip, and so of every episode. */
 const FPS = 50;
-/** Seconds: what a viewer notices, and what is asked for when the recording is measured with `--times`. */
-const IN_STEP = { noticed: 0.15, measured: 0.08 };
+/** Seconds. */
+const IN_STEP = 0.08;
 
 /** Inside the last frame where that is long, and else as near to it as a cut may be. */
 const cutOf = ({ seconds, fps = 24 }: Clip) => seconds - Math.max(0.06, 0.5 / fps);
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
-function checkEpisode(
-  path: string,
-  first: number,
-  clips: Clip[],
-  seconds: number,
-  slack: { length: number; step: number },
-): string {
+function checkEpisode(path: string, first: number, clips: Clip[], seconds: number, slack: number): string {
   const { frames, stretches, pictureSeconds, soundSeconds, pitchAt } = inspectEpisode(path, FPS);
-  near(pictureSeconds, seconds, 'the picture’s length', slack.length);
-  near(soundSeconds, seconds, 'the sound’s length', slack.length);
+  near(pictureSeconds, seconds, 'the picture’s length', slack);
+  near(soundSeconds, seconds, 'the sound’s length', slack);
   const order = stretches.map(({ clip }) => CLIPS[clip - 1]?.name).join();
-  if (order !== clips.map(({ name }) => name).join())
-    throw new BadTiming(`a stretch is missing, out of order or there twice: ${order}`);
+  assert.equal(order, clips.map(({ name }) => name).join(), 'a stretch is missing, out of order or there twice');
 
   const cues = readSubtitles(path.replace('.mp4', '.srt'));
   const late: string[] = [];
@@ -69,12 +62,12 @@ function checkEpisode(
     const heard = fresh
       .filter(({ time }) => time > start + 0.1 && time < end - 0.1)
       .map(({ time, number }) => (pitchAt(time, 450, 1900, 0.03) - tone) / rise - number / fps);
-    near(median(heard), 0, `the sound of ${name} against its picture`, slack.step);
+    near(median(heard), 0, `the sound of ${name} against its picture`, IN_STEP);
     const spoken = fresh.find(({ number }) => number / fps >= CUE.start);
     const cue = cues.shift();
     assert(spoken && cue, `${name} has lost its subtitle`);
     const shown = spoken.time - (spoken.number / fps - CUE.start);
-    near(cue.start, shown, `the subtitle of ${name} against its picture`, slack.step);
+    near(cue.start, shown, `the subtitle of ${name} against its picture`, IN_STEP);
     late.push(`${name} ${Math.round(median(heard) * 1000)}/${Math.round((cue.start - shown) * 1000)}`);
   }
   assert.equal(cues.length, 0);
@@ -146,8 +139,7 @@ export default {
         let first = 0;
         for (const [index, clips] of EPISODES.entries()) {
           const seconds = lengths.slice(first, first + clips.length).reduce((sum, length) => sum + length, 0);
-          const slack = { length: isBusy ? 0.3 : 0.2, step: times > 1 ? IN_STEP.measured : IN_STEP.noticed };
-          tell(checkEpisode(join(folder, `第${index + 1}集.mp4`), first + 1, clips, seconds, slack));
+          tell(checkEpisode(join(folder, `第${index + 1}集.mp4`), first + 1, clips, seconds, isBusy ? 0.3 : 0.2));
           first += clips.length;
         }
       }, tell);
