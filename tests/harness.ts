@@ -1,6 +1,6 @@
 // Starts the real built program, without a screen, against a simulated cloud that this process holds. See README.md.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -114,17 +114,35 @@ ElementHandle.prototype.click = async function (options) {
   await clickAtOnce.call(this, options);
 };
 
-/** A browser profile that has been through its first start, which takes longest. */
-const preparedProfile = join(tmpdir(), `davedu-test-profile-${process.getuid?.() ?? ''}`);
+/** A browser profile that has been through its first start, which takes longest, and through nothing else. */
+let preparedProfile: Promise<string> | undefined;
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
+  preparedProfile ??= prepareProfile();
+  return startWith(await preparedProfile, options);
+}
+
+async function prepareProfile(): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), 'davedu-profile-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  const app = await startWith('', {});
+  await app.quit();
+  cpSync(join(app.userData, 'browser'), folder, {
+    recursive: true,
+    filter: file => !/Singleton|IndexedDB|Local Storage|Session Storage|DevToolsActivePort/.test(file),
+  });
+  await app.close();
+  return folder;
+}
+
+async function startWith(profile: string, options: AppOptions): Promise<App> {
   if (!existsSync(join(buildFolder, 'main.cjs'))) throw new Error('The program is not built: run `npm run build` first.');
   const folder = mkdtempSync(join(tmpdir(), 'davedu-journey-'));
   const home = join(folder, 'home');
   const userData = join(folder, 'data');
   mkdirSync(home);
   mkdirSync(userData, { mode: 0o700 });
-  if (existsSync(preparedProfile)) cpSync(preparedProfile, join(userData, 'browser'), { recursive: true });
+  if (profile) cpSync(profile, join(userData, 'browser'), { recursive: true });
   const desktop = fakeDesktop(join(folder, 'desktop'));
   const cloud = createCloud(options.cloud);
   const end: RemoteEnd = await serveCloud(request => options.between?.(request, cloud.fetch) ?? cloud.fetch(request));
@@ -333,8 +351,6 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
       if (child.exitCode === null && child.signalCode === null) await app.quit();
       await end.close();
       await cloud.close();
-      if (!existsSync(preparedProfile) && existsSync(join(userData, 'browser/shell.json')))
-        keepProfile(join(userData, 'browser'));
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
@@ -346,19 +362,5 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   } catch (error) {
     await app.close().catch(() => {});
     throw error;
-  }
-}
-
-function keepProfile(profile: string): void {
-  const copy = `${preparedProfile}.${process.pid}`;
-  cpSync(profile, copy, {
-    recursive: true,
-    filter: file => !/Singleton|IndexedDB|Local Storage|Session Storage|DevToolsActivePort/.test(file),
-  });
-  try {
-    renameSync(copy, preparedProfile);
-  } catch {
-    // Another journey was first.
-    rmSync(copy, { recursive: true, force: true });
   }
 }

@@ -32,11 +32,13 @@ type Action = 'info' | 'check' | 'restart';
 const ask = (app: App, action: Action) =>
   app.page.evaluate(action => window.DaveduClientRelease!.appUpdates!(action), action) as Promise<AppUpdateInfo>;
 
-/** Checks for updates, and gives what that came to. */
-async function check(app: App): Promise<AppUpdateInfo> {
-  await ask(app, 'check');
-  let info = await ask(app, 'info');
-  await app.until(async () => ['ready', 'failed', 'idle'].includes((info = await ask(app, 'info')).status));
+/** Checks for updates, and gives what came of the published version. Until it is known, an older one may still be ready. */
+async function check(app: App, version: string): Promise<AppUpdateInfo> {
+  let info = await ask(app, 'check');
+  await app.until(async () => {
+    info = await ask(app, 'info');
+    return info.release?.version === version && ['ready', 'failed'].includes(info.status);
+  });
   return info;
 }
 
@@ -93,7 +95,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
     const second = makeInstaller('1.4.0', { padding });
     const base = publish('1.4.0', second);
     app.cloud.arm('cut-body', { match: { path: /^\/releases\// } });
-    assert.equal((await check(app)).status, 'ready');
+    assert.equal((await check(app, '1.4.0')).status, 'ready');
     assert.match(fetched(), /^200 for all, 206 for bytes=[1-9]\d*-$/);
     assert.equal(await restart(), '1.4.0');
     tell('the download was cut and went on in the middle; after the restart the new version opened its workspace');
@@ -110,7 +112,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
     publish('1.5.0', third, { updateMode: 'required', deltas: [delta] });
     assert.notEqual((await generate()).status, 426);
     app.cloud.arm('release.no-ranges', { match: { path: /^\/releases\// } });
-    assert.equal((await check(app)).status, 'ready');
+    assert.equal((await check(app, '1.5.0')).status, 'ready');
     assert.equal(fetched(), `200 for all, 200 for bytes=0-${head - 1}, 200 for all`);
     const refused = await generate();
     assert.deepEqual([refused.status, refused.body.requiredVersion], [426, '1.5.0']);
@@ -124,7 +126,7 @@ async function update({ start, tell }: Traveller, place: string): Promise<void> 
 
     publish('1.6.0', makeInstaller('1.6.0'), { updateMode: 'urgent' });
     app.cloud.arm('burst', { match: { path: /^\/releases\// }, times: 2 });
-    assert.equal((await check(app)).error, '更新下载暂时不可用，稍后会重试');
+    assert.equal((await check(app, '1.6.0')).error, '更新下载暂时不可用，稍后会重试');
     assert.equal((await generate()).body.requiredVersion, '1.6.0');
     tell('an urgent version stops generation even while its installer can not be had');
     assert.deepEqual(installations(at('应用 程序')), ['1.4.0']);
