@@ -24,9 +24,10 @@ import { type Capture, chooseRecorder, EncoderFailure, encoderMessage } from './
 import { type EpisodeTimeline, type EpisodeToRender, makeTimeline, type TimelineItem } from './episode-timeline.ts';
 import { type OutputGeometry, renderGeometry, type SourceInfo } from './geometry.ts';
 import { isActive, paintFrame } from './paint.ts';
+import type { Paint } from './pacing.ts';
 import { CaptureClock, Recording } from './recording.ts';
 import { recordedTiming, stallWarnings, verifyDelivery, verifyPicture } from './verify.ts';
-import { alignRecordedCues } from './webm-timing.ts';
+import { alignRecordedCues, soundInTime } from './webm-timing.ts';
 
 const MOST_ATTEMPTS = 7;
 /** An encoder that fails after so many seconds of recording is not tried again with another format. */
@@ -148,15 +149,17 @@ function phaseAudio(audio: EpisodeAudio | null, { kind, segment }: TimelineItem)
 }
 
 /** Paints an item at the seconds that `offset` gives, and lets the music's level follow. */
-function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement | null, offset: () => number): () => void {
+function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement | null, offset: () => number): Paint {
   const { audio, capture, timeline, musicTimelineStart, musicProjectDuration } = attempt;
   const settings = frameSettings(attempt.settings, item.segment);
-  return () => {
+  return frame => {
     const passed = offset();
     const time = item.timelineStart + passed;
     const hasDialogue = item.dialogueCues.some(cue => isActive(cue, passed));
     audio?.mix.update(musicProjectDuration - musicTimelineStart - time, hasDialogue);
-    paintFrame(capture.context, capture.geometry, video, time, settings, timeline.cues, timeline.introductions);
+    // A browser that can't turn the frames of phones gives them lying on their side.
+    const picture = frame?.displayWidth === video?.videoWidth ? frame : video;
+    paintFrame(capture.context, capture.geometry, picture, time, settings, timeline.cues, timeline.introductions);
   };
 }
 
@@ -221,10 +224,10 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
   if (duckingIsMissed(attempt)) warnings.push('没有可用的对白时间戳，配乐未执行对白自动避让。');
   if (!isMp4 && !timing) warnings.push('无法读取全部容器时间戳，字幕已按实际录制时钟对齐，建议复核字幕同步。');
 
-  let blob = recorded;
+  let blob = timing ? soundInTime(recorded, timing) : recorded;
   if (settings.format === 'mp4' && !isMp4) {
     onStatus('正在转换为 MP4…', 1);
-    blob = await convertMp4(recorded, job, onStatus, { frameRate: geometry.frameRate, seconds: timeline.duration });
+    blob = await convertMp4(blob, job, onStatus, { frameRate: geometry.frameRate, seconds: timeline.duration });
   }
   const duration = await verifyDelivery(blob, timeline.duration, geometry, job);
   warnings.push(...stallWarnings({ duration, frames }, timeline.duration, geometry.frameRate));

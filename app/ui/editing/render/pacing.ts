@@ -1,6 +1,6 @@
 // Decides on which display frames the canvas is painted and captured. A capture on a timer of its own drifts against the
 // clip's frames, and whenever the two change at about the same moment it takes one frame twice and misses the next.
-import { frameTime } from '../../kit/media/clips/clip.ts';
+import { timeOf, withFrame } from '../../kit/media/clips/clip.ts';
 import type { Capture } from './encoder.ts';
 
 /** A clip that is this close to the output's rate has the same rate. */
@@ -15,6 +15,9 @@ export interface PacedSource {
   start: number;
   end: number;
 }
+
+/** Draws the given frame of the clip, or whatever its video shows. */
+export type Paint = (frame: VideoFrame | null) => void;
 
 /** Serves one phase of a recording. Without a source, and for a slower clip, frames are due by the clock. */
 export class FramePacer {
@@ -31,18 +34,23 @@ export class FramePacer {
     return performance.now() - this.capturedAt > (OVERDUE_INTERVALS * 1000) / this.capture.geometry.frameRate;
   }
 
-  /** Paints and captures when a frame is due, but never a frame from behind the cut. */
-  step(paint: () => void): void {
+  /** Paints and captures when a frame is due, but never one from behind the cut: the video may come to it while it is drawn. */
+  step(paint: Paint): void {
+    if (this.source) withFrame(this.source.video, frame => this.stepWith(frame, paint));
+    else this.stepWith(null, paint);
+  }
+
+  private stepWith(frame: VideoFrame | null, paint: Paint): void {
     const { source } = this;
     const { frameRate } = this.capture.geometry;
-    const time = source ? (frameTime(source.video) ?? source.video.currentTime) : 0;
+    const time = frame ? timeOf(frame) : (source?.video.currentTime ?? 0);
     if (source && time >= source.end && !Number.isNaN(this.slot)) return;
     const followsClip = (source?.frameRate ?? 0) >= frameRate - SAME_RATE;
     // A quarter off the grid: containers round their times, and no frame may lie on the edge between two slots.
     const slot = Math.floor((followsClip ? time : (performance.now() - this.began) / 1000) * frameRate + 0.25);
     if (slot === this.slot && !this.isOverdue) return;
     this.slot = slot;
-    paint();
+    paint(frame);
     this.request();
   }
 

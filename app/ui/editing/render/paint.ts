@@ -17,6 +17,14 @@ export interface Introduction extends Interval {
 type Context = CanvasRenderingContext2D;
 type Size = { width: number; height: number };
 
+/** A video shows whatever frame it has come to; a frame stays what it is. */
+type Picture = HTMLVideoElement | VideoFrame;
+
+const sizeOf = (picture: Picture): Size =>
+  'videoWidth' in picture
+    ? { width: picture.videoWidth, height: picture.videoHeight }
+    : { width: picture.displayWidth, height: picture.displayHeight };
+
 const shortSide = ({ width, height }: Size) => Math.min(width, height);
 
 export const isActive = ({ start, end }: Interval, time: number): boolean => start <= time && time < end;
@@ -112,9 +120,10 @@ function paintWatermark(
 }
 
 /** The source picture, and the band that hides subtitles which are burnt into it. */
-function paintPicture(context: Context, canvas: Size, video: HTMLVideoElement, settings: EditingSettings): void {
-  const { x, y, width, height } = frameGeometry(video.videoWidth, video.videoHeight, canvas.width, canvas.height, settings);
-  context.drawImage(video, x, y, width, height);
+function paintPicture(context: Context, canvas: Size, picture: Picture, settings: EditingSettings): void {
+  const source = sizeOf(picture);
+  const { x, y, width, height } = frameGeometry(source.width, source.height, canvas.width, canvas.height, settings);
+  context.drawImage(picture, x, y, width, height);
   if (settings.subtitleCleanup === 'off') return;
   const top = Math.round((canvas.height * settings.subtitleTop) / 100);
   const band = Math.min(canvas.height - top, Math.round((canvas.height * settings.subtitleHeight) / 100));
@@ -127,16 +136,16 @@ function paintPicture(context: Context, canvas: Size, video: HTMLVideoElement, s
   } else {
     context.clip();
     context.filter = `blur(${Math.max(12, Math.round(0.025 * canvas.height))}px)`;
-    context.drawImage(video, x, y, width, height);
+    context.drawImage(picture, x, y, width, height);
   }
   context.restore();
 }
 
-/** Without a video the frame is a black flash, which carries only the watermark. */
+/** Without a picture the frame is a black flash, which carries only the watermark. */
 export function paintFrame(
   context: Context,
   canvas: Size,
-  video: HTMLVideoElement | null,
+  picture: Picture | null,
   time: number,
   settings: EditingSettings,
   cues: readonly Cue[] = [],
@@ -146,8 +155,8 @@ export function paintFrame(
   try {
     context.fillStyle = '#000';
     context.fillRect(0, 0, canvas.width, canvas.height);
-    if (video?.videoWidth && video.videoHeight) {
-      paintPicture(context, canvas, video, settings);
+    if (picture && sizeOf(picture).width) {
+      paintPicture(context, canvas, picture, settings);
       const spoken = settings.subtitles ? cues.filter(cue => isActive(cue, time)) : [];
       if (spoken.length) paintCaption(context, canvas, spoken.map(cue => cue.text).join('\n'));
       const introduced = settings.characters ? introductions.filter(introduction => isActive(introduction, time)) : [];

@@ -1,10 +1,10 @@
 // One recording, made in phases. The recorder stands still between them, so that opening and seeking the next clip never
 // reach the output; the capture clock counts only the time that was recorded.
 import { Failure } from '../../../rules/failure.ts';
-import { EPSILON } from '../../kit/media/clips/clip.ts';
+import { EPSILON, timeOf } from '../../kit/media/clips/clip.ts';
 import { check, guarded, type MediaJob, mediaEvent, type Settle, wait } from '../../kit/media/clips/job.ts';
 import { type Capture, encodingFailure, everyFrame, openRecorder } from './encoder.ts';
-import { FramePacer, type PacedSource } from './pacing.ts';
+import { FramePacer, type PacedSource, type Paint } from './pacing.ts';
 import type { RecordingPhase } from './webm-timing.ts';
 
 const TIMESLICE_MS = 250;
@@ -41,7 +41,7 @@ export class CaptureClock {
 
 /** What one phase shows and sounds. A mute export has no `audio`. */
 interface PhaseContent {
-  paint(): void;
+  paint: Paint;
   audio?: { start(): void; stop(): void };
 }
 
@@ -55,6 +55,8 @@ export class Recording {
   private readonly chunks: Blob[] = [];
   private readonly recorder: MediaRecorder;
   private captureBytes = 0;
+  /** When each frame of the phase was captured, and its time in the clip. */
+  private shown: { clock: number; time: number }[] = [];
 
   constructor(
     private readonly capture: Capture,
@@ -68,12 +70,23 @@ export class Recording {
     });
   }
 
-  /** Notes which bytes and which time belong to what `record` records. */
+  /** Notes which bytes and which time belong to what `record` records, and puts the cues where their words were spoken. */
   async phase(about: Pick<RecordingPhase, 'kind' | 'clipId' | 'cues'>, record: () => Promise<void>): Promise<void> {
     const start = { startByte: this.captureBytes, clockStart: this.clock.activeCaptureTime() };
+    this.shown = [];
     await record();
     await this.flushRecording();
-    this.phases.push({ ...about, ...start, endByte: this.captureBytes });
+    const cues = about.cues.map(cue => ({ ...cue, start: this.whenShown(cue.start), end: this.whenShown(cue.end) }));
+    this.phases.push({ ...about, ...start, endByte: this.captureBytes, cues });
+  }
+
+  /** Turns seconds of the segment into seconds of its phase: a clip begins late, and stalls. */
+  private whenShown(offset: number): number {
+    const [first] = this.shown;
+    if (!first) return offset;
+    const wanted = first.time + offset;
+    const { clock, time } = this.shown.find(frame => frame.time >= wanted) ?? this.shown.at(-1)!;
+    return Math.max(0, clock - first.clock - (time - wanted));
   }
 
   /** Plays from where the video stands until the segment has had its time. */
@@ -82,7 +95,13 @@ export class Recording {
     const { video, start, end, until } = segment;
     const clockStart = clock.activeCaptureTime();
     const standsAtEnd = video.ended;
-    return this.record(content, segment, ({ resolve, reject, ended }) => {
+    const paint: Paint = frame => {
+      content.paint(frame);
+      // The first frame may have begun before the cut.
+      const time = Math.max(start, frame ? timeOf(frame) : video.currentTime);
+      this.shown.push({ clock: clock.activeCaptureTime(), time });
+    };
+    return this.record({ ...content, paint }, segment, ({ resolve, reject, ended }) => {
       const began = performance.now();
       let progress = { time: video.currentTime, at: began };
       let clipWaits = false;
@@ -193,13 +212,8 @@ export class Recording {
     if (on === (recorder.state === 'recording')) return;
     if (on) {
       clock.start();
-      if (recorder.state === 'inactive') {
-        this.startEncoder();
-        // The recording's time begins with its first picture, which is captured with the next display frame.
-        requestAnimationFrame(() => clock.start());
-      } else {
-        recorder.resume();
-      }
+      if (recorder.state === 'inactive') this.startEncoder();
+      else recorder.resume();
       audio?.start();
     } else {
       clock.stop();

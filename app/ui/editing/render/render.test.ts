@@ -6,7 +6,7 @@ import { makeTimeline } from './episode-timeline.ts';
 import { renderGeometry } from './geometry.ts';
 import { paintFrame } from './paint.ts';
 import { recordedTiming, requireRecordedDuration, stallWarnings } from './verify.ts';
-import { alignRecordedCues, readWebmTiming } from './webm-timing.ts';
+import { alignRecordedCues, readWebmTiming, soundInTime } from './webm-timing.ts';
 
 test.each([
   [1920, 1080, { ratio: '16:9' }, [1920, 1080, 30, 13_685_760]],
@@ -66,9 +66,9 @@ const webm = (...parts: number[][]) => new Blob([Uint8Array.from([HEAD, ...parts
 
 test('subtitles follow the frames that were really recorded', async () => {
   const first = [...block(2, -5), ...block(1, 10), ...block(2, 40), ...block(2, 80)];
-  const recording = webm(first, cluster(1000), block(2, 200), block(2, 240));
+  const recording = webm(first, block(2, 120), cluster(1000), block(2, 200), block(2, 240));
   const timing = await readWebmTiming(recording, createJob());
-  expect(timing.frames.map(frame => frame.time)).toEqual([0, 0.04, 0.08, 1.2, 1.24]);
+  expect(timing.frames.map(frame => frame.time)).toEqual([0, 0.04, 0.08, 0.12, 1.2, 1.24]);
   expect(timing.duration).toBeCloseTo(1.28);
   const cut = HEAD.length + first.length;
   const cues = [{ start: 0, end: 5, text: '话' }];
@@ -83,6 +83,18 @@ test('subtitles follow the frames that were really recorded', async () => {
     1.2,
     timing.duration,
   ]);
+});
+
+test('sound is told to come 35 ms earlier, and none of it before the picture', async () => {
+  const recording = webm(block(2, 0), block(1, 20), block(2, 40), block(1, 80));
+  const size = (bytes: number) => [1, 0, 0, 0, 0, 0, 0, bytes];
+  const sound = [...element([0xd7], 1), ...element([0x83], 2), 0x56, 0xaa, 0x84, 0x02, 0x16, 0x0e, 0xc0];
+  const tracks = [0xae, ...size(sound.length), ...sound, ...track(2, 1)];
+  const head = [...OPEN_SEGMENT, 0x16, 0x54, 0xae, 0x6b, ...size(tracks.length), ...tracks, ...cluster(0)];
+  const crossedOut = block(1, 20).with(0, 0xec);
+  const told = [...head, ...block(2, 0), ...crossedOut, ...block(2, 40), ...block(1, 80)];
+  const changed = soundInTime(recording, await readWebmTiming(recording, createJob()));
+  expect([...new Uint8Array(await changed.arrayBuffer())]).toEqual(told);
 });
 
 test('a recording with sound and no frames fails, while a cut-off container is only unreadable', async () => {

@@ -7,13 +7,22 @@ import type { Cue } from '../plan/types.ts';
 const WINDOW_BYTES = 1024 * 1024;
 const NANOSECONDS = 1e9;
 const VIDEO_TRACK = 1;
+const AUDIO_TRACK = 2;
+/** Seconds by which the recorder marks sound later than the picture that belongs to it. */
+const SOUND_DELAY = 0.035;
 
+/** Seconds between the capture clock and the recorder's own. */
+const CLOCK_ERROR = 0.005;
+
+const TRACKS = 0x1654ae6b;
 const TRACK_ENTRY = 0xae;
 const CLUSTER = 0x1f43b675;
 /** Segment, Info, Tracks, TrackEntry, Cluster and BlockGroup: their children are read in file order. */
-const ENTERED = new Set([0x18538067, 0x1549a966, 0x1654ae6b, TRACK_ENTRY, CLUSTER, 0xa0]);
+const ENTERED = new Set([0x18538067, 0x1549a966, TRACKS, TRACK_ENTRY, CLUSTER, 0xa0]);
 /** SimpleBlock and Block. */
 const BLOCKS = new Set([0xa3, 0xa1]);
+const VOID = 0xec;
+const CODEC_DELAY = [0x56, 0xaa];
 const VALUES = new Map<number, keyof Values>([
   [0x2ad7b1, 'scale'],
   [0xe7, 'clusterTime'],
@@ -34,11 +43,20 @@ interface Values {
 /** The code of the failure that says: the file can be read, and holds no picture. */
 export const NO_FRAMES = 'recording_without_frames';
 
+/** Where the bytes of an element's size, of its data, and of what follows it begin. */
+interface Place {
+  size: number;
+  data: number;
+  end: number;
+}
+
 export interface WebmTiming {
   /** In file order. `offset` is the byte at which the frame's element begins. */
   frames: { offset: number; time: number }[];
   frameDuration: number;
   duration: number;
+  /** What `soundInTime` changes. `early` are the packets that would begin before the picture. */
+  sound?: { tracks: Place; track: Place; early: number[] };
 }
 
 /** One stretch between a start and a pause of the recorder. */
@@ -97,21 +115,28 @@ export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTim
   const read = windowOn(blob, job);
   const frames: WebmTiming['frames'] = [];
   const videoTracks = new Set<number>();
+  const early: number[] = [];
+  let tracks: Place | undefined;
+  let track: Place | undefined;
+  let audioTrack: Place | undefined;
   let values: Values = { scale: 1_000_000, clusterTime: 0 };
   let declared = 0;
 
   function takeValue(name: keyof Values, value: number): void {
     values[name] = value;
+    if (values.trackType === AUDIO_TRACK) audioTrack ??= track;
     if (values.trackType !== VIDEO_TRACK || values.trackNumber === undefined) return;
     videoTracks.add(values.trackNumber);
     if (values.defaultDuration) declared = values.defaultDuration / NANOSECONDS;
   }
 
   function takeBlock(offset: number, head: Uint8Array): void {
-    const track = ebmlVint(head, 0);
-    if (!track || head.length < track.width + 3 || !videoTracks.has(track.value)) return;
-    const ticks = values.clusterTime + new DataView(head.buffer, head.byteOffset).getInt16(track.width);
-    frames.push({ offset, time: Math.max(0, (ticks * values.scale) / NANOSECONDS) });
+    const number = ebmlVint(head, 0);
+    if (!number || head.length < number.width + 3) return;
+    const ticks = values.clusterTime + new DataView(head.buffer, head.byteOffset).getInt16(number.width);
+    const time = (ticks * values.scale) / NANOSECONDS;
+    if (videoTracks.has(number.value)) frames.push({ offset, time: Math.max(0, time) });
+    else if (time < SOUND_DELAY) early.push(offset);
   }
 
   for (let position = 0; position < blob.size; ) {
@@ -122,7 +147,12 @@ export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTim
     const data = position + id.width + size.width;
     if (!size.openEnded && data + size.value > blob.size) throw new Failure('录制结果的 WebM 数据不完整。');
     if (ENTERED.has(id.value)) {
-      if (id.value === TRACK_ENTRY) values = { scale: values.scale, clusterTime: values.clusterTime };
+      const place = { size: position + id.width, data, end: data + size.value };
+      if (id.value === TRACKS) tracks = place;
+      if (id.value === TRACK_ENTRY) {
+        track = place;
+        values = { scale: values.scale, clusterTime: values.clusterTime };
+      }
       if (id.value === CLUSTER) values.clusterTime = 0;
       position = data;
       continue;
@@ -137,15 +167,54 @@ export async function readWebmTiming(blob: Blob, job: MediaJob): Promise<WebmTim
 
   if (!frames.length) throw new Failure('录制结果没有可读取的视频时间戳。', { code: NO_FRAMES });
   const frameDuration = declared || usualGap(frames);
-  return { frames, frameDuration, duration: frames.reduce((latest, { time }) => Math.max(latest, time), 0) + frameDuration };
+  return {
+    frames,
+    frameDuration,
+    duration: frames.reduce((latest, { time }) => Math.max(latest, time), 0) + frameDuration,
+    ...(tracks && audioTrack && { sound: { tracks, track: audioTrack, early } }),
+  };
 }
 
-/** A phase begins with the first frame among its bytes; without one, where the capture clock stood. */
+/** A size that is written in eight bytes. */
+const sizeField = (size: number) => Uint8Array.of(1, 0, 0, ...[32, 24, 16, 8, 0].map(bits => Math.floor(size / 2 ** bits) % 256));
+
+/**
+ * The recording with its delay of the sound declared in the track, so that players take it off. They would shift a file whose sound
+ * begins before 0; its first packets, which hold silence, are therefore crossed out.
+ */
+export function soundInTime(recording: Blob, { sound }: WebmTiming): Blob {
+  if (!sound) return recording;
+  const { tracks, track, early } = sound;
+  const nanoseconds = new DataView(new ArrayBuffer(4));
+  nanoseconds.setUint32(0, SOUND_DELAY * NANOSECONDS);
+  const delay = new Blob([Uint8Array.of(...CODEC_DELAY, 0x84), nanoseconds]);
+  const longer = delay.size + 8 - (track.data - track.size);
+  const parts = [
+    recording.slice(0, tracks.size),
+    sizeField(tracks.end - tracks.data + longer),
+    recording.slice(tracks.data, track.size),
+    sizeField(track.end - track.data + delay.size),
+    recording.slice(track.data, track.end),
+    delay,
+  ];
+  let from = track.end;
+  for (const offset of early) {
+    parts.push(recording.slice(from, offset), Uint8Array.of(VOID));
+    from = offset + 1;
+  }
+  return new Blob([...parts, recording.slice(from)], { type: recording.type });
+}
+
+/**
+ * A phase begins with the first frame among its bytes; without one, where the capture clock stood. The encoder may still have held
+ * frames of the phase before.
+ */
 export function alignRecordedCues(phases: readonly RecordingPhase[], timing: WebmTiming | null, fallbackDuration: number) {
   const frames = timing?.frames ?? [];
   let next = 0;
   const aligned = phases.map(({ kind, clipId, startByte, endByte, clockStart }) => {
-    while (next < frames.length && frames[next]!.offset < startByte) next++;
+    const isBefore = ({ offset, time }: WebmTiming['frames'][number]) => offset < startByte || time < clockStart - CLOCK_ERROR;
+    while (next < frames.length && isBefore(frames[next]!)) next++;
     const frame = frames[next];
     return { kind, start: frame && frame.offset < endByte ? frame.time : clockStart, clipId: clipId ?? null };
   });

@@ -35,17 +35,23 @@ export const isPositive = (value: unknown): value is number => typeof value === 
 
 export const hasFrame = (video: HTMLVideoElement): boolean => video.readyState >= video.HAVE_CURRENT_DATA;
 
-/** The clip's time of the frame that would be drawn now; `currentTime` runs on between frames. Nothing while there is none. */
-export function frameTime(video: HTMLVideoElement): number | null {
+/** Does something with the frame that would be drawn now; with nothing while there is none. */
+export function withFrame<T>(video: HTMLVideoElement, use: (frame: VideoFrame | null) => T): T {
+  let frame: VideoFrame | null = null;
   try {
-    const frame = new VideoFrame(video);
-    const seconds = frame.timestamp / 1_000_000;
-    frame.close();
-    return seconds;
-  } catch {
-    return null;
+    frame = new VideoFrame(video);
+  } catch {}
+  try {
+    return use(frame);
+  } finally {
+    frame?.close();
   }
 }
+
+/** The clip's time of a frame. `currentTime` runs on between frames. */
+export const timeOf = (frame: VideoFrame): number => frame.timestamp / 1_000_000;
+
+export const frameTime = (video: HTMLVideoElement): number | null => withFrame(video, frame => frame && timeOf(frame));
 
 /** On a busy machine a video reports a load or a seek as done a moment before that frame can be drawn. */
 export const showsPosition = (video: HTMLVideoElement): boolean =>
