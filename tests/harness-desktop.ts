@@ -1,6 +1,6 @@
 // Stand-ins for the system's own programs (choosers, message boxes, the browser), so that a test can answer them and see what
 // was opened. They lie first on the program's path; the program itself knows nothing of them.
-import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 export interface Asked {
@@ -40,12 +40,14 @@ if (!found || !found.answer) process.exit(1);
 process.stdout.write(found.answer + '\\n');
 `;
 
+/** Nobody asks for these: the browser's links to the workspace, one call for each size of its icon, and the computer kept awake. */
+const IDLE = ['xdg-icon-resource', 'xdg-desktop-menu', 'systemd-inhibit'];
+
 export function fakeDesktop(folder: string): Desktop {
   mkdirSync(folder, { recursive: true });
-  for (const name of ['zenity', 'xdg-open', 'gdbus', 'systemd-inhibit']) {
-    writeFileSync(join(folder, name), script);
-    chmodSync(join(folder, name), 0o755);
-  }
+  const add = (name: string, content: string) => writeFileSync(join(folder, name), content, { mode: 0o755 });
+  for (const name of ['zenity', 'xdg-open', 'gdbus']) add(name, script);
+  for (const name of IDLE) add(name, '#!/bin/sh\n');
   const answers = join(folder, 'answers.jsonl');
   const calls = join(folder, 'calls.jsonl');
   writeFileSync(answers, '');

@@ -101,8 +101,9 @@ if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}.
 
 const counts = { passed: 0, failed: 0, skipped: 0 };
 const failures: { name: string; told: string; error: string }[] = [];
-// Those that kill the program take longest, and so begin first.
-const next = wanted.toSorted((a, b) => (all ? Number(b.endsWith('-once')) - Number(a.endsWith('-once')) : 0));
+/** Those that take longest begin first: no lane shall go on alone when the others have ended. */
+const LONG = /^(whole-production|overnight|disk-faults|history|images|saved|downloads|update-restart|page-update)$|-once$/;
+const next = wanted.toSorted((a, b) => (all ? Number(LONG.test(b)) - Number(LONG.test(a)) : 0));
 const later: string[] = [];
 // Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.
 const lanes = Math.max(1, Math.min(4, availableParallelism() >> 1));
