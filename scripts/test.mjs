@@ -1,5 +1,5 @@
 // Proves the program: types, lint, unit tests, then the journeys through the real application.
-import { spawnSync } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,12 +17,22 @@ const unsteady = [];
 
 const run = (title, args, env = {}) => {
   console.log(`\n— ${title}`);
-  return spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } }).status === 0;
+  const child = spawn(process.execPath, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } });
+  return new Promise(done => child.on('close', code => done(code === 0)));
 };
-const step = (title, args) => {
-  if (run(title, args)) return passed++;
-  failures.push(title);
-  return failed++;
+/** Runs beside other work, and is told in one piece when it has ended. */
+const check = (title, args) =>
+  new Promise(done => {
+    execFile(process.execPath, args, { cwd: root, maxBuffer: Number.POSITIVE_INFINITY }, (error, output, errors) => {
+      console.log(`\n— ${title}\n${output}${errors}`.trimEnd());
+      if (error) failures.push(title);
+      done(error ? failed++ : passed++);
+    });
+  });
+const checks = async () => {
+  await check('types', ['scripts/types.mjs']);
+  await check('lint', ['node_modules/@biomejs/biome/bin/biome', 'check', 'app', 'cloud', 'tests', 'scripts']);
+  await check('imports', ['scripts/imports.mjs']);
 };
 
 /** A run that ended before it wrote its figures counts as one failure. */
@@ -45,11 +55,8 @@ const figures = (ok, file) => {
 
 try {
   await prepare({ node22: true, browser: true });
-  step('types', ['scripts/types.mjs']);
-  step('lint', ['node_modules/@biomejs/biome/bin/biome', 'check', 'app', 'cloud', 'tests', 'scripts']);
-  step('imports', ['scripts/imports.mjs']);
   const units = join(scratch, 'units.json');
-  figures(
+  const [unitsPassed] = await Promise.all([
     run('unit tests', [
       'node_modules/vitest/vitest.mjs',
       'run',
@@ -57,10 +64,11 @@ try {
       '--reporter=json',
       `--outputFile.json=${units}`,
     ]),
-    units,
-  );
+    checks(),
+  ]);
+  figures(unitsPassed, units);
   const journeys = join(scratch, 'journeys.json');
-  figures(run('journeys', ['scripts/journey.mjs', '--all'], { JOURNEY_REPORT: journeys }), journeys);
+  figures(await run('journeys', ['scripts/journey.mjs', '--all'], { JOURNEY_REPORT: journeys }), journeys);
 } finally {
   rmSync(scratch, { recursive: true, force: true });
 }
