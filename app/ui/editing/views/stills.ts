@@ -1,10 +1,18 @@
 // Small pictures of clips for lists and the timeline: made one at a time, and kept as long as their file.
 import { useEffect, useState } from 'preact/hooks';
+import { Failure } from '../../../rules/failure.ts';
 import { pool } from '../../../rules/queue.ts';
-import { seek, withMedia } from '../../kit/media/media.ts';
+import { tries } from '../../../rules/waits.ts';
+import { seek, UNDECODABLE, withMedia } from '../../kit/media/media.ts';
 
 const HEIGHT = 108;
 const LIMIT_MS = 20_000;
+/** While clips are analysed or recorded, a picture may take longer than its limit. */
+const RETRY = {
+  count: 10,
+  pauseMs: (n: number) => 2000 * n,
+  again: (error: unknown) => !(error instanceof Failure && error.code === UNDECODABLE),
+};
 
 const turns = pool(1);
 const made = new WeakMap<Blob, Map<number, string>>();
@@ -33,7 +41,9 @@ export function useStill(file: Blob | undefined, seconds: number): string {
   useEffect(() => {
     if (!file) return setAddress('');
     const wanted = new AbortController();
-    turns.run(wanted.signal, () => still(file, at, wanted.signal)).then(setAddress, () => undefined);
+    const { signal } = wanted;
+    const draw = () => turns.run(signal, () => still(file, at, signal));
+    tries({ ...RETRY, signal }, draw).then(setAddress, () => undefined);
     return () => wanted.abort();
   }, [file, at]);
   return address;
