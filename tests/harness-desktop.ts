@@ -1,6 +1,6 @@
 // Stand-ins for the system's own programs (choosers, message boxes, the browser), so that a test can answer them and see what
 // was opened. They lie first on the program's path; the program itself knows nothing of them.
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 export interface Asked {
@@ -51,8 +51,9 @@ export function fakeDesktop(folder: string): Desktop {
   const answers = join(folder, 'answers.jsonl');
   const calls = join(folder, 'calls.jsonl');
   writeFileSync(answers, '');
+  writeFileSync(calls, '');
   const read = () =>
-    (existsSync(calls) ? readFileSync(calls, 'utf8') : '')
+    readFileSync(calls, 'utf8')
       .split('\n')
       .filter(Boolean)
       .map(line => JSON.parse(line) as { program: string; args: string[] });
