@@ -4,6 +4,7 @@
  */
 import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
+import { readPieces } from '../rules/long-json.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { saveFailure } from '../rules/save-failures.ts';
 import { type AssetVersion, inLibrary, isSkillText, type LibraryAsset, pageText, pair } from './asset.ts';
@@ -131,10 +132,11 @@ const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
 
 /** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
 async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {
-  const text = await request.text();
-  const body = parseRequest(text);
+  const pieces = await readPieces(request.body);
+  const body = parseRequest(pieces);
   const stored = id ? own((await library.snapshot(owner)).assets, id) : undefined;
-  const size = Math.max(Number(request.headers.get('content-length')) || 0, text.length);
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  const size = Math.max(Number(request.headers.get('content-length')) || 0, length);
   if (size > LARGEST_BODY && !isSkillText(body['kind'] ?? stored?.kind, id ?? body['id'])) throw refused('请求内容过大', 413);
 
   // These two say what the cloud holds; a page can't know.

@@ -128,7 +128,7 @@ export async function saveAsset(
   const inline = typeof input.dataUrl === 'string' && input.dataUrl.startsWith('data:');
   const source = old || inline ? null : pair(owner, id);
   const { projectId, dataUrl, taskId, kind = 'reference', _cloudVersion = 0, _expectedHash = '' } = input;
-  const signature = JSON.stringify([projectId, dataUrl, taskId, kind, _cloudVersion, _expectedHash]);
+  const signature = source ? JSON.stringify([projectId, dataUrl, taskId, kind, _cloudVersion, _expectedHash]) : '';
 
   const running = source && library.assetSources.get(source);
   if (running) {

@@ -1,8 +1,8 @@
 // Same-origin JSON for all pages. What differs between callers (limits, texts, who may be answered "ok: false") is an option,
 // so that no page has a request function with habits of its own.
-import { readChunks } from '../../rules/bytes.ts';
 import { deadline } from '../../rules/deadline.ts';
 import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
+import { parsePieces, readPieces } from '../../rules/long-json.ts';
 import { notice } from '../../rules/notice.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
 import { jsonBody, textBody } from './long-text.ts';
@@ -73,16 +73,6 @@ export const isOffline = (error: unknown): boolean => error instanceof Failure &
 
 const GATEWAY_FAILURES = new Set([502, 503, 504]);
 
-/** Chunk by chunk: the browser's own way holds the page up for seconds when a reply has many megabytes. */
-async function textOf(response: Response, maxBytes = Number.POSITIVE_INFINITY): Promise<string> {
-  if (!response.body) return response.text();
-  const decoder = new TextDecoder();
-  const parts: string[] = [];
-  const take = (chunk: Uint8Array) => parts.push(decoder.decode(chunk, { stream: true }));
-  await readChunks(response.body, take, maxBytes, () => new Failure('云端响应过大，无法读取'));
-  return parts.join('') + decoder.decode();
-}
-
 async function once<T>(path: string, options: RequestOptions): Promise<T> {
   const headers = new Headers();
   if (options.json !== undefined) headers.set('Content-Type', 'application/json');
@@ -108,21 +98,24 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
     };
     if (body instanceof ReadableStream) init.duplex = 'half';
     const response = await limit.wait(() => fetch(path, init));
-    const reply = (await limit.wait(() => textOf(response, options.maxBytes))).replace(/^\uFEFF/, '');
-    return read<T>(response, reply, options);
+    // The browser's own way holds the page up for seconds when a reply has many megabytes.
+    const tooLarge = () => new Failure('云端响应过大，无法读取');
+    const pieces = await limit.wait(() => readPieces(response.body, options.maxBytes, tooLarge));
+    return read<T>(response, pieces, options);
   } finally {
     limit.close();
   }
 }
 
-function read<T>(response: Response, body: string, options: RequestOptions): T {
+function read<T>(response: Response, pieces: string[], options: RequestOptions): T {
   const { status } = response;
   const say = options.message ?? notice.error;
   const fallback = textFor(options.fallback ?? '操作失败', status);
   let reply: unknown;
   try {
-    reply = body.trim() ? JSON.parse(body) : {};
+    reply = pieces.some(piece => piece.trim()) ? parsePieces(pieces) : {};
   } catch {
+    const body = pieces.join('');
     const text = options.unreadableText === undefined ? say(body) || fallback : textFor(options.unreadableText, status);
     throw new RequestFailure(text, { status, detail: body, retryAfterMs: retryAfterMs(response, { maxMs: 120_000 }) });
   }
