@@ -12,10 +12,12 @@ export interface PersonalSkillRecord {
   siteSkill: unknown;
 }
 
-export function personalSkillText(record: PersonalSkillRecord): string {
+/** The fields whose JSON is hashed, in their order. */
+export function personalSkillFields(record: PersonalSkillRecord): PersonalSkillRecord {
   const { id, name, prompt, version, skillPackage, skillNote, source, siteSkill } = record;
-  return JSON.stringify({ id, name, prompt, version, skillPackage, skillNote, source, siteSkill });
+  return { id, name, prompt, version, skillPackage, skillNote, source, siteSkill };
 }
 
 /** Equal digests say that the cloud holds exactly this entry. */
-export const personalSkillDigest = (record: PersonalSkillRecord): Promise<string> => sha256(personalSkillText(record));
+export const personalSkillDigest = (record: PersonalSkillRecord): Promise<string> =>
+  sha256(JSON.stringify(personalSkillFields(record)));

@@ -1,5 +1,6 @@
 // Texts of many megabytes on their way out of a page. Whole, each step with them, such as writing them as JSON or handing them to the
 // browser, makes the page stand still for seconds; so they go piece by piece.
+import { nextTurn } from './turn.ts';
 
 const PIECE = 1 << 18;
 
@@ -27,7 +28,9 @@ function* jsonPieces(frame: string[], texts: string[]): Generator<string> {
 
 function streamOf(pieces: Generator<string>): ReadableStream<Uint8Array> {
   const encoder = new TextEncoder();
-  const pull = (sink: ReadableStreamDefaultController<Uint8Array>) => {
+  const pull = async (sink: ReadableStreamDefaultController<Uint8Array>) => {
+    // Whoever takes the pieces without a pause would take them all at once.
+    await nextTurn();
     const { done, value } = pieces.next();
     if (done) sink.close();
     else sink.enqueue(encoder.encode(value));
@@ -50,7 +53,5 @@ export function jsonBody(value: unknown): string | ReadableStream<Uint8Array> {
   return texts.length ? streamOf(jsonPieces(frame.split(`"${place}"`), texts)) : textBody(frame);
 }
 
-/** The bytes of a text, written while the page goes on. */
-export async function bytesOf(text: string): Promise<Uint8Array<ArrayBuffer>> {
-  return new Uint8Array(await new Response(textBody(text)).arrayBuffer());
-}
+/** The same as a file, which no longer takes the page's time when it is copied or sent. */
+export const jsonFile = (value: unknown): Promise<Blob> => new Response(jsonBody(value)).blob();

@@ -2,8 +2,8 @@
 // a local change.
 import { sha256 } from '../../../rules/bytes.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
-import { personalSkillText } from '../../../rules/skill-record.ts';
-import { bytesOf } from '../long-text.ts';
+import { personalSkillFields } from '../../../rules/skill-record.ts';
+import { jsonFile } from '../long-text.ts';
 import { entriesOf, personalSkillAsset, type SkillLibraryHost } from './entries.ts';
 
 const PATH = '/api/user/personal-skills';
@@ -34,7 +34,7 @@ async function copyChanges(host: SkillLibraryHost): Promise<number> {
   if (cloud.protocol !== 2) throw new Failure('平台尚未支持逐份同步，请更新服务端后重试。', { status: 426 });
 
   let held = { revision: cloud.revision, count: entries.length };
-  /** `more`: a further field as JSON, which may be long and is encoded only once. */
+  /** `more`: a further field as JSON, which may be long and is written only once. */
   const write = async (change: object, ...more: BlobPart[]) => {
     const fields = JSON.stringify({ disclosure: DISCLOSURE, revision: held.revision, ...change });
     const text = new Blob([fields.slice(0, -1), ...more, '}']);
@@ -45,8 +45,8 @@ async function copyChanges(host: SkillLibraryHost): Promise<number> {
   const digests = new Map(cloud.entries?.map(({ id, digest }) => [id, digest]));
   const refusals: string[] = [];
   for (const entry of entries) {
-    const asset = await bytesOf(personalSkillText(personalSkillAsset(entry)));
-    if (digests.get(entry.id) === (await sha256(asset))) continue;
+    const asset = await jsonFile(personalSkillFields(personalSkillAsset(entry)));
+    if (digests.get(entry.id) === (await sha256(new Uint8Array(await asset.arrayBuffer())))) continue;
     try {
       if (entry.skillPackage?.files.some(({ data }) => data === null))
         throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 400 });
