@@ -29,6 +29,16 @@ test('a page keeps its list through changes and is sent only those', async () =>
   assets = { ...assets, a: { ...a, inLibrary: false } };
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
 
+  // Only its file has come back.
+  const skill = (data: string | null) => asset('e', { skillPackage: { files: [{ path: 'SKILL.md', data }] } });
+  const before = assets;
+  assets = { ...before, e: skill(null) };
+  await look();
+  assets.e = skill('QQ==');
+  expect([await look(), sent.splice(0)]).toEqual(['B,d,e,cloud', [['e'], ['b', 'd', 'e']]]);
+  assets = before;
+  expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [[]]]);
+
   // The program was started again, or another account is signed in: nothing of the old list is relied on.
   lists = new SentLists<LibraryAsset>(inLibrary);
   expect([await look(), sent.splice(0)]).toEqual(['B,d,cloud', [['b', 'd']]]);

@@ -1,6 +1,7 @@
 // The library's list as a page reads it. The one on this computer may be many megabytes long and is asked for with every look at
 // it, so a page keeps what it was told and then asks only for what has changed since.
 import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
+import type { SkillPackage } from '../../../rules/skill-package.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';
 
 export interface AssetPage {
@@ -23,6 +24,9 @@ interface Known {
   assets: ReadonlyMap<string, LibraryAsset>;
 }
 
+const lacksFile = ({ skillPackage }: LibraryAsset): boolean =>
+  (skillPackage as SkillPackage | null | undefined)?.files.some(({ data }) => data === null) === true;
+
 type Read = (headers?: Record<string, string>) => Promise<AssetPage>;
 
 export function assetPages() {
@@ -37,7 +41,8 @@ export function assetPages() {
     const now = new Map(since ? before?.assets : undefined);
     for (const id of gone) now.delete(id);
     for (const asset of assets.slice(0, local)) now.set(asset.id, asset);
-    known = { owner, mark, assets: now };
+    // A file that couldn't be read may come back, and then nothing else has changed.
+    known = { owner, mark: [...now.values()].some(lacksFile) ? 'none' : mark, assets: now };
     return { ...page, assets: [...now.values(), ...assets.slice(local)] };
   }
 

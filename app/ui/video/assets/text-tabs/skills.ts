@@ -3,6 +3,7 @@ import './text-tabs.css';
 import { onPageEvent } from '../../../../rules/events.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { promptRows } from '../../../../rules/library-items.ts';
+import { assetPages } from '../../../kit/assets/asset-pages.ts';
 import { LibrarySession } from '../../../kit/assets/library-session.ts';
 import { onLibraryChange } from '../../../kit/assets/library-signal.ts';
 import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
@@ -11,6 +12,9 @@ import { publish } from '../../../kit/publish.ts';
 import { mountSkillLibrary, type SkillLibraryView } from '../../../kit/skills/view.tsx';
 import { SAVED_FILES } from '../../../kit/trash.ts';
 import { assetLibraryType } from '../helpers.ts';
+
+/** The library is read after every change, and its Skills may bring megabytes. */
+const savedFiles = assetPages();
 
 interface SkillTab {
   session: LibrarySession;
@@ -45,7 +49,7 @@ function mount(owner: string, root: HTMLElement): SkillTab {
     },
   });
   async function refresh(): Promise<void> {
-    const reply = await session.request<{ assets?: LibraryAsset[] }>(SAVED_FILES);
+    const reply = await savedFiles.firstPage(owner, false, headers => session.request(SAVED_FILES, { headers }));
     if (!Array.isArray(reply.assets)) throw new Failure('个人库列表不完整，请刷新重试');
     assets = reply.assets;
     isStale = false;
