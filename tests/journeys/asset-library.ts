@@ -7,6 +7,7 @@ import type { Frame } from 'puppeteer-core';
 import { dropFiles } from '../drop-files.ts';
 import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
+import { pressNamed } from '../works-steps.ts';
 
 const samples = join(import.meta.dirname, '../../cloud/media');
 
@@ -168,5 +169,21 @@ export default {
     const read = () => performance.getEntriesByType('resource').filter(({ name }) => name.includes('/content?')).length;
     assert.equal(await page.evaluate(read), 0);
     tell('after a restart the same two are there, and no picture had to be read again');
+
+    await page.evaluate(() => {
+      const { fetch } = window;
+      window.fetch = (address, options) =>
+        options?.method === 'POST' ? Promise.reject(new TypeError('Failed to fetch')) : fetch(address, options);
+    });
+    await dropFiles(app.page, page, '#assetGrid', [join(folder, '场景/江上客栈.jpg')]);
+    await message(page, '资产上传完成：成功 0 个，失败 1 个');
+    await app.reload();
+    page = await app.open('/?project=tea-house#assets');
+    await pressNamed(page, '.asset', '重试保存');
+    await page.waitForFunction(
+      () => document.querySelectorAll('.asset').length === 3 && !document.querySelector('.asset .retry'),
+    );
+    assert.deepEqual((await listed(app)).find(({ name }) => name === '江上客栈')?.file, readFileSync(join(samples, 'inn.jpg')));
+    tell('a picture whose save never arrived was still there after a reload, and went into the library by a press');
   },
 } satisfies Journey;

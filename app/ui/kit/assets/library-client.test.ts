@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { databases } from '../../../rules/databases.ts';
 import type { LibraryAsset, RozudovuLibrary } from '../contracts/projects.ts';
+import { database } from '../database.ts';
 import { createLibraryClient } from './library-client.ts';
 
 type Answer = Response | object | undefined;
@@ -78,6 +80,16 @@ describe('a save', () => {
     expect([assets.size, library.pending.size]).toEqual([1, 0]);
     await library.restorePending();
     expect(library.pending.size).toBe(0);
+  });
+
+  it('keeps the file itself and not its long address', async () => {
+    instead = () => Promise.reject(new TypeError('Failed to fetch'));
+    await expect(library.save({ ...lamp(), blob: new Blob([Uint8Array.of(0)], { type: 'image/png' }) })).rejects.toThrow();
+    const kept = await database<{ uploads: object }>(databases.libraryPending).run(['uploads'], 'readonly', tx =>
+      tx.all('uploads'),
+    );
+    expect(kept).toMatchObject([{ file: {}, asset: { name: '灯笼' } }]);
+    expect(JSON.stringify(kept)).not.toContain('base64');
   });
 
   it('sends only what the library needs, and says what came of it', async () => {

@@ -53,6 +53,8 @@ interface LibrarySaveDraft {
   key: string;
   owner: string;
   asset: LibraryAsset;
+  /** Stands for the asset's `dataUrl`, which would take long to store. Older drafts have the address itself. */
+  file?: Blob;
 }
 
 const drafts = database<{ uploads: LibrarySaveDraft }>(databases.libraryPending);
@@ -235,6 +237,13 @@ export function createLibraryClient(): RozudovuLibrary {
     return payload;
   }
 
+  function keepDraft(account: string, payload: LibraryAsset, file: unknown): Promise<unknown> {
+    const draft: LibrarySaveDraft = { key: recordKeys.libraryPending(account, payload.id), owner: account, asset: payload };
+    if (file instanceof Blob && payload.dataUrl?.startsWith('data:'))
+      Object.assign(draft, { asset: { ...payload, dataUrl: undefined }, file });
+    return drafts.run(['uploads'], 'readwrite', tx => tx.put('uploads', draft));
+  }
+
   const forgetDraft = (account: string, id: string) =>
     drafts.run(['uploads'], 'readwrite', tx => tx.delete('uploads', recordKeys.libraryPending(account, id)));
 
@@ -257,10 +266,7 @@ export function createLibraryClient(): RozudovuLibrary {
     const payload = payloadOf(asset, existing);
     asset.id = payload.id;
     try {
-      const key = recordKeys.libraryPending(account.name, payload.id);
-      await drafts
-        .run(['uploads'], 'readwrite', tx => tx.put('uploads', { key, owner: account.name, asset: payload }))
-        .catch(() => undefined);
+      await keepDraft(account.name, payload, asset['blob']).catch(() => undefined);
       const { saved, duplicate } = await sendAndProve(payload, existing, account.same, signal);
       pending.delete(payload.id);
       await forgetDraft(account.name, payload.id).catch(() => undefined);
@@ -306,8 +312,12 @@ export function createLibraryClient(): RozudovuLibrary {
   async function restorePending(): Promise<void> {
     const { name } = forOwner();
     const kept = await drafts.run(['uploads'], 'readonly', tx => tx.all('uploads')).catch(() => []);
+    const whole = async ({ asset, file }: LibrarySaveDraft): Promise<LibraryAsset> =>
+      file ? { ...asset, dataUrl: pending.get(asset.id)?.dataUrl ?? (await dataUrlOf(file)) } : asset;
+    const read = await Promise.allSettled(kept.filter(draft => draft.owner === name).map(whole));
     if (owner !== name) return;
-    for (const { owner: account, asset } of kept) if (account === name) pending.set(asset.id, asset);
+    // A file that can't be read now stays where it is for the next time.
+    for (const draft of read) if (draft.status === 'fulfilled') pending.set(draft.value.id, draft.value);
   }
 
   async function retry(): Promise<{ success: number; failed: number; errors: string[] }> {
