@@ -11,9 +11,6 @@ const AUDIO_TRACK = 2;
 /** Seconds by which the recorder marks sound later than the picture that belongs to it. */
 const SOUND_DELAY = 0.035;
 
-/** Seconds between the capture clock and the recorder's own. */
-const CLOCK_ERROR = 0.005;
-
 const TRACKS = 0x1654ae6b;
 const TRACK_ENTRY = 0xae;
 const CLUSTER = 0x1f43b675;
@@ -206,15 +203,16 @@ export function soundInTime(recording: Blob, { sound }: WebmTiming): Blob {
 }
 
 /**
- * A phase begins with the first frame among its bytes; without one, where the capture clock stood. The encoder may still have held
- * frames of the phase before.
+ * A phase begins with the frame nearest to where the capture clock stood: the encoder may still have held frames of the phase
+ * before. Without a frame among its bytes it begins at that very time.
  */
 export function alignRecordedCues(phases: readonly RecordingPhase[], timing: WebmTiming | null, fallbackDuration: number) {
   const frames = timing?.frames ?? [];
   let next = 0;
   const aligned = phases.map(({ kind, clipId, startByte, endByte, clockStart }) => {
-    const isBefore = ({ offset, time }: WebmTiming['frames'][number]) => offset < startByte || time < clockStart - CLOCK_ERROR;
-    while (next < frames.length && isBefore(frames[next]!)) next++;
+    while (next < frames.length && frames[next]!.offset < startByte) next++;
+    const away = (index: number) => Math.abs((frames[index]?.time ?? Number.POSITIVE_INFINITY) - clockStart);
+    while (away(next + 1) < away(next)) next++;
     const frame = frames[next];
     return { kind, start: frame && frame.offset < endByte ? frame.time : clockStart, clipId: clipId ?? null };
   });
