@@ -11,6 +11,9 @@ async function run(): Promise<void> {
   // Neither a signal nor the environment opens the debugger's port or switches the check of certificates off.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
+  // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  if (process.platform === 'linux' && !/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) process.env['LC_ALL'] = 'C.UTF-8';
   // Nobody else would end a program whose test or start script has died. The browser ends with its pipe.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : leave);
   try {

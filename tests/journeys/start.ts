@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { App } from '../harness.ts';
@@ -10,8 +10,9 @@ const PROBE = { method: 'GET', path: '/auth/me' };
 export default {
   title: 'The program starts, keeps its window and its session, and lets go of both',
   async run(traveller) {
-    const app = await traveller.start();
+    const app = await traveller.start({ env: { LC_ALL: 'C' } });
     await signsIn(app, traveller);
+    await findsChineseNames(app, traveller);
     await strangersStayOutside(app, traveller);
     await secondStart(app, traveller);
     await asksBeforeClosing(app, traveller);
@@ -38,6 +39,16 @@ async function signsIn(app: App, { tell }: Traveller) {
   assert.equal(entry?.headers['x-davedu-client'], 'desktop');
   tell('the host page came from the page root; signed in as demo, and no cookie reached the page');
   tell(`the cloud saw ${entry?.headers['x-client-machine']?.slice(0, 14)}… as a desktop client`);
+}
+
+/** Also where the system's locale knows no Chinese. */
+async function findsChineseNames(app: App, { tell }: Traveller) {
+  const path = join(app.home, '雨夜.txt');
+  writeFileSync(path, '灯笼');
+  const field = await app.page.evaluateHandle(() => Object.assign(document.createElement('input'), { type: 'file' }));
+  await field.uploadFile(path);
+  assert.equal(await field.evaluate(({ files }) => files?.[0]?.text()), '灯笼');
+  tell('a file with a Chinese name can be read although the system’s locale is "C"');
 }
 
 /** Another local program finds the proxy, and is not let in; the session on disk is sealed. */
