@@ -45,14 +45,15 @@ test('a picture is copied until that has succeeded, or until it is gone', async 
     const { id, projectId, sourceImageId } = JSON.parse(body);
     tries.push(sourceImageId);
     if (sourceImageId === 'j-2') throw Object.assign(new Error('gone'), { status: 410 });
-    if (tries.length === 1) throw new Error('offline');
+    if (tries.filter(id => id === sourceImageId).length === 1) throw new Error('offline');
     return { asset: { id, projectId, localSaved: true } };
   });
   vi.stubGlobal('rozudovuLibrary', { request, isLocal: () => true });
   const job = { ...JOB, status: 'completed', request: { prompt: '灯' }, applied: [0, 1, 2], copied: [1] };
   await resume({ projectId: 'p', nodes: [], imageJobs: [job] });
   while (job.copied.length < 3) await vi.advanceTimersByTimeAsync(10_000);
-  expect(tries).toEqual(['j-0', 'j-2', 'j-0']);
+  // Both are copied at the same time.
+  expect(tries.sort()).toEqual(['j-0', 'j-0', 'j-2']);
 });
 
 test('while nothing can be copied, each picture is tried once a minute', async () => {
