@@ -63,10 +63,11 @@ function checkEpisode(path: string, first: number, clips: Clip[], seconds: numbe
       .filter(({ time }) => time > start + 0.1 && time < end - 0.1)
       .map(({ time, number }) => (pitchAt(time, 450, 1900, 0.03) - tone) / rise - number / fps);
     near(median(heard), 0, `the sound of ${name} against its picture`, IN_STEP);
-    const spoken = fresh.find(({ number }) => number / fps >= CUE.start);
+    // Single frames come late on a busy machine.
+    const spoken = fresh.filter(({ number }) => number / fps >= CUE.start && number / fps <= CUE.end);
     const cue = cues.shift();
-    assert(spoken && cue, `${name} has lost its subtitle`);
-    const shown = spoken.time - (spoken.number / fps - CUE.start);
+    assert(spoken.length && cue, `${name} has lost its subtitle`);
+    const shown = CUE.start + median(spoken.map(({ time, number }) => time - number / fps));
     near(cue.start, shown, `the subtitle of ${name} against its picture`, IN_STEP);
     late.push(`${name} ${Math.round(median(heard) * 1000)}/${Math.round((cue.start - shown) * 1000)}`);
   }

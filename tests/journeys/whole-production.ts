@@ -1,7 +1,7 @@
 // One person's way from nothing to a finished episode: everything is pressed, typed or chosen, and only read from outside.
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Frame } from 'puppeteer-core';
 import { money } from '../../app/rules/prices.ts';
@@ -114,7 +114,7 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   await press(runner, '确认并运行');
   await shows(runner, '#batchNotice', `${SHOTS.length} 镜已完成，视频自动保存到本项目，可在“作品中心”查看`);
   // A video is saved first, and gets its short name right after.
-  await app.until(() => filesBelow(app.library).filter(file => /\D\d+\.mp4$/.test(file)).length === SHOTS.length);
+  await app.until(() => filesBelow(app.library).filter(file => /^\d+\.mp4$/.test(basename(file))).length === SHOTS.length);
   return runner;
 }
 

@@ -17,6 +17,8 @@ const STALLED = '素材播放停滞，请保持页面可见后重试。';
 const MOST_LEAD = 0.05;
 /** Seconds by which cuts may lengthen the whole recording; from then on a segment gives up its last frames. */
 const MOST_EXTRA = 0.1;
+/** Seconds of a clip in which it keeps its distance from the recording. */
+const STEADY = 0.5;
 /** Seconds by which a clip may end before its segment. */
 const MOST_MISSING = 0.15;
 
@@ -55,7 +57,9 @@ export class Recording {
   private readonly chunks: Blob[] = [];
   private readonly recorder: MediaRecorder;
   private captureBytes = 0;
-  /** When each frame of the phase was captured, and its time in the clip. */
+  /** The encoder has taken its first frame. A pause before that would be taken off the time of all frames that follow. */
+  private hasBegun = false;
+  /** When each frame of the phase was first captured, and its time in the clip. */
   private shown: { clock: number; time: number }[] = [];
 
   constructor(
@@ -67,6 +71,9 @@ export class Recording {
     this.recorder = openRecorder(capture, mime, job, data => {
       this.chunks.push(data);
       this.captureBytes += data.size;
+    });
+    this.recorder.addEventListener('start', () => {
+      this.hasBegun = true;
     });
   }
 
@@ -85,8 +92,12 @@ export class Recording {
     const [first] = this.shown;
     if (!first) return offset;
     const wanted = first.time + offset;
-    const { clock, time } = this.shown.find(frame => frame.time >= wanted) ?? this.shown.at(-1)!;
-    return Math.max(0, clock - first.clock - (time - wanted));
+    const next = this.shown.find(frame => frame.time >= wanted) ?? this.shown.at(-1)!;
+    // On a busy machine single frames come late, or in a hurry after that.
+    const lags = this.shown
+      .filter(({ time }) => time >= next.time && time < next.time + STEADY)
+      .map(({ clock, time }) => clock - time);
+    return Math.max(0, lags.sort((a, b) => a - b)[lags.length >> 1]! + wanted - first.clock);
   }
 
   /** Plays from where the video stands until the segment has had its time. */
@@ -99,12 +110,14 @@ export class Recording {
       content.paint(frame);
       // The first frame may have begun before the cut.
       const time = Math.max(start, frame ? timeOf(frame) : video.currentTime);
-      this.shown.push({ clock: clock.activeCaptureTime(), time });
+      if (time > (this.shown.at(-1)?.time ?? -1)) this.shown.push({ clock: clock.activeCaptureTime(), time });
     };
     return this.record({ ...content, paint }, segment, ({ resolve, reject, ended }) => {
       const began = performance.now();
       let progress = { time: video.currentTime, at: began };
       let clipWaits = false;
+      /** Seconds by which the clip is late for good: the recorder couldn't wait for it yet. */
+      let late = 0;
       function watch(): void {
         const now = performance.now();
         const isStalled = now - progress.at > STALL_MS || now - began > (end - start + 35) * 1000;
@@ -143,7 +156,9 @@ export class Recording {
           resolve();
         } else {
           if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
-          keepTogether(recorded - (video.currentTime - start));
+          const lead = recorded - (video.currentTime - start);
+          if (this.hasBegun) keepTogether(lead - late);
+          else late = Math.max(0, lead - MOST_LEAD);
         }
       };
     });
