@@ -48,7 +48,8 @@ function checkEpisode(path: string, index: 0 | 1): void {
     near(seen.first / FPS, from, `the first frame of clip ${clip}`, SLACK);
     near((seen.last + 1) / FPS, to, `the last frame of clip ${clip}`, SLACK);
     near(seen.longestStill, 0, `the longest still picture of clip ${clip}`, LONGEST_STILL);
-    assert(episode.toneAt((seen.start + seen.end) / 2, TONES[clip]!) > 0.04, `clip ${clip} has lost its sound`);
+    if (!(episode.toneAt((seen.start + seen.end) / 2, TONES[clip]!) > 0.04))
+      throw new BadTiming(`clip ${clip} has lost its sound`);
   }
 
   // The music's pitch tells the project time: the second episode takes it up where the first left it.

@@ -77,7 +77,8 @@ class RetryEncoding extends Failure {}
 
 async function openAudio(order: Order, music: AudioBuffer | null, time: () => number, job: MediaJob): Promise<EpisodeAudio> {
   if (typeof AudioContext === 'undefined') throw new Failure('当前浏览器不支持音频导出，可选择静音后重试。');
-  const context = new AudioContext();
+  // Nobody waits for the sound, and on a busy machine short buffers leave gaps in it.
+  const context = new AudioContext({ latencyHint: 'playback' });
   job.contexts.add(context);
   const destination = context.createMediaStreamDestination();
   job.nodes.add(destination);

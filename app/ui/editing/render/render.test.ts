@@ -85,10 +85,10 @@ test('subtitles follow the frames that were really recorded', async () => {
   ]);
 });
 
-test('sound is told to come 35 ms earlier, and none of it before the picture', async () => {
+test('sound is told to come 50 ms earlier, and none of it before the picture', async () => {
   const recording = webm(block(2, 0), block(1, 20), block(2, 40), block(1, 80));
   const size = (bytes: number) => [1, 0, 0, 0, 0, 0, 0, bytes];
-  const sound = [...element([0xd7], 1), ...element([0x83], 2), 0x56, 0xaa, 0x84, 0x02, 0x16, 0x0e, 0xc0];
+  const sound = [...element([0xd7], 1), ...element([0x83], 2), 0x56, 0xaa, 0x84, 0x02, 0xfa, 0xf0, 0x80];
   const tracks = [0xae, ...size(sound.length), ...sound, ...track(2, 1)];
   const head = [...OPEN_SEGMENT, 0x16, 0x54, 0xae, 0x6b, ...size(tracks.length), ...tracks, ...cluster(0)];
   const crossedOut = block(1, 20).with(0, 0xec);

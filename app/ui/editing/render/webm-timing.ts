@@ -9,7 +9,7 @@ const NANOSECONDS = 1e9;
 const VIDEO_TRACK = 1;
 const AUDIO_TRACK = 2;
 /** Seconds by which the recorder marks sound later than the picture that belongs to it. */
-const SOUND_DELAY = 0.035;
+const SOUND_DELAY = 0.05;
 
 const TRACKS = 0x1654ae6b;
 const TRACK_ENTRY = 0xae;
