@@ -184,7 +184,7 @@ export function inspectEpisode(path: string, fps = 24) {
     pictureSeconds: frames.length / fps,
     soundSeconds: samples.length / SOUND_RATE,
     /** How loud a tone is in the tenth of a second around a time. A clip's own tone has 0.125. */
-    toneAt: (time: number, hertz: number) => amplitude(around(time), hertz),
+    toneAt: (time: number, hertz: number, width?: number) => amplitude(around(time, width), hertz),
     /** The loudest frequency between two, in steps of 5 Hz. The quicker a tone rises, the less of it may be looked at. */
     pitchAt(time: number, lowest: number, highest: number, width?: number): number {
       const steps = Array.from({ length: (highest - lowest) / 5 }, (_, step) => lowest + step * 5);

@@ -20,6 +20,8 @@ import { homeFile, shows } from '../script-steps.ts';
 const NAME = '江上客';
 const PROJECT = '末班船';
 const LINES = ['船家，等一等！', '雨大，今夜不渡。', '我爹病了，等不到天亮。'] as const;
+/** Seconds in which the murmur swells once: a shorter look may meet its quietest moment. */
+const SWELL = 0.18;
 /** What is said in each shot; nothing where somebody only acts. */
 const SHOTS = ['', LINES[0], '', LINES[1], LINES[2]];
 const NOVEL = [
@@ -249,7 +251,7 @@ export default {
     );
     // Somebody is heard for as long as his line stands there.
     for (const { start, end, text } of cues) {
-      const heard = [start - 0.25, start + 0.15, end - 0.15, end + 0.25].map(time => toneAt(time, VOICE_HERTZ) > 0.02);
+      const heard = [start - 0.25, start + 0.15, end - 0.15, end + 0.25].map(time => toneAt(time, VOICE_HERTZ, SWELL) > 0.02);
       assert.deepEqual(heard, [false, true, true, false], `"${text}" at ${start} to ${end} s`);
     }
     tell(`they became an episode of ${pictureSeconds.toFixed(1)} s whose ${cues.length} subtitles are the story's own lines`);

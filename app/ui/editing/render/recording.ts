@@ -1,7 +1,7 @@
 // One recording, made in phases. The recorder stands still between them, so that opening and seeking the next clip never
 // reach the output; the capture clock counts only the time that was recorded.
 import { Failure } from '../../../rules/failure.ts';
-import { EPSILON, timeOf } from '../../kit/media/clips/clip.ts';
+import { EPSILON, frameTime, timeOf } from '../../kit/media/clips/clip.ts';
 import { check, guarded, type MediaJob, mediaEvent, type Settle, wait } from '../../kit/media/clips/job.ts';
 import { type Capture, encodingFailure, everyFrame, openRecorder } from './encoder.ts';
 import { FramePacer, type PacedSource, type Paint } from './pacing.ts';
@@ -13,8 +13,11 @@ const STALL_MS = 15_000;
 const ANSWER_MS = 10_000;
 const NO_PLAYBACK = '浏览器无法播放素材，请重新点击导出。';
 const STALLED = '素材播放停滞，请保持页面可见后重试。';
-/** Seconds by which recording and clip may run ahead of each other. */
+/** Seconds by which a recording may run ahead of a clip that stalls, and a clip ahead of its recording. */
 const MOST_LEAD = 0.05;
+const MOST_CLIP_LEAD = 0.1;
+/** Milliseconds after which a clip has stalled. Its time moves in steps, on a busy machine of up to 93. */
+const STANDS_MS = 110;
 /** Seconds by which cuts may lengthen the whole recording; from then on a segment gives up its last frames. */
 const MOST_EXTRA = 0.1;
 /** Seconds of a clip in which it keeps its distance from the recording. */
@@ -129,10 +132,10 @@ export class Recording {
       video.addEventListener('error', () => reject(new Failure('素材播放或解码失败，请检查视频文件。')), { signal: ended });
 
       /** Whichever is ahead of the other waits for it: frames may be lost, but neither length nor sync. */
-      const keepTogether = (lead: number) => {
-        if (lead > MOST_LEAD) this.run(content, false);
-        else if (lead <= 0) this.run(content, true);
-        if (lead < -MOST_LEAD && !clipWaits) {
+      const keepTogether = (lead: number, stands: boolean) => {
+        if (lead <= MOST_LEAD) this.run(content, true);
+        else if (stands) this.run(content, false);
+        if (lead < -MOST_CLIP_LEAD && !clipWaits) {
           clipWaits = true;
           video.pause();
         } else if (lead >= 0 && clipWaits) {
@@ -140,11 +143,14 @@ export class Recording {
           video.play().catch(() => {});
         }
       };
+      /** An ended clip names its declared length as its time, wherever its last frame was. */
+      const cameTo = (now: number) =>
+        Math.max(progress.time + (now - progress.at) / 1000, (frameTime(video) ?? 0) + 1 / (segment.frameRate || 24));
       return () => {
         const now = performance.now();
         const recorded = clock.activeCaptureTime() - clockStart;
         const left = until - clockStart - recorded;
-        if (video.ended && !standsAtEnd && progress.time + (now - progress.at) / 1000 < end - MOST_MISSING) {
+        if (video.ended && !standsAtEnd && cameTo(now) < end - MOST_MISSING) {
           reject(new Failure('素材提前结束，无法完整导出所选片段。'));
         } else if (video.ended || video.currentTime >= end) {
           // The last picture stays until the segment has had its time.
@@ -157,7 +163,7 @@ export class Recording {
         } else {
           if (video.currentTime - progress.time > EPSILON) progress = { time: video.currentTime, at: now };
           const lead = recorded - (video.currentTime - start);
-          if (this.hasBegun) keepTogether(lead - late);
+          if (this.hasBegun) keepTogether(lead - late, now - progress.at > STANDS_MS);
           else late = Math.max(0, lead - MOST_LEAD);
         }
       };
