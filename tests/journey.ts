@@ -102,7 +102,7 @@ if (unknown.length) throw new Error(`No journey is called ${unknown.join(', ')}.
 const counts = { passed: 0, failed: 0, skipped: 0 };
 const failures: { name: string; told: string; error: string }[] = [];
 /** Those that take longest begin first: no lane shall go on alone when the others have ended. */
-const LONG = /^(whole-production|overnight|disk-faults|history|images|saved|downloads|update-restart|page-update)$|-once$/;
+const LONG = /^(overnight|disk-faults|history|images|saved|downloads|update-restart|page-update)$|-once$/;
 const next = wanted.toSorted((a, b) => (all ? Number(LONG.test(b)) - Number(LONG.test(a)) : 0));
 const later: string[] = [];
 // Each journey has its own program, folders and cloud, so a few can go side by side: each keeps two processors busy.

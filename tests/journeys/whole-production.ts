@@ -209,6 +209,7 @@ async function readLedger(app: App, steps: Steps) {
 
 export default {
   title: 'A newcomer takes a novel to a subtitled episode, and an operator finds in the ledger whatever it cost',
+  alone: true,
   async run({ start, tell }) {
     // The clips have their full length and sound, from which the subtitles are made.
     const app = await start({ cloud: { smallMedia: false } });
