@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import puppeteer, { type Browser, ElementHandle, type Frame, type Page } from 'puppeteer-core';
+import puppeteer, { type Browser, ElementHandle, type Frame, type Page, type Target } from 'puppeteer-core';
 import type { Fetch } from '../app/road/fetch.ts';
 import { isCloudRoute } from '../app/rules/cloud-paths.ts';
 import { parseRoute, type RouteKey, routes } from '../app/rules/routes.ts';
@@ -93,6 +93,14 @@ export interface PageReply {
 
 /** The compiler marks named functions with this, also those that a test sends into a page. */
 export const HELPER = 'globalThis.__name ??= value => value';
+
+/** The page that shows the workspace. The window may just be on its way from one page to the next. */
+export async function workspacePage(browser: Browser, origin: string): Promise<Page> {
+  const isWorkspace = (one: Target) => one.type() === 'page' && one.url().startsWith(origin);
+  const page = await (await browser.waitForTarget(isWorkspace, { timeout: PATIENCE_MS })).page();
+  if (!page) throw new Error('The workspace has no page.');
+  return page;
+}
 
 /** A click aims at a place, and would miss what still moves, isn't enabled yet, or lies under a dialog on its way out. */
 const clickAtOnce = ElementHandle.prototype.click;
@@ -201,8 +209,7 @@ async function startWith(profile: string, options: AppOptions): Promise<App> {
     const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
     // Every wait has its own end, and a busy machine may take long to answer.
     browser = await puppeteer.connect({ browserWSEndpoint, defaultViewport: null, protocolTimeout: 0 });
-    page = (await browser.pages()).find(one => one.url().startsWith(cloudOrigin));
-    if (!page) throw new Error('The workspace has no page.');
+    page = await workspacePage(browser, cloudOrigin);
     page.setDefaultTimeout(PATIENCE_MS);
     page.on('pageerror', error => faults.push(error instanceof Error ? (error.stack ?? error.message) : String(error)));
     page.on('response', reply => {

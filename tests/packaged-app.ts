@@ -12,7 +12,7 @@ import { createIdentity } from '../app/shell/certificate.ts';
 import { createCloud } from '../cloud/index.ts';
 import { answerOver } from '../cloud/remote.ts';
 import { buildForUsers } from '../scripts/release/program.ts';
-import { HELPER } from './harness.ts';
+import { HELPER, workspacePage } from './harness.ts';
 import { fakeDesktop } from './harness-desktop.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -101,9 +101,10 @@ export function packagedApp(program: string, folder: string, cloud: { origin: st
         throw new Error(`The program ended instead of opening.\n${output}`);
       const [port, path] = readFileSync(join(userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
       browser = await puppeteer.connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}`, defaultViewport: null });
-      page = (await browser.pages()).find(one => one.url().startsWith(cloud.origin));
-      await page?.evaluateOnNewDocument(HELPER);
-      await page?.evaluate(HELPER);
+      page = await workspacePage(browser, cloud.origin);
+      await page.evaluateOnNewDocument(HELPER);
+      // Should the page be leaving, the next one has it.
+      await page.evaluate(HELPER).catch(() => {});
     },
     async quit() {
       await browser?.disconnect();

@@ -138,8 +138,10 @@ async function finish(kills: Kills, round: Round): Promise<number> {
   // One shot's button sends that shot only; the others wait for the main button.
   const restsAfterStop = async () => work === DESCRIPTIONS && clicks > 0 && (await page.$(`${work.button}:enabled`));
   while (!(await finished())) {
-    await kills.until(async () => (await isMissing(page)) || (await restsAfterStop()) || finished());
-    if (await isMissing(page)) {
+    // Descriptions run side by side, and the next one's news replaces this text at once.
+    let missing = false;
+    await kills.until(async () => (missing = await isMissing(page)) || (await restsAfterStop()) || finished());
+    if (missing) {
       await resubmit(kills, round);
       clicks++;
     } else if (!(await finished())) await press(page, work.button);
