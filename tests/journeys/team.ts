@@ -86,6 +86,29 @@ export default {
     }
     tell(`${rounds} operations with lost replies and expired sign-ins: ${confirmed} moved balance once, the refused ones never`);
 
+    const hand = await page.waitForSelector(await enter('cut09', 'add', 3));
+    const { x, y } = await hand!.clickablePoint();
+    const { mouse, keyboard } = app.page;
+    await mouse.move(x, y);
+    const byMouse = async (clickCount: number) => {
+      await mouse.down({ clickCount });
+      await mouse.up({ clickCount });
+    };
+    for (const [way, press] of [
+      ['a double click', byMouse],
+      ['a key held down', () => keyboard.down('Enter')],
+    ] as const) {
+      const [sent, before] = [app.cloud.log.find(CREDITS).length, accounts.balanceOf('cut09')];
+      await press(1);
+      await app.until(() => accounts.balanceOf('cut09') === before + 3);
+      await page.waitForFunction(button => document.activeElement === button && !button?.matches(':disabled'), {}, hand);
+      await press(2);
+      await app.cloud.log.quiet(200);
+      assert.equal(app.cloud.log.find(CREDITS).length, sent + 1, way);
+    }
+    await keyboard.up('Enter');
+    tell('a double click and a held key moved balance once');
+
     assert.equal(await send(await enter('cut09', 'add', 5000)), false);
     await says(page, '#teamEmployeeMessage', '团队可分配余额小于本次分配金额');
     await press(page, `${row('cut11')} .removes`);

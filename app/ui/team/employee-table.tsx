@@ -69,6 +69,12 @@ const acting = (work: () => Promise<void>) => async (event: Event) => {
   if (document.activeElement === document.body) giveFocusBack(button);
 };
 
+/** The answer may come between the two clicks of a double click, or while a key is held down: neither moves balance again. */
+const actingOnce = (work: () => Promise<void>) => ({
+  onClick: (event: MouseEvent) => void (event.detail > 1 || acting(work)(event)),
+  onKeyDown: (event: KeyboardEvent) => event.repeat && event.key === 'Enter' && event.preventDefault(),
+});
+
 interface Props {
   employees: Employees;
   unlimited: boolean;
@@ -87,7 +93,7 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
 
   const controls = (employee: TeamEmployee) => {
     const { username } = employee;
-    const move = (mode: 'add' | 'deduct') => acting(() => employees.move(username, mode, amounts.get(username) ?? ''));
+    const move = (mode: 'add' | 'deduct') => actingOnce(() => employees.move(username, mode, amounts.get(username) ?? ''));
     return (
       <div class="team-credit">
         <input
@@ -101,10 +107,10 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
           value={amounts.get(username) ?? ''}
           onInput={event => amounts.set(username, event.currentTarget.value)}
         />
-        <Button size="s" data-mode="add" disabled={locked} onClick={move('add')}>
+        <Button size="s" data-mode="add" disabled={locked} {...move('add')}>
           分配
         </Button>
-        <Button size="s" data-mode="deduct" disabled={locked} onClick={move('deduct')}>
+        <Button size="s" data-mode="deduct" disabled={locked} {...move('deduct')}>
           收回
         </Button>
         <Button size="s" kind="quiet" class="removes" disabled={locked} onClick={acting(() => employees.remove(employee))}>
