@@ -44,6 +44,8 @@ export const offeredBy = (channel?: PaymentChannel): number[] =>
 
 export const isExpired = (order: PaymentOrder): boolean => order.expired === true || Date.now() >= (order.expires ?? Infinity);
 export const isFinal = ({ status }: PaymentOrder): boolean => status === 'paid' || status === 'closed';
+/** Its time is over, and whether it was paid may not be known yet. */
+export const isLapsed = (order: PaymentOrder): boolean => isExpired(order) && !isFinal(order);
 /** Nothing was paid, as far as is known, and nothing can be any more. */
 export const isDead = (order: PaymentOrder): boolean =>
   order.status !== 'paid' && (isExpired(order) || order.status === 'closed');

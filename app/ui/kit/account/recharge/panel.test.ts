@@ -1,4 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { ordersOf } from '../../../../../cloud/account/payments.ts';
+import type { ScenarioName } from '../../../../../cloud/core/scenarios.ts';
+import { createCloud } from '../../../../../cloud/index.ts';
+import { client } from '../../../../../cloud/test-client.ts';
 import { CASHIER_ORIGIN } from '../../../../rules/cashier.ts';
 import { RechargePanel } from './panel.ts';
 
@@ -31,6 +35,37 @@ test('an id whose order is dead is replaced once, and each id is stored before i
   expect(new Set(sent.map(({ requestId }) => requestId)).size).toBe(2);
   for (const { requestId, kept } of sent) expect(kept).toContain(requestId);
   expect([panel.scan.title, sessionStorage.length]).toEqual(['订单已关闭', 0]);
+});
+
+interface Later {
+  paid?: true;
+  fault?: ScenarioName;
+  /** The panel was never closed, and its order is still shown. */
+  shown?: true;
+}
+
+test.each<[string, Later, number, string[]]>([
+  ['was paid', { paid: true }, 1, ['充值已到账']],
+  ['was not paid', {}, 2, ['收银台付款']],
+  ['cannot be checked', { fault: 'refuse' }, 2, ['收银台付款']],
+  ['is not answered for at first', { paid: true, fault: 'drop-before', shown: true }, 1, ['订单暂未就绪', '充值已到账']],
+])('an hour later, an order that %s', async (_, { paid, fault, shown }, count, titles) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const cloud = createCloud({ pace: 'instant' });
+  vi.stubGlobal('fetch', (await client(cloud, 'demo')).fetch);
+  const orders = ordersOf(cloud.inside);
+  const panel = new RechargePanel({ draw() {}, isOpen: () => false, reopen() {}, presentScan() {}, closeScan() {} });
+  await panel.open('demo');
+  await panel.confirm();
+  if (paid) orders.patch(panel.order!.id, { paidAtGateway: true });
+  vi.setSystemTime(Date.now() + 3_600_000);
+  if (fault) cloud.arm(fault, { status: 409, match: { path: /\/check$/ } });
+  if (!shown) await panel.open('demo');
+  for (const title of titles) {
+    await panel.confirm();
+    expect([orders.size, panel.scan.title]).toEqual([count, title]);
+  }
+  await cloud.close();
 });
 
 test('the gateway is asked every 12 s, and at once only when it has sent the user back', async () => {

@@ -7,7 +7,7 @@ import { notice } from '../../../../rules/notice.ts';
 import { sessionKeys } from '../../../../rules/stored-keys.ts';
 import { bridgeMessage, desktop } from '../../desktop.ts';
 import { operationId, operationSlot, sendOnce } from '../../one-time.ts';
-import { ownWords, request, withUserMessage } from '../../request.ts';
+import { isOffline, ownWords, RequestFailure, request, withUserMessage } from '../../request.ts';
 import { encode, type PaymentCode } from './code.tsx';
 import {
   cashierOf,
@@ -16,6 +16,7 @@ import {
   isDead,
   isExpired,
   isFinal,
+  isLapsed,
   isPayable,
   offeredBy,
   type PaymentConfig,
@@ -142,14 +143,16 @@ export class RechargePanel {
   async confirm(): Promise<void> {
     if (!this.canConfirm) return;
     performance.mark('payment:confirm');
-    if (this.order && (isExpired(this.order) || isFinal(this.order))) this.#requestId = '';
+    const { order: shown } = this;
+    if (shown && (isExpired(shown) || isFinal(shown))) this.#requestId = '';
     this.#forgetOrder();
     this.scan = { state: 'creating', loading: true, title: '正在准备你的付款码', hint: '正在创建订单，请稍候…', result: '' };
     await this.#act(
       async current => {
         this.dialogs.presentScan();
         mark('feedback', 'instant-feedback');
-        let order = await this.#create(this.#requestId || operationId());
+        let order = shown && isLapsed(shown) ? shown : await this.#create(this.#requestId || operationId());
+        if (current() && isLapsed(order)) order = await this.#checkLapsed(order, current);
         if (current() && isDead(order)) order = await this.#create(operationId());
         if (!current()) return;
         mark('order-ready', 'create-order');
@@ -294,6 +297,18 @@ export class RechargePanel {
       { journal, send: body => this.#request('orders', body), settles: () => false, staysOpen: () => true },
     );
     return order;
+  }
+
+  /** It may have been paid while nobody looked, which only the gateway can tell. A refusal leaves the order as it is. */
+  async #checkLapsed(order: PaymentOrder, current: () => boolean): Promise<PaymentOrder> {
+    try {
+      return (await this.#request(`orders/${encodeURIComponent(order.id)}/check`, {})).order;
+    } catch (error) {
+      if (error instanceof RequestFailure && !isOffline(error)) return order;
+      // Nobody has answered: the next confirmation asks again.
+      if (current()) this.order = order;
+      throw error;
+    }
   }
 
   /** One action of the user at a time. `current` turns false when the panel was opened anew or the session ended. */
