@@ -172,5 +172,17 @@ export default {
 
     await handOver(app, page);
     tell('the storyboard went to the batch runner, whose page outlasted a link and a change of step');
+
+    await press(page, '.episodes li:nth-child(4) .episode');
+    await press(page, '#studioEditSource');
+    await page.locator('#novelSource:enabled').click();
+    await page.page().keyboard.sendCharacter('\n△ 天亮了。');
+    await page.waitForSelector('#studioSourceAiRun.primary');
+    await press(page, '#intakeFinish:not(.primary)');
+    await page.waitForSelector('#studioRun.primary');
+    await press(page, '#studioBatch:not(.primary)');
+    await press(page, '#studioBatchImport');
+    await shows(page, '#studioBatchStatus', '的分镜尚未完成或已变化，请在“导入网文/剧本”中点击“生成本集分镜”');
+    tell('once the script had changed, every way led to new shots, not to the old storyboard');
   },
 } satisfies Journey;

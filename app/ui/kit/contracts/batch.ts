@@ -9,6 +9,8 @@ export interface StudioBatchShot {
   styleRef?: { id: string; version: number };
   /** The library's images and voices that the shot binds, each with the name that it has in the library. */
   selection: { assetId: string; name: string }[];
+  /** Its episode has no assets, and nobody has chosen any: the batch matches the project's library itself. */
+  automatic?: true;
 }
 
 export interface StudioBatchPayload {
@@ -30,13 +32,15 @@ export interface StudioBatchPayload {
 export interface DaveduBatchRunner {
   /** May this queued batch task be sent now? Asking may start showing it in the composer. */
   canSubmit(task: object): boolean;
-  /** Lets one regenerated batch task through, also while its batch is paused. */
+  /** Lets one regenerated batch task through, also while its batch is paused. If its shot has no video, it is the shot's task now. */
   authoriseRetry(task: object): void;
   waitingStatus(task: object): TaskPresentation;
-  /** The task will never be sent: its shot may have another. */
+  /** The task will never give a video: its shot may have another. */
   freeShot(task: object): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;
+  /** The same for the user, who puts something into the draft from elsewhere: no shot comes back while he goes on with it. */
+  useComposer(): void;
   /** Shows the batch panel of the current project. A failure is shown there, never returned. */
   open(): Promise<void>;
   /** Replaces the project's batch and starts nothing. Rejects with a message for the user. */

@@ -19,6 +19,7 @@ import type { IntakeMode } from '../studio/contract.ts';
 import {
   AiStoryboard,
   EpisodeChoice,
+  isOutdated,
   PartitionSection,
   ProcessingRoute,
   SourceActions,
@@ -167,7 +168,7 @@ function ResultColumn({ studio }: { studio: PageParts['studio'] }): VNode | null
       {shots.length > 0 && (
         <Button
           id="intakeFinish"
-          kind={partly ? undefined : 'primary'}
+          kind={partly || isOutdated(studio) ? undefined : 'primary'}
           disabled={studio.processing()}
           onClick={studio.plugins.workbench.intake.leave}
         >

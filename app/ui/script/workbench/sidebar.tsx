@@ -6,6 +6,7 @@ import { ASSET_KINDS } from '../../../rules/asset-kinds.ts';
 import { Button, type ButtonProps, IconButton } from '../../kit/design/button.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { clothOf } from '../../kit/design/pictures.tsx';
+import { studioStale } from '../core/batches.ts';
 import { projectAssets } from '../core/catalog.ts';
 import type { NovelScriptDraft, StudioAsset } from '../core/types.ts';
 import type { PageParts } from '../page/parts.ts';
@@ -127,6 +128,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
   const closed = studio.blocked() || stylePending;
   const first = !draft.episodes.length && !stylePending;
   const episode = studio.episode();
+  const isStale = studioStale(episode?.shotBatch, episode, draft);
   const isSaved = ({ libraryId, stagedImageKey }: StudioAsset) => libraryId && !stagedImageKey;
   const hasPictures = step === 'assets' && episode?.assets?.length && projectAssets(draft).every(isSaved);
   return (
@@ -152,7 +154,7 @@ export function Sidebar({ parts, draft }: Props): VNode {
         </Button>
         <Button
           id="studioBatch"
-          kind={isReadyForBatch(episode) && (step === 'shots' || hasPictures) ? 'primary' : undefined}
+          kind={isReadyForBatch(episode) && !isStale && (step === 'shots' || hasPictures) ? 'primary' : undefined}
           aria-current={step === 'batch' || undefined}
           disabled={closed}
           onClick={studio.plugins.workbench.enterBatch}

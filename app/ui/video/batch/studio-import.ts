@@ -39,17 +39,20 @@ function checkPayload(value: unknown): asserts value is StudioBatchPayload {
   if (shots.reduce((sum, { text }) => sum + text.length, 0) > MOST_CHARACTERS) throw new Failure('分镜超过 50 万字，请按集导入');
 }
 
-function shotOf({ title, text, styleRef, selection }: StudioBatchShot, library: Library): BatchShot {
+function shotOf({ title, text, styleRef, selection, automatic }: StudioBatchShot, library: Library): BatchShot {
   if (styleRef) validateStyleRef(styleRef);
   return {
     id: crypto.randomUUID(),
     title: cut(title, LONGEST_TITLE),
     text,
     ...(styleRef && { styleRef: { id: styleRef.id, version: styleRef.version } }),
-    selection: selection.map(objectOf).map(({ assetId, name }) => {
-      const asset = library.get(assetId);
-      if (!asset || asset.name !== name || !hasSavedMedia(asset)) throw new Failure(`素材已变化或未就绪：${stringOf(name)}`);
-      return { assetId: asset.id, name: asset.name };
+    // An empty selection binds nothing; without one the shot is matched by its text.
+    ...(automatic !== true && {
+      selection: selection.map(objectOf).map(({ assetId, name }) => {
+        const asset = library.get(assetId);
+        if (!asset || asset.name !== name || !hasSavedMedia(asset)) throw new Failure(`素材已变化或未就绪：${stringOf(name)}`);
+        return { assetId: asset.id, name: asset.name };
+      }),
     }),
   };
 }

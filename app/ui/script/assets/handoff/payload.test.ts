@@ -54,6 +54,12 @@ it('takes the assets that the user picked where names cross', () => {
   expect(shots[0]?.selection).toEqual([{ assetId: 'b', name: 'b' }]);
 });
 
+it('leaves a shot to the batch where no assets were extracted and none were picked', () => {
+  const automatic = (cast: StudioAsset[], shot: Partial<StudioShot>) =>
+    handOver(cast, [{ text: '夜', ...shot }]).shots[0]?.automatic;
+  expect([automatic([], {}), automatic([], { assetIds: [] }), automatic([xue], {})]).toEqual([true, undefined, undefined]);
+});
+
 it('binds pictures and voices, names a mention as the library does, and lists what is missing once', () => {
   const approved = { ...red, voiceId: 'soft', voiceSpeed: 1.2, identityApprovedImage: imageIdentity(red) };
   const cast = [

@@ -42,8 +42,10 @@ interface HandOverOptions {
 function finishedShots(draft: NovelScriptDraft, episode: StudioEpisode): StudioShot[] {
   const { title, shots = [], shotBatch } = episode;
   if (needsScriptPreparation(episode)) throw new Failure(`${title} 的剧本尚未确认`);
-  if (!shots.length || (shotBatch && !shotBatch.complete) || studioStale(shotBatch, episode, draft))
-    throw new Failure(`${title} 的分镜尚未完成或已变化`);
+  const unfinished = `${title} 的分镜尚未完成或已变化`;
+  if (!shots.length || shotBatch?.complete === false) throw new Failure(unfinished);
+  const remedy = shotBatch?.method === 'manual' ? '手动切分镜' : '生成本集分镜';
+  if (studioStale(shotBatch, episode, draft)) throw new Failure(`${unfinished}，请在“导入网文/剧本”中点击“${remedy}”`);
   assertCompleteSegments(shots);
   if (!studioAssetsReady(episode, draft)) throw new Failure(`${title} 的资产尚未完成提取或已变化`);
   return shots;
@@ -135,7 +137,14 @@ export function studioBatchPayload(
       const { text, shown } = bindShot(shot, { draft, episode, assets, headings: headings.get(shot.id), allowMissingImages });
       for (const asset of shown) used.set(asset, episode.title);
       const title = `${episode.title} · ${shot.title}`;
-      shots.push({ title, text, ...(styleRef && { styleRef }), selection: selectionOf(shown) });
+      const automatic = !assets.length && !shot.assetIds;
+      shots.push({
+        title,
+        text,
+        ...(styleRef && { styleRef }),
+        selection: selectionOf(shown),
+        ...(automatic && { automatic }),
+      });
     }
   }
   if (shots.length > MAX_SHOTS || shots.reduce((sum, shot) => sum + shot.text.length, 0) > MAX_TEXT)

@@ -48,10 +48,21 @@ export function StopButton({ studio }: StudioProps): VNode | null {
   );
 }
 
-/** Goes on with an unfinished split. */
-export function SplitRunButton({ studio, kind }: StudioProps & Pick<ButtonProps, 'kind'>): VNode | null {
+/** The script or the settings have changed since a model cut the shots. */
+export function isOutdated(studio: Studio): boolean {
+  const episode = studio.episode();
+  const batch = episode?.shotBatch;
+  return batch?.complete === true && batch.method !== 'manual' && studioStale(batch, episode, studio.draft());
+}
+
+/** Goes on with an unfinished split. `renews`: also replaces an outdated one. */
+export function SplitRunButton({
+  studio,
+  kind,
+  renews = false,
+}: StudioProps & Pick<ButtonProps, 'kind'> & { renews?: boolean }): VNode | null {
   const batch = studio.episode()?.shotBatch;
-  if (!batch || batch.complete) return null;
+  if (!batch || (batch.complete && !(renews && isOutdated(studio)))) return null;
   const resubmit = offersResubmit(batch);
   return (
     <Action id="studioRun" studio={studio} kind={kind} disabled={!hasScript(studio)} run={() => studio.runs.runCurrent(resubmit)}>

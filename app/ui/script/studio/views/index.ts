@@ -2,7 +2,7 @@
 export { AssetsStep } from './assets-step.tsx';
 export { BatchPreview, BatchTools } from './batch-step.tsx';
 export { Choice } from './choice.tsx';
-export { RatioField, SplitControls } from './controls.tsx';
+export { isOutdated, RatioField, SplitControls } from './controls.tsx';
 export { AiStoryboard, EpisodeChoice, ProcessingRoute, SourceActions } from './intake.tsx';
 export { MoreMenu } from './more-menu.tsx';
 export { PartitionSection } from './partition-section.tsx';

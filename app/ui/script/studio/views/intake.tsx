@@ -10,7 +10,7 @@ import type { NovelScriptDraft, StudioEpisode } from '../../core/types.ts';
 import { modeIsFixed } from '../episodes/flows.ts';
 import { jobUnderReview, pendingJob, remainderJob } from '../job-states.ts';
 import { Choice } from './choice.tsx';
-import { Action, hasScript, type StudioProps } from './controls.tsx';
+import { Action, hasScript, isOutdated, type StudioProps } from './controls.tsx';
 import { isDirect, offersResubmit } from './texts.ts';
 import './intake.css';
 
@@ -107,7 +107,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
           id="studioSourceAiRun"
           studio={studio}
           class="end"
-          kind={episode?.shots?.length && episode.shotBatch?.complete !== false ? undefined : 'primary'}
+          kind={episode?.shots?.length && episode.shotBatch?.complete !== false && !isOutdated(studio) ? undefined : 'primary'}
           disabled={!hasScript(studio)}
           run={() => studio.runs.splitWithAi(label === RESUBMIT_LABEL)}
         >

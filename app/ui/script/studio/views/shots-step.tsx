@@ -11,6 +11,7 @@ import {
   Action,
   ExportAction,
   hasScript,
+  isOutdated,
   MenuAction,
   NoEpisode,
   reportsInDialog,
@@ -30,7 +31,7 @@ function ShotTools({ studio }: StudioProps): VNode {
   const draft = studio.draft();
   const episode = studio.episode();
   const hasShots = Boolean(episode?.shots?.length);
-  const unfinished = episode?.shotBatch?.complete === false;
+  const unfinished = episode?.shotBatch?.complete === false || isOutdated(studio);
   const { Button: RepairButton } = studio.plugins.repair;
   const check = () => studio.message(checkEpisode(studio.session.openDraft(), episode));
   return (
@@ -46,7 +47,7 @@ function ShotTools({ studio }: StudioProps): VNode {
       {!reportsInDialog(studio) && (
         <>
           <StopButton studio={studio} />
-          <SplitRunButton studio={studio} kind="primary" />
+          <SplitRunButton studio={studio} kind="primary" renews />
         </>
       )}
       {hasShots && (
