@@ -45,6 +45,15 @@ it('reads the paragraphs of a Word document', async () => {
   expect(await read('a.docx', await deflated(xml))).toBe('甲\t乙\n丙\n丁');
 });
 
+it('leaves out what tracked changes have moved away or deleted', async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t><w:br/></w:r>`;
+  const xml = body(
+    `<w:p><w:moveFrom>${run('她回头。')}</w:moveFrom>${run('灯灭了。')}<w:moveTo>${run('她回头。')}</w:moveTo></w:p>` +
+      `<w:p><w:del><w:r><w:delText>雨停了。</w:delText><w:tab/></w:r></w:del><w:ins>${run('雪停了。')}</w:ins></w:p>`,
+  );
+  expect(await read('a.docx', await docx(xml))).toBe('灯灭了。\n她回头。\n\n雪停了。\n');
+});
+
 it('reads a text box once, after the paragraph that it is tied to, and an emoji from its fallback', async () => {
   const box = '<w:txbxContent><w:p><w:r><w:t>旁白</w:t></w:r></w:p><w:p><w:r><w:t>夜</w:t></w:r></w:p></w:txbxContent>';
   const either = (choice: string, fallback: string) =>

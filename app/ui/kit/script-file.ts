@@ -72,6 +72,8 @@ function paragraphText(paragraph: Element): string {
   for (const element of paragraph.getElementsByTagNameNS(WORD_NAMESPACE, '*')) {
     // The paragraphs of a text box stand inside the one that the box is tied to, and are lines of their own.
     if (element.closest('p') !== paragraph) continue;
+    // Tracked changes: what was moved stands at its new place too, and what was deleted has left its tabs and breaks.
+    if (element.closest('moveFrom, del')) continue;
     if (element.localName === 't') text += element.textContent;
     else if (element.localName === 'tab') text += '\t';
     else if (element.localName === 'br' || element.localName === 'cr') text += '\n';

@@ -68,7 +68,10 @@ const LABEL_FIRST = new RegExp(`^(${LABEL})[ \\t]*(?:(?:no\\.?|number|#|编号)[
 const NUMBER_FIRST = new RegExp(`^第[ \\t]*(${NUMBER})[ \\t]*(${Object.keys(COUNTED).join('|')})`);
 const AFTER_HEADING = /^(?:$|[\t \u3000：:；;、.．—–|｜（(-]|\*\*|__)/;
 
-/** What 集, 章 or 幕 begins where it ends no heading: 第二集团军, 第三章程草案. */
+/** Words that 集 or 幕 begins and no title continues. A chapter may be called 团圆, but none 团军. */
+const NEVER_NAMED = /^(?:集(?:团军|合点|中营|装箱|成电路|训[队营]|散地|结[地点])|幕僚)/;
+
+/** Further words of that kind, whose end a title may well begin with: they tell prose only in a line that ends as a sentence. */
 const OTHER_WORD = /^(?:集(?:团|合|体|市|中|装箱|成电路|训[队营]|散[地中]|结[地点号])|章(?:程|节)|幕(?:后|僚|布|墙|宾))/;
 
 export const isOfType = (row: { type?: HeadingType }, types: readonly HeadingType[]): boolean =>
@@ -90,8 +93,9 @@ function headingOf(body: string): Heading | null {
 /** An episode's name may follow its number at once, as in 第3集重逢. So may the rest of a sentence. */
 function isNamed({ raw, content }: ManualLine, body: string, heading: Heading): boolean {
   if (!isOfType(heading, EPISODE_TYPES)) return false;
+  const fromType = body.slice(heading.length - 1);
   const isSpeech = /^[「『]/.test(content) && /[。！？…]$/.test(body);
-  const isProse = OTHER_WORD.test(body.slice(heading.length - 1)) && /。[”’"'」』]*\s*$/.test(raw);
+  const isProse = NEVER_NAMED.test(fromType) || (OTHER_WORD.test(fromType) && /。[”’"'」』]*\s*$/.test(raw));
   return !isSpeech && !isProse;
 }
 
