@@ -42,11 +42,14 @@ export function awaitsAdaptation(episode: Episode): boolean {
 const hasBatchesOrShots = (episode: StudioEpisode): boolean =>
   Boolean(episode.shotBatch || assetBatches(episode).length || episode.shots?.length);
 
-/** Whether replacing the episode by its parts would lose work. */
-export const hasResults = (episode: StudioEpisode): boolean =>
-  Boolean(episode.pending || episode.adaptation || hasBatchesOrShots(episode) || episode.assets?.length);
+/** Whether replacing the episode by its parts would lose work. A request that failed for good has left none. */
+export function hasResults(episode: StudioEpisode): boolean {
+  const { pending, adaptation, assets } = episode;
+  return Boolean(pending || adaptation?.request || adaptation?.result || hasBatchesOrShots(episode) || assets?.length);
+}
 
-export const hasProduction = (episode: Episode): boolean => Boolean(episode && (episode.episodeSplit || hasResults(episode)));
+export const hasProduction = (episode: Episode): boolean =>
+  Boolean(episode && (episode.episodeSplit || episode.adaptation || hasResults(episode)));
 
 export function novelEpisodeStatus(episode: Episode): string {
   if (episode?.adaptation?.request) return '生成待查询';

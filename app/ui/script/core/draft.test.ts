@@ -5,12 +5,13 @@ import {
   confirmAdaptationReview,
   editEpisodeScript,
   novelEpisodeStatus,
+  setProcessingMode,
 } from './adaptation.ts';
 import { backupCopy } from './backup-copy.ts';
 import { makeStudioBatch, studioPending, studioShots, studioStale, validateStudioAssets } from './batches.ts';
 import { validateStudioState } from './draft-validation.ts';
-import { replaceEpisodeParts } from './episode-split.ts';
-import { confirmEpisodePartition, episodePartition, importStudioSource } from './episodes.ts';
+import { replaceEpisodeParts, splitManualEpisodes } from './episode-split.ts';
+import { confirmEpisodePartition, episodePartition, importStudioSource, isDivisible } from './episodes.ts';
 import { studioSettings } from './settings.ts';
 import { assetOf, draftOf, episodeOf, PROJECT, shotsOf, splitRequestOf } from './test-drafts.ts';
 import type { NovelScriptDraft, StudioSettings } from './types.ts';
@@ -37,6 +38,27 @@ describe('episodes', () => {
       ['第一章 风起', '序\n第一章 风起\r\n甲\n'],
       ['第二章 云涌', '第二章 云涌\n乙'],
     ]);
+  });
+
+  it('that are too long to go on with can be divided, also after an adaptation that failed', () => {
+    const chapters = (length: number) => `第1章\n${'字'.repeat(length)}\n第2章\n字`;
+    const failed = episodeOf(chapters(12_000), { inputKind: 'novel', episodeConfirmed: true, episodeRangeConfirmed: true });
+    failed.adaptation = { source: '短', recoveryState: 'error' };
+    const finished = episodeOf(chapters(200_000), { inputKind: 'script' });
+    const draft = draftOf(failed, finished);
+    for (const episode of [failed, finished]) {
+      expect(isDivisible(episode)).toBe(true);
+      replaceEpisodeParts(draft, episode, splitManualEpisodes(episode.script).parts);
+    }
+    expect(draft.episodes.map(({ title, inputKind }) => [title, inputKind])).toEqual([
+      ['第1章', 'novel'],
+      ['第2章', 'novel'],
+      ['第1章', 'script'],
+      ['第2章', 'script'],
+    ]);
+    failed.adaptation.result = RESULT;
+    expect([isDivisible(failed), isDivisible(episodeOf('短', { inputKind: 'script' }))]).toEqual([false, false]);
+    expect(() => setProcessingMode(episodeOf('甲', { adaptation: { source: '甲' } }), 'direct')).toThrow('处理方式已固定');
   });
 
   it('are adapted, reviewed, and reviewed again after an edit', () => {

@@ -1,7 +1,8 @@
 // Texts come in as episodes. Shots can be made only of an episode that is known to be one episode.
 import { Failure } from '../../../rules/failure.ts';
 import { isFilled } from '../../../rules/text.ts';
-import { hasProduction, hasResults, isTooLongToAdapt } from './adaptation.ts';
+import { hasResults, isTooLongToAdapt } from './adaptation.ts';
+import { BATCH_SOURCE_LIMIT } from './chunks.ts';
 import { episodeHeadings, newEpisode, numberedEpisodeTitle } from './episode-split.ts';
 import { slicesAtHeadings } from './manual/split.ts';
 import type { InputKind, NovelScriptDraft, StudioEpisode } from './types.ts';
@@ -38,9 +39,16 @@ export function episodePartition(episode: StudioEpisode | null | undefined): Epi
   return { count, ready: count === 1 && episode.episodeConfirmed !== false };
 }
 
+/** Nothing was made of the text that its parts would not have. */
+export const mayBeDivided = (episode: StudioEpisode | undefined): boolean =>
+  !episode || (!episode.episodeSplit && !hasResults(episode));
+
 /** Whether there is anything left to divide: the text's extent is not confirmed, or the text is too long to go on with. */
-export const isDivisible = (episode: StudioEpisode | undefined): boolean =>
-  !episodePartition(episode).ready || (isTooLongToAdapt(episode) && !hasProduction(episode));
+export function isDivisible(episode: StudioEpisode | undefined): boolean {
+  if (!episodePartition(episode).ready) return true;
+  const isTooLong = isTooLongToAdapt(episode) || (episode?.script.length ?? 0) > BATCH_SOURCE_LIMIT;
+  return isTooLong && mayBeDivided(episode);
+}
 
 /** One confirmed episode for each episode heading, or for the whole text. A preamble stays with the first. */
 export function importEpisodes(

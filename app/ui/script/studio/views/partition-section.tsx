@@ -3,8 +3,8 @@ import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Field } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
-import { hasProduction, isTooLongToAdapt } from '../../core/adaptation.ts';
-import { episodePartition, isDivisible } from '../../core/episodes.ts';
+import { isTooLongToAdapt } from '../../core/adaptation.ts';
+import { episodePartition, isDivisible, mayBeDivided } from '../../core/episodes.ts';
 import { type EpisodePreview, PARTITION_RULES } from '../episodes/partition.ts';
 import { Choice } from './choice.tsx';
 import { Action, type StudioProps } from './controls.tsx';
@@ -161,7 +161,7 @@ export function PartitionSection({ studio, children }: StudioProps & { children?
             class="end"
             kind={partition.open ? undefined : 'primary'}
             aria-expanded={partition.open}
-            disabled={count === 0 || unconfirmed || hasProduction(episode)}
+            disabled={count === 0 || unconfirmed || !mayBeDivided(episode)}
             run={() => partition.toggle()}
           >
             分集
