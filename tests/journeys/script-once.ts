@@ -156,6 +156,7 @@ async function finish(kills: Kills, round: Round): Promise<number> {
   assert.deepEqual(charges.map(charge => charge.about).sort(), [...ids].sort(), 'not one charge for each request id');
   assert(posts.length - ids.size <= clicks, 'a request was posted again without a click');
   assert.deepEqual(pendingIds(await storedDraft(page, project)), [], 'the episode is still locked');
+  await kills.until(() => page.evaluate(() => !document.body.textContent.includes('已保留未完成请求')));
   return clicks;
 }
 

@@ -61,12 +61,12 @@ const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
 /** The greeting must not go on speaking of what the user has done or passed by, or of requests that have ended. */
 export function dropOldGreeting({ page, studio }: Omit<Parts, 'models'>, styleJustChosen: boolean): void {
-  const { text } = page.statusLine;
-  const isOld =
+  const isOld = (text: string) =>
     (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||
     (text === REQUESTS_KEPT && page.draft && !hasPending(page.draft));
-  // The studio's line may by now tell why an extraction failed.
-  if (isOld) page.status('', false, studio.activity().text === text);
+  // Either line may by now tell something else, which stays.
+  if (isOld(studio.activity().text)) studio.showStatus('', false);
+  if (isOld(page.statusLine.text)) page.status('', false, false);
 }
 
 function greeting({ page, studio }: Parts): string {

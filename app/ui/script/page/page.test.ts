@@ -44,17 +44,24 @@ test('keystrokes beside an episode are one save of the whole draft, which no oth
 
 test('the greeting speaks of kept requests until the last has ended', async () => {
   const { page } = await openPage();
-  const studio = { step: () => 'shots', activity: () => ({ text: '' }) } as StudioController;
+  let box = '';
+  const showStatus = (text: string) => {
+    box = text;
+  };
+  const studio = { step: () => 'shots', activity: () => ({ text: box }), showStatus } as unknown as StudioController;
   const shot = { id: '1', title: '', text: '', prompt: '', request: splitRequestOf('旧稿') };
   Object.assign(page.draft!.episodes[0]!, { shots: [shot] });
   const greeting = () => {
     dropOldGreeting({ page, studio }, false);
-    return page.statusLine.text;
+    return [page.statusLine.text, box];
   };
-  page.status('已保留未完成请求，可继续查询原结果。');
-  expect(greeting()).not.toBe('');
+  const kept = '已保留未完成请求，可继续查询原结果。';
+  page.status(kept);
+  showStatus(kept);
+  expect(greeting()).toEqual([kept, kept]);
+  page.status('网文已转为剧本');
   Object.assign(shot, { request: undefined });
-  expect(greeting()).toBe('');
+  expect(greeting()).toEqual(['网文已转为剧本', '']);
 });
 
 test('an edit that leaves the draft unfit for saving says so', async () => {
