@@ -1,7 +1,9 @@
 // Storyboards made and mended without a model.
 import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
 import type { StudioEpisode } from '../../app/ui/script/core/types.ts';
 import { enter } from '../fields.ts';
+import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { handSplit, openScript, press, shows, storeDraft, storedDraft } from '../script-steps.ts';
 
@@ -15,6 +17,44 @@ function looseSegment(): Partial<StudioEpisode> {
   const prompts = ['## 片段1（时长：10秒）\nS1，0-4秒', 'S2，4-10秒'];
   const shots = episode.shots?.map((shot, index) => ({ ...shot, title: `片段1 · S${index + 1}`, prompt: prompts[index]! }));
   return { ...episode, shots };
+}
+
+const typedText = (page: Frame) => page.$eval('#studioManualText', area => (area as HTMLTextAreaElement).value);
+
+/** Every way out of the dialog, and every way to another episode, asks about the text that was typed; here the user keeps it. */
+async function keepTyped(app: App, page: Frame): Promise<void> {
+  const asked = async (leave: () => Promise<unknown>, answer: string) => {
+    await leave();
+    await shows(page, '#siteConfirmDialog[open] h2', '放弃尚未保存的修改？');
+    await press(page, '#siteConfirmDialog button', answer);
+    await page.waitForSelector('#siteConfirmDialog', { hidden: true });
+  };
+  await press(page, '#studioScript');
+  await press(page, '#intakeTab-manual');
+  await enter(page, '#studioManualText', PASTED);
+  await asked(() => app.page.keyboard.press('Escape'), '继续编辑');
+  await asked(() => app.page.mouse.click(4, 400), '继续编辑');
+  await asked(() => press(page, '#studioManualCancel'), '继续编辑');
+  await asked(() => press(page, '#studioAdd'), '继续编辑');
+  assert.equal(await typedText(page), PASTED);
+  await press(page, '#intakeTab-ai');
+  await asked(() => press(page, '#studioIntake .close'), '继续编辑');
+  await asked(async () => {
+    await press(page, '#studioScriptEpisode');
+    await press(page, '#studioOptionDialog button', '第 1 集');
+  }, '继续编辑');
+  await shows(page, '#studioScriptEpisode', '第 3 集');
+
+  await press(page, '#studioContinue');
+  await page.waitForSelector('#studioIntake', { hidden: true });
+  await press(page, '#studioScript');
+  await press(page, '#intakeTab-manual');
+  assert.equal(await typedText(page), PASTED);
+  await asked(() => press(page, '#studioAdd'), '放弃修改');
+  await shows(page, '.episodes', '第 4 集');
+  assert.equal(await typedText(page), '');
+  await press(page, '#studioIntake .close');
+  await page.waitForSelector('#studioIntake', { hidden: true });
 }
 
 export default {
@@ -65,5 +105,8 @@ export default {
     assert.equal((await stored(1))?.script, TEMPLATE);
     assert.equal(app.cloud.inside.studio.requests.records.size, 0);
     tell('pasted text became a new episode of three shots; no model was asked');
+
+    await keepTyped(app, page);
+    tell('typed text was asked about at every way out, and was still there after the studio had closed the dialog');
   },
 } satisfies Journey;

@@ -16,6 +16,8 @@ export interface DialogOptions {
   unsaved?: () => boolean;
   /** "refused": only the dialog's own buttons close it. "escape": that key too, but no click beside it. */
   dismiss?: 'free' | 'escape' | 'refused';
+  /** Called in place of closing when the user leaves by Escape or the backdrop: the owner decides. */
+  onLeave?: () => void;
   /** Called once, when the dialog has gone. Drop late replies and empty secrets here. */
   onClose?: () => void;
 }
@@ -137,6 +139,7 @@ export function openDialog(options: DialogOptions): OpenDialog {
   };
   const dismiss = async () => {
     if (state !== 'open' || options.dismiss === 'refused' || options.busy?.()) return;
+    if (options.onLeave) return options.onLeave();
     if (options.unsaved?.() && window.siteConfirm) {
       state = 'asking';
       const leaves = await window.siteConfirm({ variant: 'unsaved' });

@@ -8,15 +8,23 @@ afterEach(() => void vi.useRealTimers());
 
 function opened(fields: Partial<StudioEpisode> = {}) {
   const episode = episodeOf('镜头1：甲\r\n镜头2：乙', fields);
-  const draft = draftOf(episode);
+  const draft = draftOf(episode, episodeOf('镜头1：别集'));
   const applyManual = vi.fn();
   const closeIntake = vi.fn();
+  const leaveIntake = vi.fn();
   const form = createManualForm({
-    ...{ draft: () => draft, episode: () => episode, locked: () => false, guard() {}, render() {}, applyManual },
-    plugins: { workbench: { intakeMode: () => 'manual', closeIntake } },
+    ...{
+      draft: () => draft,
+      episode: () => draft.episodes[draft.selected],
+      locked: () => false,
+      guard() {},
+      render() {},
+      applyManual,
+    },
+    plugins: { workbench: { intakeMode: () => 'manual', closeIntake, leaveIntake } },
   });
   form.open();
-  return { form, episode, applyManual, closeIntake };
+  return { form, draft, episode, applyManual, closeIntake };
 }
 
 it('saves only the preview of what is shown: an edited text as a new episode', async () => {
@@ -40,6 +48,23 @@ it('follows an episode that was edited on the other tab, unless the user has typ
   episode.script = '镜头1：丁';
   form.resume();
   expect(form.state().preview).toMatchObject({ text: '镜头1：丙', target: null });
+});
+
+it('keeps typed text over another episode, until it is saved or let go', async () => {
+  const { form, draft } = opened();
+  const shown = () => {
+    form.open();
+    return [form.state().input.text, form.unsaved()];
+  };
+  form.change({ text: '镜头1：手工' });
+  draft.selected = 1;
+  expect(shown()).toEqual(['镜头1：手工', true]);
+  expect(form.state().preview?.target).toBeNull();
+  await form.save();
+  expect(shown()[0]).toBe('镜头1：别集');
+  form.change({ text: '镜头1：作废' });
+  form.discard();
+  expect(shown()[0]).toBe('镜头1：别集');
 });
 
 it('never replaces a novel text that still waits for its screenplay', () => {

@@ -6,7 +6,7 @@ import { needsScriptPreparation } from '../core/adaptation.ts';
 import { detectManualPattern } from '../core/manual/detect.ts';
 import { splitManualShots } from '../core/manual/split.ts';
 import { manualSettings } from '../core/settings.ts';
-import type { ManualRules, ManualSplitSnapshot, StudioEpisode } from '../core/types.ts';
+import type { ManualRules, ManualSplitSnapshot, NovelScriptDraft, StudioEpisode } from '../core/types.ts';
 import type { StudioContext } from '../studio/contract.ts';
 
 /** How many shots a preview lists. */
@@ -14,7 +14,7 @@ export const PREVIEW_SHOTS = 50;
 const TYPING_PAUSE_MS = 120;
 
 export type ManualHost = Pick<StudioContext, 'draft' | 'episode' | 'locked' | 'guard' | 'applyManual' | 'render'> & {
-  plugins: { workbench: Pick<StudioContext['plugins']['workbench'], 'intakeMode' | 'closeIntake'> };
+  plugins: { workbench: Pick<StudioContext['plugins']['workbench'], 'intakeMode' | 'closeIntake' | 'leaveIntake'> };
 };
 
 export interface ManualInput {
@@ -64,6 +64,7 @@ export function createManualForm(host: ManualHost) {
 
   const shown = () => host.plugins.workbench.intakeMode() === 'manual';
   const disabled = () => saving || host.locked();
+  const edited = () => input.text !== opened.text;
   /** An edited text, or an episode that can't take shots yet, is saved as a new episode. */
   const target = () => (episode && episode.script === input.text && !needsScriptPreparation(episode) ? episode : null);
 
@@ -81,19 +82,22 @@ export function createManualForm(host: ManualHost) {
     }
   }
 
-  /** Takes the selected episode and the draft's rules. It is called just before a redraw. */
-  function open(): void {
-    if (disabled()) return;
-    const draft = host.draft();
+  function inputOf(draft: NovelScriptDraft | undefined): ManualInput {
     const { pattern, prefix, suffix } = manualSettings(draft);
-    episode = host.episode();
-    input = opened = {
+    return {
       text: episode?.script.trim() ? episode.script : (draft?.source ?? ''),
       rule: pattern === 'numbered' || pattern === 'markers' ? 'custom' : 'auto',
       numbered: pattern !== 'markers',
       prefix,
       suffix,
     };
+  }
+
+  /** Takes the selected episode, and its text unless the user's own stands there. It is called just before a redraw. */
+  function open(): void {
+    if (disabled()) return;
+    episode = host.episode();
+    if (!edited()) input = opened = inputOf(host.draft());
     preview = null;
     makePreview();
   }
@@ -133,6 +137,7 @@ export function createManualForm(host: ManualHost) {
       try {
         await host.applyManual(preview);
         preview = null;
+        opened = input;
         host.plugins.workbench.closeIntake();
       } catch (error) {
         status = { text: messageOf(error), error: true };
@@ -142,12 +147,17 @@ export function createManualForm(host: ManualHost) {
     },
 
     cancel(): void {
-      if (saving) return;
+      if (!saving) host.plugins.workbench.leaveIntake();
+    },
+
+    edited,
+    discard(): void {
       clearTimeout(timer);
-      host.plugins.workbench.closeIntake();
+      input = opened;
     },
 
     close: (): void => clearTimeout(timer),
-    unsaved: (): boolean => shown() && (saving || preview !== null || JSON.stringify(input) !== JSON.stringify(opened)),
+    unsaved: (): boolean =>
+      edited() || (shown() && (saving || preview !== null || JSON.stringify(input) !== JSON.stringify(opened))),
   };
 }

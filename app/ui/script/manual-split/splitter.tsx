@@ -133,5 +133,6 @@ function ManualSplit({ form }: { form: ManualForm }): VNode {
 
 export function createManualSplitter(host: ManualHost) {
   const form = createManualForm(host);
-  return { open: form.open, close: form.close, unsaved: form.unsaved, Body: () => <ManualSplit form={form} /> };
+  const { open, edited, discard, close, unsaved } = form;
+  return { open, edited, discard, close, unsaved, Body: () => <ManualSplit form={form} /> };
 }

@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { ComponentChildren } from 'preact';
 import { type DialogOptions, type OpenDialog, openDialog } from '../../kit/design/dialog.tsx';
 
-interface ShownDialogProps extends Pick<DialogOptions, 'id' | 'label' | 'class' | 'busy'> {
-  /** The user has left it by Escape or the backdrop. The owner stops drawing it. */
+interface ShownDialogProps extends Pick<DialogOptions, 'id' | 'label' | 'class' | 'busy' | 'onLeave'> {
+  /** It has closed: without `onLeave`, because the user left it by Escape or the backdrop. The owner stops drawing it. */
   onDismiss(): void;
   /** Called with the dialog's element after every redraw. */
   onDrawn?(element: HTMLDialogElement): void;
@@ -17,9 +17,9 @@ export function ShownDialog(props: ShownDialogProps): null {
   const dialog = useRef<OpenDialog | null>(null);
 
   useLayoutEffect(() => {
-    const { id, label, class: classes, children, busy } = latest.current;
+    const { id, label, class: classes, children, busy, onLeave } = latest.current;
     const onClose = () => dialog.current && latest.current.onDismiss();
-    const opened = openDialog({ id, label, class: classes, busy, body: children, onClose });
+    const opened = openDialog({ id, label, class: classes, busy, body: children, onLeave, onClose });
     dialog.current = opened;
     return () => {
       dialog.current = null;

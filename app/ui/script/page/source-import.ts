@@ -125,8 +125,9 @@ async function runImport(page: ScriptPage, studio: StudioContext, file: File): P
 }
 
 export const importSourceFile = (page: ScriptPage, studio: StudioContext, file: File): Promise<void> =>
-  page.attempt(() => {
+  page.attempt(async () => {
     page.guard();
     if (page.busy || page.modelChanging || studio.hasWork()) throw new Failure('当前操作结束后再导入剧本');
-    return page.exclusive(() => runImport(page, studio, file));
+    if (!(await studio.plugins.workbench.releaseTypedText())) return;
+    await page.exclusive(() => runImport(page, studio, file));
   });

@@ -209,8 +209,12 @@ export interface Workbench {
   /** The open tab of the intake dialog; null while it is closed. */
   intakeMode(): IntakeMode | null;
   open(mode: IntakeMode): void;
-  /** Closes the intake dialog because the studio has moved on: no `exitImport` follows. */
+  /** Closes the intake dialog because the studio has moved on: no `exitImport` follows. Text typed there stays. */
   closeIntake(): void;
+  /** Closes the intake dialog for the user. */
+  leaveIntake(): void;
+  /** Before text typed on the manual tab gives way to something else. False when the user keeps it. */
+  releaseTypedText(): Promise<boolean>;
   revealScreenplay(): void;
   /** Opens the dialog "提取资产 · 选择剧集". */
   openExtraction(): void;
@@ -222,7 +226,13 @@ export interface Workbench {
 export interface StudioPlugins {
   assets: AssetPanels;
   adaptation: AdaptationPanel;
-  manual: Plugin & { open(): void };
+  manual: Plugin & {
+    /** Takes the selected episode. Text that the user has typed stays. */
+    open(): void;
+    /** The text is not what it was when the user began, and exists nowhere else. */
+    edited(): boolean;
+    discard(): void;
+  };
   template: Plugin & { open(): void };
   /** "修复片段拆分"; draws nothing while there is nothing to repair. */
   repair: { Button: ComponentType };

@@ -38,6 +38,11 @@ interface Props {
 const TITLE = '导入网文/剧本';
 const LISTED_SHOTS = 50;
 
+/** For what puts another episode in the place of the one that is shown. */
+async function replacing(studio: PageParts['studio'], action: () => void): Promise<void> {
+  if (await studio.plugins.workbench.releaseTypedText()) action();
+}
+
 function SourceTools({ parts, draft }: Props): VNode {
   const { page, studio } = parts;
   const episode = studio.episode();
@@ -47,7 +52,7 @@ function SourceTools({ parts, draft }: Props): VNode {
     <div class="row" role="group" aria-label="剧本导入与管理">
       <div class="row" role="group" aria-label="导入与新增">
         <ImportButton parts={parts} />
-        <Button id="studioAdd" disabled={fixed} onClick={() => studio.addEpisode()}>
+        <Button id="studioAdd" disabled={fixed} onClick={() => replacing(studio, studio.addEpisode)}>
           ＋ 新增一集
         </Button>
       </div>
@@ -101,7 +106,7 @@ function SourceColumn({ parts }: { parts: PageParts }): VNode {
     <section class="intake-source" aria-label={heading}>
       {episode && titleRowShown && (
         <div class="pair">
-          <EpisodeChoice studio={studio} />
+          <EpisodeChoice studio={studio} onChoose={index => replacing(studio, () => studio.navigation.chooseEpisode(index))} />
           <Field label="集名">
             <input
               id="novelTitle"
@@ -182,7 +187,7 @@ function ResultColumn({ studio }: { studio: PageParts['studio'] }): VNode | null
 export function IntakeDialog({ parts, draft, mode }: Props & { mode: IntakeMode }): VNode {
   const { page, studio } = parts;
   const { workbench, manual } = studio.plugins;
-  const { leave, open } = workbench.intake;
+  const { leave, exit, open } = workbench.intake;
   const disabled = studio.locked();
   const tabs = [
     { id: 'intakeTab-ai', value: 'ai', label: 'AI 剧本解析', disabled },
@@ -195,7 +200,8 @@ export function IntakeDialog({ parts, draft, mode }: Props & { mode: IntakeMode 
       label={TITLE}
       class="wide intake"
       busy={studio.processing}
-      onDismiss={leave}
+      onLeave={leave}
+      onDismiss={exit}
       onDrawn={element => element.setAttribute('data-intake-mode', mode)}
     >
       <DialogHead

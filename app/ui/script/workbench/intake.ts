@@ -1,5 +1,6 @@
 // When the dialog in which an episode's text is worked on is open, and on which tab. It follows the studio's step: only a close
 // that the user asked for moves the studio.
+import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { IntakeMode, StudioContext } from '../studio/contract.ts';
 
 export function createIntake(studio: StudioContext) {
@@ -22,15 +23,34 @@ export function createIntake(studio: StudioContext) {
     studio.render();
   }
 
-  /** The user has closed it. */
-  function leave(): void {
+  function exit(): void {
     shut();
     studio.exitImport();
   }
 
+  /** It may be the work of hours, and is stored nowhere. False when the user keeps it. */
+  async function releaseTypedText(): Promise<boolean> {
+    const { manual } = studio.plugins;
+    if (!manual.edited()) return true;
+    const agreed = await siteConfirm({
+      variant: 'notice',
+      title: '放弃尚未保存的修改？',
+      description: '“手动切分镜”中的文字还没有保存为分镜，放弃后无法找回。',
+      confirmText: '放弃修改',
+      cancelText: '继续编辑',
+    });
+    if (agreed) manual.discard();
+    return agreed;
+  }
+
   return {
     mode: () => mode,
-    leave,
+    exit,
+    releaseTypedText,
+    /** The user closes it. */
+    async leave(): Promise<void> {
+      if ((await releaseTypedText()) && mode) exit();
+    },
     /** Opens the dialog on a tab, or changes its tab. */
     open(next: IntakeMode): void {
       if (studio.closed() || studio.blocked()) return;
@@ -39,7 +59,7 @@ export function createIntake(studio: StudioContext) {
       studio.render();
     },
     /** A studio that still asks for the dialog would have it opened again at once. */
-    close: () => (wanted() ? leave() : shut()),
+    close: () => (wanted() ? exit() : shut()),
     follow(): void {
       const { step } = studio.view;
       if (step !== 'script' && step !== 'shots') {

@@ -20,6 +20,8 @@ export function createProjectWorkbench(studio: StudioContext) {
     intakeMode: intake.mode,
     open: intake.open,
     closeIntake: intake.close,
+    leaveIntake: intake.leave,
+    releaseTypedText: intake.releaseTypedText,
 
     beforeRender(): void {
       const { step, filter } = studio.view;

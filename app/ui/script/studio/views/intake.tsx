@@ -14,7 +14,7 @@ import { Action, hasScript, isOutdated, type StudioProps } from './controls.tsx'
 import { isDirect, offersResubmit } from './texts.ts';
 import './intake.css';
 
-export function EpisodeChoice({ studio }: StudioProps): VNode {
+export function EpisodeChoice({ studio, onChoose }: StudioProps & { onChoose(index: number): void }): VNode {
   const draft = studio.draft();
   const options = (draft?.episodes ?? []).map((episode, index) => ({
     value: String(index),
@@ -28,7 +28,7 @@ export function EpisodeChoice({ studio }: StudioProps): VNode {
         value={String(draft?.selected)}
         options={options}
         disabled={studio.locked() || options.length === 0}
-        onChange={value => studio.navigation.chooseEpisode(Number(value))}
+        onChange={value => onChoose(Number(value))}
       />
     </Field>
   );
