@@ -35,6 +35,12 @@ interface ProxyOptions {
 /** What a page may send before this process has taken it. With the usual 64 KiB a large upload waits more than it moves. */
 const UPLOAD_AHEAD = 4 * 1024 * 1024;
 
+/**
+ * In MB. The platform goes on counting what was never sent of a reply that the page gave up. With its usual limit, a few large
+ * ones would end every request of the window until the next start.
+ */
+const NO_LIMIT = 1_000_000;
+
 const CHALLENGE =
   'HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="desktop"\r\nContent-Length: 0\r\nConnection: close\r\n\r\n';
 
@@ -66,6 +72,7 @@ export function openProxy(listener: ProxyListener, { answer, onForgotten }: Prox
     const secure = createSecureServer({
       ...{ key, cert, ca: cert, ciphers: 'TLS_AES_128_GCM_SHA256' },
       settings: { initialWindowSize: UPLOAD_AHEAD },
+      maxSessionMemory: NO_LIMIT,
     });
     secure.on('session', session => session.setLocalWindowSize(2 * UPLOAD_AHEAD));
     secure.on('stream', onStream);

@@ -6,6 +6,7 @@ import type { Journey, Traveller } from '../journey.ts';
 
 const HOSTILE_PATH = '/api/hostile';
 const HOSTILE_PAGE = '<script>top.hasRun = true</script><p>hostile';
+const LARGE_FILE = '/media-runtime/ffmpeg-core.0.bin';
 
 export default {
   title: 'The window stays on the workspace, whatever its pages try, and hands files and links to the right place',
@@ -17,6 +18,7 @@ export default {
           ? new Response(HOSTILE_PAGE, { headers: { 'Content-Type': 'text/html' } })
           : cloud(request),
     });
+    await repliesGivenUpCostNothing(app, traveller);
     await linksLeaveByTheBrowser(app, traveller);
     await filesLandOnTheDisk(app, traveller);
     await keysBelongToTheWindow(app, traveller);
@@ -26,6 +28,26 @@ export default {
     await everyDocumentLeadsBack(app, traveller);
   },
 } satisfies Journey;
+
+/** Whoever leaves a page or closes a list gives up what it was still loading. */
+async function repliesGivenUpCostNothing(app: App, { tell }: Traveller) {
+  const times = 300;
+  await app.page.evaluate(
+    async (path, times) => {
+      const giveUp = async () => {
+        const leaving = new AbortController();
+        const reader = (await fetch(path, { signal: leaving.signal })).body?.getReader();
+        await reader?.read();
+        leaving.abort();
+      };
+      for (let done = 0; done < times; done += 10) await Promise.all(Array.from({ length: 10 }, giveUp));
+    },
+    LARGE_FILE,
+    times,
+  );
+  assert.equal((await app.request('GET', '/auth/me')).status, 200);
+  tell(`${times} large replies were given up half-way, and the next request was answered`);
+}
 
 const follow = (app: App, attributes: Record<string, string>) =>
   app.page.evaluate(properties => {
