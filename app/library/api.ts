@@ -190,6 +190,14 @@ const aborted = (signal: AbortSignal): Promise<never> =>
     else signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 
+/** Where the cloud upscales what it delivers, only that is saved. The last attempt is what the customer ordered. */
+function lastUpscaled(assets: readonly LibraryAsset[], taskId: string): LibraryAsset | undefined {
+  const start = `${taskId}-upscale-`;
+  const attemptOf = ({ taskId = '' }: LibraryAsset) => Number(taskId.slice(start.length));
+  const attempts = assets.filter(asset => asset.kind === 'video' && asset.taskId?.startsWith(start));
+  return attempts.sort((a, b) => attemptOf(b) - attemptOf(a))[0];
+}
+
 /** A video that is being saved is waited for, not read a second time. Whoever stops watching leaves the save running. */
 async function taskVideo(library: MediaLibrary, request: Request, owner: string, taskId: string): Promise<Response | null> {
   if (request.method !== 'GET' && request.method !== 'HEAD') return null;
@@ -206,7 +214,7 @@ async function taskVideo(library: MediaLibrary, request: Request, owner: string,
     library.assertOwner(owner);
   }
   const assets = Object.values((await library.snapshot(owner)).assets);
-  const video = assets.find(asset => asset.kind === 'video' && asset.taskId === taskId);
+  const video = assets.find(asset => asset.kind === 'video' && asset.taskId === taskId) ?? lastUpscaled(assets, taskId);
   return video ? content(library, request, owner, video, video.version) : null;
 }
 

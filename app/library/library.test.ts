@@ -439,6 +439,22 @@ test('videos are called by the number of their task', async () => {
   expect((await call('GET', '/api/user/tasks/t1/content'))?.value).toEqual(video(1));
 });
 
+test("an upscaled video is served at its task's own address, the last attempt first", async () => {
+  for (const attempt of [9, 10, 2]) {
+    const taskId = `t1-upscale-${attempt}`;
+    files[`/api/user/tasks/${taskId}/content`] = video(attempt);
+    await saveVideo({ id: `auto-${attempt}`, taskId, _upscaleSourceTaskId: 't1' });
+  }
+  const at = async (path: string) => (await call('GET', `/api/user/${path}`))?.value;
+  expect(await at('tasks/t1/content')).toEqual(video(10));
+  expect(await at('video-upscales/t1/content?attempt=2')).toEqual(video(2));
+  expect(await at('video-upscales/t1/content?attempt=3')).toBeUndefined();
+  expect(await at('tasks/t/content')).toBeUndefined();
+  files['/api/user/tasks/t1/content'] = video(1);
+  await saveVideo({ id: 'auto-1' });
+  expect(await at('tasks/t1/content')).toEqual(video(1));
+});
+
 test('the library moves as a copy, and a failed move leaves no trace', async () => {
   await upload({ id: 'a' });
   const disk = join(folder, 'disk');

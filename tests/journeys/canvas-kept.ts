@@ -4,9 +4,10 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
 import { fromBase64 } from '../../app/rules/bytes.ts';
-import { act, openCanvas, saved, storedBoard } from '../canvas-page.ts';
+import type { VideoTask } from '../../cloud/video/tasks.ts';
+import { act, chooseVideoModel, openCanvas, saved, storedBoard } from '../canvas-page.ts';
 import { ask, openChat, openChatAt } from '../chat-steps.ts';
-import { downloadFolder } from '../finished-videos.ts';
+import { cloudHash, downloadFolder, filesIn } from '../finished-videos.ts';
 import type { App } from '../harness.ts';
 import { picturesIn, picturesMade, sha256 } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
@@ -31,6 +32,41 @@ async function makeInChat(page: Frame): Promise<void> {
   await page.waitForSelector('.made img');
 }
 
+/** Three videos end while another board is open: one is delivered as it is, one upscaled, and one can't be fetched. */
+async function makeVideos(app: App, page: Frame, folder: string): Promise<{ boardId: string; tasks: VideoTask[] }> {
+  const { tasks, clock } = app.cloud.inside;
+  const newBoard = async () => {
+    await act(page, 'boards');
+    await page.waitForSelector('#canvasApp.library-open');
+    await act(page, 'new');
+    await saved(page);
+  };
+  await newBoard();
+  const making = app.cloud.arm('video.pending', { ms: DAY, times: 1000 });
+  for (const prompt of ['潮水退去', '灯火渐明', '雾锁渡口']) {
+    await act(page, 'video', '#toolBar');
+    await chooseVideoModel(page);
+    await page.focus('#nodePrompt');
+    await app.page.keyboard.sendCharacter(prompt);
+    await act(page, 'generate-video');
+  }
+  await app.until(async () => (await storedBoard(page)).videoJobs?.filter(job => job.items[0]?.taskId).length === 3);
+  const board = await storedBoard(page);
+  await newBoard();
+  making.disarm();
+  const ends = [
+    {},
+    { upscale: { resolution: '1080p', attempt: 1, startedAt: 0, endsAt: 0 } },
+    { fault: { sourceLost: true } },
+  ] as const;
+  const made = board.videoJobs!.map(({ items }, index) =>
+    tasks.change(tasks.tasks.get(items[0]!.taskId)!, { endsAt: clock.now(), ...ends[index] }),
+  );
+  for (const { id } of made) await app.request('GET', `/api/derodo/v1/videos/${id}`);
+  await app.until(() => filesIn(folder).length === 2);
+  return { boardId: board.id, tasks: made };
+}
+
 const picturesShown = (page: Frame, count: number) =>
   page.waitForFunction(
     wanted => [...document.querySelectorAll<HTMLImageElement>('.node > img')].filter(img => img.naturalWidth).length === wanted,
@@ -39,7 +75,8 @@ const picturesShown = (page: Frame, count: number) =>
   );
 
 export default {
-  title: 'Two days later every picture of the canvas and of chats is there, and the board can be exported',
+  title:
+    'Two days later every picture and video of the canvas and every picture of chats is there, and the board can be exported',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const { body } = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
@@ -66,6 +103,8 @@ export default {
     assert.deepEqual(picturesIn(folder), await picturesMade(app));
     await makeInChat(await openChatAt(app, FREE_CHAT));
     const made = await picturesMade(app);
+    page = await openCanvas(app, 'inn', boardId);
+    const videos = await makeVideos(app, page, join(folder, '视频'));
 
     await app.quit();
     app.cloud.clock.advance(2 * DAY);
@@ -81,6 +120,31 @@ export default {
     assert.equal(exported.length, 2);
     assert.ok(exported.every(hash => made.includes(hash)));
     tell('two days later the board showed its pictures, and the export held their files');
+
+    const [plain, upscaled] = videos.tasks;
+    await app.request('DELETE', '/api/user/tasks', { taskIds: [upscaled!.id], requestKeys: [] });
+    page = await openCanvas(app, 'inn', videos.boardId);
+    await app.until(async () => (await storedBoard(page)).videoJobs!.every(job => job.status !== 'queued'));
+    const { videoJobs = [], nodes } = await storedBoard(page);
+    assert.deepEqual(
+      videoJobs.map(({ message }) => message),
+      ['1 段视频已完成', '1 段视频已完成', '0 段视频已完成，部分失败：视频已过保存期限'],
+    );
+    const shown = await page.evaluate(
+      urls =>
+        Promise.all(
+          urls.map(async url => {
+            const hash = await crypto.subtle.digest('SHA-256', await (await fetch(url)).arrayBuffer());
+            return [...new Uint8Array(hash)].map(byte => byte.toString(16).padStart(2, '0')).join('');
+          }),
+        ),
+      nodes.flatMap(({ resultUrl }) => resultUrl ?? []),
+    );
+    assert.deepEqual(shown, [await cloudHash(app.cloud, plain!), await cloudHash(app.cloud, upscaled!)]);
+    assert.equal(await page.evaluate(() => window.DaveduUpdateRestartPage?.({})), true);
+    tell(
+      'videos that ended while their board was closed were on it, one of them upscaled; a lost one said why, and held nothing up',
+    );
 
     for (const chat of [await openChat(app, 'inn'), await openChatAt(app, FREE_CHAT)]) await chat.waitForSelector('.made img');
     tell('so did the chat of the project and the chat without one');

@@ -104,7 +104,7 @@ function takeAnswer(task: VideoTaskRecord, answer: JsonObject): boolean {
 }
 
 /** The cloud keeps only a receipt of old tasks. It is final, although the video is gone. */
-function archivedOutcome(answer: JsonObject): 'succeed' | 'failed' | null {
+export function archivedOutcome(answer: JsonObject): 'succeed' | 'failed' | null {
   if (answer.history_archived !== true) return null;
   const status = statusWord(answer.status);
   if (status === 'succeeded' && answer.media_expired === true && answer.success_receipt === true) return 'succeed';

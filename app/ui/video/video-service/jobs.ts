@@ -1,14 +1,22 @@
 // One paid video for another page: its references, its submission, and what became of it. The caller keeps the record and the
 // key; nothing is stored here, and the task joins neither this page's list nor its queue.
+import { resourcePath } from '../../../rules/cloud-paths.ts';
 import { messageOf } from '../../../rules/failure.ts';
 import { objectOf, stringOf } from '../../../rules/records.ts';
 import { fieldOf } from '../../../rules/task-reply.ts';
 import type { WorkflowVideoService } from '../../kit/contracts/video.ts';
+import { factsOf } from '../failure.ts';
 import { submitDerodoTask } from '../submit/submission.ts';
-import { derodoFailureDetail, derodoReconciliationMessage, queryDerodoTask, upstreamFailureStatus } from '../tasks/query.ts';
+import {
+  archivedOutcome,
+  derodoFailureDetail,
+  derodoReconciliationMessage,
+  queryDerodoTask,
+  upstreamFailureStatus,
+} from '../tasks/query.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { derodoVideoUrl } from '../tasks/video-address.ts';
-import { account, owned, ownedRequest, ready, refused, requireSession } from './account.ts';
+import { account, owned, ownedRequest, ownerHeader, ready, refused, requireSession } from './account.ts';
 import { uploadReference } from './upload.ts';
 
 type Service = WorkflowVideoService;
@@ -16,6 +24,7 @@ type Service = WorkflowVideoService;
 const KINDS: readonly string[] = ['image', 'video', 'audio'];
 const SUCCESS = new Set(['SUCCEEDED', 'SUCCESS', 'COMPLETED']);
 const PENDING_MS = 20_000;
+const KEPT_MS = 30_000;
 const USUAL_WAIT_S = 10;
 const LONGEST_WAIT_MS = 120_000;
 
@@ -73,9 +82,26 @@ export const submit: Service['submit'] = async (request, { owner, projectId }, {
   return { taskId: result?.task_id || result?.id || '' };
 };
 
+/** The cloud has the video no more. The library answers at the task's own address when the file is on this computer. */
+async function keptVideo(owner: string, taskId: string): ReturnType<Service['poll']> {
+  const videoUrl = resourcePath({ kind: 'userVideo', id: taskId });
+  const headers = { ...ownerHeader(owner), Range: 'bytes=0-63' };
+  const signal = AbortSignal.timeout(KEPT_MS);
+  const reply = await owned(owner, fetch(videoUrl, { headers, cache: 'no-store', signal }));
+  if (reply.status === 404 || reply.status === 410)
+    return { state: 'failed', error: derodoFailureDetail(await reply.json().catch(() => null)) };
+  void reply.body?.cancel().catch(() => {});
+  return reply.ok ? { state: 'succeeded', videoUrl } : { state: 'processing', retryAfterMs: PENDING_MS };
+}
+
 export const poll: Service['poll'] = async (taskId, { owner }) => {
   await ready(owner);
-  const answer = objectOf(await owned(owner, queryDerodoTask(taskId)));
+  const query = queryDerodoTask(taskId).then(objectOf, error => {
+    if (factsOf(error).status === 410) return null;
+    throw error;
+  });
+  const answer = await owned(owner, query);
+  if (!answer || archivedOutcome(answer) === 'succeed') return keptVideo(owner, taskId);
   if (answer.reconciliation_required || answer.result_pending || answer.resultPending || answer.code === 'video_result_pending')
     return { state: 'processing', retryAfterMs: PENDING_MS };
   const status = stringOf(fieldOf(answer, 'status', 'generation_status')).toUpperCase();

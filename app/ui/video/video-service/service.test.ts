@@ -43,6 +43,22 @@ test.each([
   expect(await videoService.poll('t', RUN)).toMatchObject(result);
 });
 
+const ARCHIVED = { status: 'succeeded', history_archived: true, media_expired: true, success_receipt: true };
+
+test.each([
+  ['has expired there', 200, ARCHIVED, 206, { state: 'succeeded' }],
+  ['has been deleted there', 410, { code: 'task_deleted' }, 206, { state: 'succeeded' }],
+  ['is nowhere any more', 200, ARCHIVED, 410, { state: 'failed', error: '视频已过保存期限' }],
+  ['is still being saved', 200, ARCHIVED, 409, { state: 'processing' }],
+])('a video that %s is looked for on this computer', async (_, status, answer, kept, result) => {
+  vi.stubGlobal('fetch', async (path: string) =>
+    path === '/api/user/tasks/t/content'
+      ? Response.json({ error: '视频已过保存期限' }, { status: kept })
+      : Response.json(answer, { status }),
+  );
+  expect(await videoService.poll('t', RUN)).toMatchObject(result);
+});
+
 test('a file of another kind than its reference says is refused', async () => {
   const refs = [{ id: 'a', name: 'a', type: 'audio', blob: new Blob(['a'], { type: 'video/mp4' }) }] as const;
   await expect(videoService.prepareCanvas(refs, RUN)).rejects.toMatchObject({ message: '参考素材格式不正确', status: 422 });
