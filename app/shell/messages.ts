@@ -19,6 +19,8 @@ export type FromPage =
   /** The exit dialog stands on the page. */
   | { type: 'exit-shown' }
   | { type: 'resized' }
+  /** The window went out of sight, or is back. */
+  | { type: 'hidden'; value: boolean }
   /** The browser's own menu has moved the page into a window with tabs. */
   | { type: 'tabbed' };
 

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import { type Browser, killBrowser } from './browser.ts';
 import type { LoopbackProxy } from './proxy.ts';
+import { type MinimisedWatch, watchMinimised } from './minimised.ts';
 import { BINDING_NAME, type FromPage, ISOLATED_WORLD, PRIVATE_PATHS, type ToPage } from './messages.ts';
 import { firstPage, holdPages, introduce, LoadError, type Page } from './page.ts';
 import { openPrivateWindow, type WindowSource } from './private-window.ts';
@@ -41,6 +42,7 @@ interface Connection {
   prepared: Promise<unknown>;
   /** The script's isolated world in each frame's present document. */
   worlds: Map<number, { frameId: string; origin: string }>;
+  minimised: MinimisedWatch;
   loaded: boolean;
   gone: boolean;
   /** The credential is being handed over anew. */
@@ -61,6 +63,7 @@ export class MainWindow implements DesktopWindow {
   #connection: Connection | null = null;
   #url = '';
   #zoom = 0;
+  #minimised = false;
   #leavings = 0;
   #destroyed = false;
   #responsive = true;
@@ -98,12 +101,14 @@ export class MainWindow implements DesktopWindow {
       page,
       prepared,
       worlds: new Map(),
+      minimised: watchMinimised(browser, page, minimised => this.#tellMinimised(minimised)),
       loaded: false,
       gone: false,
       introducing: false,
     };
     this.#listen(connection);
     this.#responsive = true;
+    this.#minimised = false;
     this.#connection = connection;
   }
 
@@ -215,6 +220,7 @@ export class MainWindow implements DesktopWindow {
   }
 
   minimize(): void {
+    this.#connection?.minimised.expect();
     this.#resize(() => ({ windowState: 'minimized' }));
   }
 
@@ -262,6 +268,8 @@ export class MainWindow implements DesktopWindow {
             ? { width: Math.max(width, minimum.width), height: Math.max(height, minimum.height) }
             : null,
         );
+      } else if (message.type === 'hidden') {
+        connection.minimised.hidden(message.value);
       } else if (message.type === 'tabbed') {
         page.send('PWA.openCurrentPageInApp', { manifestId: `${origin}/` }).catch(() => {});
       } else this.#signals.emit('message', message, world?.frameId === targetId && world.origin === origin);
@@ -280,6 +288,7 @@ export class MainWindow implements DesktopWindow {
       // A document may only hold the window after a user's gesture in it. Without this the close button would just close.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
       if (this.#zoom) this.#inMainWorld(`setZoom(${1.2 ** this.#zoom})`);
+      if (this.#minimised) this.#inMainWorld('setMinimised(true)');
       this.#signals.emit('loaded');
     });
 
@@ -372,6 +381,14 @@ export class MainWindow implements DesktopWindow {
       await connection.page.send('Runtime.evaluate', { contextId, expression }).catch(() => {});
       return;
     }
+  }
+
+  #tellMinimised(value: boolean): void {
+    this.#minimised = value;
+    this.#inMainWorld(`setMinimised(${value})`);
+    // Pages that never went out of sight have missed their user's return, and with it what they refresh then.
+    for (const contextId of value ? [] : (this.#connection?.worlds.keys() ?? []))
+      this.#connection?.page.send('Runtime.evaluate', { contextId, expression: 'comeBack()' }).catch(() => {});
   }
 
   async #resize(change: (bounds: Protocol.Browser.Bounds) => Protocol.Browser.Bounds | null): Promise<void> {

@@ -83,8 +83,35 @@ const composer = (page: Frame) =>
     options: [...document.querySelectorAll<HTMLSelectElement>('.pay select')].map(one => [one.value, one.disabled, one.length]),
   }));
 
+/** Minimised by the system and by the program's own button, the window sends what is left; its pages learn of the return. */
+async function staysMinimised(app: App, page: Frame): Promise<void> {
+  const browser = await app.page.createCDPSession();
+  const { windowId } = await browser.send('Browser.getWindowForTarget');
+  const setWindow = (windowState: 'minimized' | 'normal') =>
+    browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  const isMinimised = async () => (await browser.send('Browser.getWindowForTarget')).bounds.windowState === 'minimized';
+  const byButton = async () => {
+    await browser.send('Page.close');
+    await press(app.page.mainFrame(), '.desktop-exit-modal [data-answer="minimize"]');
+  };
+  for (const minimise of [() => setWindow('minimized'), byButton]) {
+    const goOn = await holdCountdown(page);
+    await says(page, '#batchShotNote', '秒后提交');
+    const before = orders(app).length;
+    await minimise();
+    await app.until(isMinimised);
+    await goOn();
+    await app.until(() => orders(app).length > before);
+    assert(await isMinimised());
+    const told = page.evaluate(() => new Promise<void>(done => addEventListener('focus', () => done(), { once: true })));
+    await setWindow('normal');
+    await told;
+  }
+}
+
 export default {
-  title: 'A document is split, checked and run shot by shot, with one edit, one failure and two absences on the way',
+  title:
+    'A document is split, checked and run shot by shot, also minimised, with one edit, one failure and an absence on the way',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     await furnishProject(app);
@@ -137,17 +164,8 @@ export default {
       () => app.open(`/?project=${PROJECT.id}#generate`),
     );
     await app.until(() => orders(app).length >= 2);
-    const browser = await app.page.createCDPSession();
-    const { windowId } = await browser.send('Browser.getWindowForTarget');
-    const setWindow = (windowState: 'minimized' | 'normal') =>
-      browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-    await staysAway(
-      app,
-      page,
-      () => setWindow('minimized'),
-      () => setWindow('normal'),
-    );
-    tell('nothing was sent while another page was shown or the window was minimised');
+    await staysMinimised(app, page);
+    tell('nothing was sent while another page was shown; in a minimised window the run went on');
 
     await says(page, '.batch-dock', '已完成 4/24');
     const sent = orders(app).map(({ model, input }) => [model, input.prompt, input.media?.map(({ name }) => name).join()]);

@@ -27,6 +27,8 @@ export default {
     const answered = () => page.waitForFunction(() => (window as unknown as Page).answer !== 'open');
     const hide = (hidden: boolean) =>
       page.evaluate(hidden => void Object.defineProperty(document, 'hidden', { value: hidden, configurable: true }), hidden);
+    const minimise = (minimised: boolean) =>
+      page.evaluate(minimised => void document.documentElement.toggleAttribute('data-minimised', minimised), minimised);
     const confirm = '#disclaimerDialog .btn.primary';
     try {
       await page.setRequestInterception(true);
@@ -46,9 +48,12 @@ export default {
       await ask();
       await page.waitForSelector('#disclaimerContent');
       await pause(700);
+      await minimise(true);
+      await hide(false);
+      await pause(700);
       assert.equal(await page.$eval(confirm, button => button.textContent), '请先阅读 5 秒');
       const began = performance.now();
-      await hide(false);
+      await minimise(false);
       await page.keyboard.press('Escape');
       assert.equal(await answer(), 'open');
       const kinds = await page.$$eval('#disclaimerContent > *', all => all.map(({ localName }) => localName));

@@ -10,6 +10,8 @@ declare global {
   /** For the main process, which calls them in this world. */
   var allowLeaving: (value: boolean) => void;
   var setZoom: (factor: number) => void;
+  var setMinimised: (value: boolean) => void;
+  var comeBack: () => void;
 }
 
 export const settings = desktopSettings;
@@ -158,4 +160,18 @@ if (isMain) {
 globalThis.setZoom = factor => {
   document.documentElement.style.zoom = factor === 1 ? '' : String(factor);
   document.documentElement.style.setProperty('--desktop-zoom', String(factor));
+};
+
+/* ---------- Minimised ---------- */
+
+if (isMain) {
+  const report = () => tell({ type: 'hidden', value: document.hidden });
+  document.addEventListener('visibilitychange', report);
+  // The document before this one went out of sight as it ended.
+  report();
+}
+// The pages of a minimised window count as visible. What a user must have seen asks for this mark.
+globalThis.setMinimised = value => document.documentElement.toggleAttribute('data-minimised', value);
+globalThis.comeBack = () => {
+  if (frameElement?.checkVisibility({ visibilityProperty: true }) !== false) dispatchEvent(new Event('focus'));
 };

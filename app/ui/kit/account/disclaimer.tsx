@@ -45,9 +45,10 @@ async function readText(signal: AbortSignal): Promise<Text> {
   }
 }
 
-/** Whether the user can see the page: a page that the workspace keeps in the background doesn't count. */
+/** Whether the user can see the page: neither the workspace's background nor a minimised window, which hides no page, counts. */
 function isVisible(): boolean {
   const frame = window.frameElement as HTMLElement | null;
+  if (window.top?.document.documentElement.hasAttribute('data-minimised')) return false;
   return !document.hidden && (!frame || (frame.getClientRects().length > 0 && frame.dataset.active !== 'false'));
 }
 
