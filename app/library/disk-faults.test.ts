@@ -114,7 +114,9 @@ const base = mkdtempSync(join(tmpdir(), 'faults-'));
 const folder = join(base, 'now');
 afterAll(() => rmSync(base, { recursive: true, force: true }));
 
-/** What every run begins with: a picture, a video, and a file of the user's own. */
+const OWN_WORKS = ['my own video', 'my own script'] as const;
+
+/** What every run begins with: a picture, a video, and files of the user's own. */
 beforeAll(async () => {
   mkdirSync(join(folder, 'trash'), { recursive: true });
   const library = start();
@@ -122,7 +124,8 @@ beforeAll(async () => {
   await library.saveAsset(OWNER, upload, null, request());
   await library.saveResult(OWNER, result(1), request());
   await library.saveAsset(OWNER, { ...skill('一'), id: 'skill-1' }, null, request());
-  writeFileSync(join(library.accountRoot(OWNER), '分镜/视频/7.mp4'), 'my own video');
+  writeFileSync(join(library.accountRoot(OWNER), '分镜/视频/7.mp4'), OWN_WORKS[0]);
+  writeFileSync(join(library.accountRoot(OWNER), '分镜/剧本/剧本.txt'), OWN_WORKS[1]);
   cpSync(folder, join(base, 'first'), { recursive: true });
 });
 
@@ -137,13 +140,10 @@ async function check(after: string): Promise<MediaLibrary> {
   await library.init();
   const found = files();
   for (const file of found) if (file.endsWith('.json')) expect(() => JSON.parse(readFileSync(file, 'utf8')), file).not.toThrow();
-  expect(
-    found.some(file => file.endsWith('7.mp4') && readFileSync(file, 'utf8') === 'my own video'),
-    after,
-  ).toBe(true);
   // Every finished file is still somewhere, and every record finds its own.
   const hashes = new Set(found.map(file => hash(readFileSync(file))));
-  for (const bytes of [picture(1).bytes, video(1)]) expect(hashes.has(hash(bytes)), after).toBe(true);
+  for (const bytes of [picture(1).bytes, video(1), ...OWN_WORKS.map(text => Buffer.from(text))])
+    expect(hashes.has(hash(bytes)), after).toBe(true);
   const catalog = await library.catalog(OWNER);
   for (const asset of Object.values(catalog.assets))
     for (const version of asset.versions) {
@@ -194,6 +194,14 @@ async function orderVideo(library: MediaLibrary): Promise<void> {
   }
 }
 
+async function askProjects(library: MediaLibrary, method: string, path: string, body?: object) {
+  const projects = new LocalProjects({ library, networkFetch: testCloud({}) });
+  const content = body && JSON.stringify(body);
+  const reply = await projects.handle(new Request(`https://cloud.test/api/library/${path}`, { method, body: content }));
+  if (reply?.status !== 200) throw new Error(await reply?.text());
+  return reply.json();
+}
+
 const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
   'a picture is uploaded': library =>
     library.saveAsset(OWNER, { ...upload, id: 'dog', dataUrl: picture(2).dataUrl }, null, request()),
@@ -207,11 +215,12 @@ const works: Record<string, (library: MediaLibrary) => Promise<unknown>> = {
     if (old) await library.saveAsset(OWNER, { ...skill('二'), version: 1 }, old, request());
   },
   'a Skill is trashed': library => library.trashAssets(OWNER, ['skill-1']),
-  'a project is made': async library => {
-    const projects = new LocalProjects({ library, networkFetch: testCloud({}) });
-    const body = JSON.stringify({ id: 'new', name: '分镜' });
-    const reply = await projects.handle(new Request('https://cloud.test/api/library/projects', { method: 'POST', body }));
-    if (reply?.status !== 200) throw new Error(await reply?.text());
+  'a project is made': library => askProjects(library, 'POST', 'projects', { id: 'new', name: '分镜' }),
+  'a script is saved': async library => {
+    await askProjects(library, 'POST', 'projects', { id: 'p', name: '分镜' });
+    const { revision } = await askProjects(library, 'GET', 'workflow/p/draft');
+    const value = { version: 1, text: '第一幕', assets: [], id: 'a' };
+    await askProjects(library, 'PUT', 'workflow/p/draft', { revision, mutationId: `m${revision}`, value });
   },
   'the library moves': library => library.relocate(join(folder, 'disk')),
 };

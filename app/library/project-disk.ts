@@ -7,12 +7,14 @@ import { lstat, readdir, readFile, rm, rmdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
+import { lineFeeds } from '../rules/text.ts';
 import { tries } from '../rules/waits.ts';
 import { CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { MARKER_NAME, type ProjectMarker } from './project-folders.ts';
 import type { LocalProject, ProjectDocumentRecord } from './projects.ts';
-import { recordText } from '../disk/record-file.ts';
+import { addName } from './rename.ts';
+import { isMissing, recordText } from '../disk/record-file.ts';
 import { atomicJson, atomicText, type CatalogProject } from './storage.ts';
 
 /** True for the steps that concern the account's records: another folder for the project doesn't help there. */
@@ -131,10 +133,61 @@ export async function discardEmptyCreation(
   }
 }
 
+/** Undefined when there is no such file. What is there and can't be read is not replaced. */
+const textOf = (file: string): Promise<string | undefined> =>
+  readFile(file, 'utf8').catch(error => {
+    if (!isMissing(error)) throw error;
+    return undefined;
+  });
+
 /** Autosaves come often and change one thing: what already stands on the disk isn't written again. */
 async function writeIfChanged(file: string, text: string): Promise<void> {
   const current = await readFile(file, 'utf8').catch(() => undefined);
   if (current !== text) await atomicText(file, text);
+}
+
+/** Gives the file a second name with the first free number, unless one of those files holds the same already. */
+async function keepAside(file: string): Promise<void> {
+  const content = await readFile(file);
+  for (let n = 1; ; n++) {
+    const kept = file.replace(/(?=\.txt$)/, ` (${n})`);
+    try {
+      return await addName(file, kept);
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error;
+      if ((await readFile(kept).catch(() => null))?.equals(content)) return;
+    }
+  }
+}
+
+/** Some editors save a text that nobody has changed with a mark before it and other line ends. */
+const plain = (text: string): string => lineFeeds(text.replace(/^\uFEFF/, ''));
+
+function scriptIn(record: string | undefined): { id?: unknown; text?: unknown } {
+  try {
+    return objectOf(objectOf(JSON.parse(record ?? '')).value);
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * The script as files. The text is for the user, who may write in it: while the draft is the same it is left alone, and before it is
+ * replaced, what the user has changed or another draft has left there is kept beside it.
+ */
+async function writeScript(textFile: string, draftFile: string, draft: ProjectDocumentRecord, text: string): Promise<void> {
+  const record = recordText(draft);
+  const [found, before] = [await textOf(textFile), await textOf(draftFile)];
+  if (found === undefined) await atomicText(textFile, text);
+  else if (before !== record && plain(found) !== plain(text)) {
+    const written = scriptIn(before);
+    const isOurs =
+      written.id === objectOf(draft.value).id && typeof written.text === 'string' && plain(found) === plain(written.text);
+    if (!isOurs && found.trim()) await keepAside(textFile);
+    await atomicText(textFile, text);
+  }
+  // Last: it tells what the program wrote into the other.
+  if (before !== record) await atomicText(draftFile, record);
 }
 
 /** Runs inside the write queue. The caller writes the project records afterwards: only what has a folder is listed. */
@@ -166,10 +219,9 @@ export async function writeProject(
   try {
     await step('project_files_write', folder, async () => {
       const { text } = objectOf(draft?.value);
-      if (typeof text === 'string') {
-        await writeIfChanged(await library.resolveProject(owner, entry, join('剧本', '剧本草稿.json')), recordText(draft));
-        await writeIfChanged(await library.resolveProject(owner, entry, join('剧本', '剧本.txt')), text);
-      }
+      const inScripts = (name: string) => library.resolveProject(owner, entry, join('剧本', name));
+      if (draft && typeof text === 'string')
+        await writeScript(await inScripts('剧本.txt'), await inScripts('剧本草稿.json'), draft, text);
       const whole = { ...entry, owner, projectKind: project.projectKind ?? 'studio' };
       await writeIfChanged(await library.resolveProject(owner, entry, MARKER_NAME), recordText(whole));
       marker = whole;

@@ -115,6 +115,41 @@ test('two pages that edit one draft never overwrite each other', async () => {
   expect(await call('PUT', 'workflow/p1/config', { revision: 0, mutationId: 'c', value: {} })).toMatchObject({ status: 400 });
 });
 
+test('the script’s file is replaced only when what the user or another draft wrote there is kept beside it', async () => {
+  const { project } = await create();
+  const folder = join(project.localFolder, '剧本');
+  const file = join(folder, '剧本.txt');
+  let revision = 0;
+  const put = async (id: string, text: string) => {
+    const value = { version: 1, text, assets: [], id };
+    expect(await call('PUT', 'workflow/p1/draft', { revision, mutationId: `m${revision++}`, value })).toMatchObject({ revision });
+    expect(await readFile(file, 'utf8')).toBe(text);
+  };
+  const texts = async () => {
+    const names = (await readdir(folder)).filter(name => name.endsWith('.txt')).sort();
+    return Promise.all(names.map(name => readFile(join(folder, name), 'utf8')));
+  };
+
+  for (const text of ['甲\n', '甲\n乙\n', '甲\n乙\n丙\n']) await put('a', text);
+  await writeFile(file, '\uFEFF甲\r\n乙\r\n丙\r\n');
+  await put('a', '丁');
+  expect(await texts()).toEqual(['丁']);
+
+  await writeFile(file, '我的批注');
+  await call('GET', 'workflow/p1/draft');
+  expect(await texts()).toEqual(['我的批注']);
+  await writeFile(join(folder, '剧本 (1).txt'), '早先的');
+  await put('a', '戊');
+  expect(await texts()).toEqual(['早先的', '我的批注', '戊']);
+  for (const [id, text] of [
+    ['b', '另一稿'],
+    ['a', '戊'],
+    ['b', '另一稿'],
+  ] as const)
+    await put(id, text);
+  expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '另一稿']);
+});
+
 test('projects of the cloud are listed, copied when they are used, and missed without harm', async () => {
   await create();
   files['/api/library/projects'] = Buffer.from(

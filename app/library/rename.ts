@@ -47,7 +47,7 @@ async function present(path: string, file: string): Promise<'free' | 'taken' | '
 const onlyLetters = ({ from, to }: Move): boolean => from !== to && from.toLowerCase() === to.toLowerCase();
 
 /** A second name for a file. Where the disk has no links it is a copy, which takes its name only when it is whole. */
-async function addName(from: string, to: string): Promise<void> {
+export async function addName(from: string, to: string): Promise<void> {
   try {
     return await link(from, to);
   } catch (error) {
