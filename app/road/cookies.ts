@@ -2,8 +2,9 @@
  * The session's cookies. They are the only credentials there are and never leave this process except to the cloud: no page sees
  * one, and on disk they are sealed for this user of the computer. Other hosts can't set any; pictures and clips need none.
  */
-import { readFile } from 'node:fs/promises';
-import { isMissing, writeBytes } from '../disk/record-file.ts';
+import { readFile, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isMissing, syncFolder, writeBytes } from '../disk/record-file.ts';
 import { serial } from '../rules/queue.ts';
 import type { TextProtection } from '../shell/types.ts';
 
@@ -30,6 +31,13 @@ interface CookieJarOptions {
 /** Sign-in changes are written at once; a server that moves the session's end with every reply is no reason to. */
 const LAZY_WRITE_MS = 10_000;
 const MAX_COOKIES = 200;
+/** Ends the name of the file that stands in for the usual one while the key store refuses. */
+const WHILE_REFUSED = '-while-locked';
+
+async function remove(file: string): Promise<void> {
+  await rm(file, { force: true });
+  await syncFolder(dirname(file));
+}
 
 const pathMatches = (path: string, asked: string) =>
   asked === path || (asked.startsWith(path) && (path.endsWith('/') || asked[path.length] === '/'));
@@ -38,25 +46,39 @@ export class CookieJar {
   private readonly cookies = new Map<string, Cookie>();
   private readonly inTurn = serial();
   private readonly host: string;
+  /** Where this run keeps the session, and where runs with the other key do: their file stays as it is until somebody signs out. */
+  private readonly file: string;
+  private readonly otherFile: string;
   private timer: NodeJS.Timeout | undefined;
   private changes = 0;
   private written = 0;
 
   private constructor(private readonly options: CookieJarOptions) {
     this.host = new URL(options.origin).hostname;
+    const files = [options.file, options.file + WHILE_REFUSED] as const;
+    [this.file, this.otherFile] = options.protection.refused ? [files[1], files[0]] : files;
   }
 
   /** A file that can't be read or unsealed counts as none: the user signs in again. */
   static async open(options: CookieJarOptions): Promise<CookieJar> {
     const jar = new CookieJar(options);
-    try {
-      const record = JSON.parse(options.protection.unseal(await readFile(options.file, 'utf8'))) as { cookies: Cookie[] };
-      for (const cookie of record.cookies) jar.put(cookie);
-    } catch (error) {
-      if (!isMissing(error)) console.warn('Unable to read the stored session; signing in again is needed.');
-    }
+    await jar
+      .read(jar.file)
+      .catch(async error => {
+        // Until lately there was one file only, sealed with the key of whichever run wrote it.
+        if (options.protection.refused && isMissing(error)) await jar.read(options.file);
+        else throw error;
+      })
+      .catch(error => {
+        if (!isMissing(error)) console.warn('Unable to read the stored session; signing in again is needed.');
+      });
     jar.changes = jar.written = 0;
     return jar;
+  }
+
+  private async read(file: string): Promise<void> {
+    const record = JSON.parse(this.options.protection.unseal(await readFile(file, 'utf8'))) as { cookies: Cookie[] };
+    for (const cookie of record.cookies) this.put(cookie);
   }
 
   private now = () => (this.options.now ?? Date.now)();
@@ -139,9 +161,16 @@ export class CookieJar {
       const { changes } = this;
       if (changes === this.written) return;
       const cookies = [...this.cookies.values()].filter(cookie => cookie.expires !== undefined);
-      const sealed = this.options.protection.seal(JSON.stringify({ schema: 1, cookies }));
-      await writeBytes(this.options.file, sealed, { mode: 0o600 });
+      if (cookies.length) {
+        const sealed = this.options.protection.seal(JSON.stringify({ schema: 1, cookies }));
+        await writeBytes(this.file, sealed, { mode: 0o600 });
+      } else await remove(this.file);
       this.written = changes;
     });
+  }
+
+  /** After signing out: no later start may find a session, whichever key it gets. */
+  async forget(): Promise<void> {
+    await Promise.all([this.flush(), this.inTurn(() => remove(this.otherFile))]);
   }
 }

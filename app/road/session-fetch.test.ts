@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -66,6 +66,40 @@ describe('the session', () => {
 
     await session.fetch(new Request(`${ORIGIN}/auth/logout`, { method: 'POST' }), fetch);
     expect((await open()).header(new URL(ORIGIN))).toBeNull();
+  });
+
+  it('outlives a start without the key store, whatever happens to the session there, unless somebody signs out', async () => {
+    const start = async (key: string, refused = false) => {
+      const seal = (text: string) => `${key} ${protection.seal(text)}`;
+      const unseal = (sealed: string) => {
+        if (!sealed.startsWith(key)) throw new Error('sealed with another key');
+        return protection.unseal(sealed.slice(key.length + 1));
+      };
+      const options = { file: join(folder, 'session'), origin: ORIGIN, protection: { ...protection, refused, seal, unseal } };
+      const cookies = await CookieJar.open(options);
+      const session = installSessionPersistence({ app: { holdQuit: () => {} }, session: { cookies }, origin: ORIGIN });
+      const post = (path: string, set: string) => {
+        const fetch = createSessionNetworkFetch({ cookies }, async () => withCookies(set));
+        return session.fetch(new Request(ORIGIN + path, { method: 'POST' }), fetch);
+      };
+      return {
+        cookie: cookies.header(new URL(ORIGIN)),
+        signIn: (name: string) => post('/auth/login', `sid=${name}; Path=/; Max-Age=1000`),
+        signOut: () => post('/auth/logout', 'sid=; Path=/; Max-Age=0'),
+      };
+    };
+    await (await start('system')).signIn('first');
+    await (await start('file', true)).signIn('second');
+    expect((await start('system')).cookie).toBe('sid=first');
+    const closed = await start('file', true);
+    expect(closed.cookie).toBe('sid=second');
+    await closed.signOut();
+    expect([(await start('system')).cookie, (await start('file', true)).cookie]).toEqual([null, null]);
+
+    await (await start('file', true)).signIn('second');
+    await (await start('system')).signIn('first');
+    await (await start('system')).signOut();
+    expect(await readdir(folder)).toEqual([]);
   });
 
   it('gives a reply on when the disk refuses, and a damaged file is no session', async () => {

@@ -91,13 +91,16 @@ interface SessionPersistence {
 /** Whoever signs in or out and closes the program at once finds it as he left it. */
 export function installSessionPersistence({ app, session, origin }: SessionPersistenceOptions): SessionPersistence {
   const flush = () => session.cookies.flush();
-  const tried = () => flush().catch(() => console.warn('Unable to flush desktop session storage.'));
+  const tried = (write = flush) => write().catch(() => console.warn('Unable to flush desktop session storage.'));
   app.holdQuit(tried);
   return {
     flush,
     async fetch(request, next) {
       const reply = await next(request);
-      if (urlOf(request).origin === origin && inClass(request, 'accountChange')) await tried();
+      const url = urlOf(request);
+      if (url.origin !== origin || !inClass(request, 'accountChange')) return reply;
+      const signsOut = url.pathname === '/auth/logout' && reply.ok;
+      await tried(signsOut ? () => session.cookies.forget() : flush);
       return reply;
     },
   };

@@ -93,8 +93,7 @@ async function fileKey(folder: string): Promise<Buffer> {
 interface FoundKey {
   key: Buffer;
   keptBy: TextProtection['keptBy'];
-  /** The system may hold the key of earlier texts, and doesn't give it today. */
-  refused?: true;
+  refused?: TextProtection['refused'];
 }
 
 async function findKey(name: string, folder: string): Promise<FoundKey> {
@@ -140,6 +139,7 @@ export async function openProtection(name: string, userData: string): Promise<Pr
   };
   return {
     keptBy,
+    refused,
     seal,
     unseal,
     async read(entry) {

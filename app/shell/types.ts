@@ -177,6 +177,8 @@ export interface ShellOperations {
  */
 export interface TextProtection {
   readonly keptBy: 'system' | 'file';
+  /** The key store may hold the key of earlier texts, and doesn't give it today: this run seals with another one. */
+  readonly refused?: boolean;
   seal(text: string): string;
   /** Throws when the text was changed or sealed with another key. */
   unseal(sealed: string): string;
