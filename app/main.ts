@@ -4,6 +4,7 @@ import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';
 import { takeInstance } from './shell/instance.ts';
 import { launchBrowser } from './shell/launch.ts';
+import { knowsUtf8 } from './shell/programs.ts';
 
 async function run(): Promise<void> {
   // What fails while nobody waits for it concerns its own task only. The others, and works on their way to the disk, go on.
@@ -12,8 +13,7 @@ async function run(): Promise<void> {
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
   // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
-  const { LC_ALL, LC_CTYPE, LANG } = process.env;
-  if (process.platform === 'linux' && !/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) process.env['LC_ALL'] = 'C.UTF-8';
+  if (process.platform === 'linux' && !knowsUtf8()) process.env['LC_ALL'] = 'C.UTF-8';
   // Nobody else would end a program whose test or start script has died. The browser ends with its pipe.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : leave);
   try {

@@ -10,7 +10,7 @@ const PROBE = { method: 'GET', path: '/auth/me' };
 export default {
   title: 'The program starts, keeps its window and its session, and lets go of both',
   async run(traveller) {
-    const app = await traveller.start({ env: { LC_ALL: 'C' } });
+    const app = await traveller.start({ env: { LC_ALL: '', LC_CTYPE: '', LANG: 'xx_XX.UTF-8' } });
     await signsIn(app, traveller);
     await findsChineseNames(app, traveller);
     await strangersStayOutside(app, traveller);
@@ -41,14 +41,14 @@ async function signsIn(app: App, { tell }: Traveller) {
   tell(`the cloud saw ${entry?.headers['x-client-machine']?.slice(0, 14)}… as a desktop client`);
 }
 
-/** Also where the system's locale knows no Chinese. */
+/** Also where the system's locale isn't installed: then none knows Chinese, whatever its name says. */
 async function findsChineseNames(app: App, { tell }: Traveller) {
   const path = join(app.home, '雨夜.txt');
   writeFileSync(path, '灯笼');
   const field = await app.page.evaluateHandle(() => Object.assign(document.createElement('input'), { type: 'file' }));
   await field.uploadFile(path);
   assert.equal(await field.evaluate(({ files }) => files?.[0]?.text()), '灯笼');
-  tell('a file with a Chinese name can be read although the system’s locale is "C"');
+  tell('a file with a Chinese name can be read although the system’s locale isn’t installed');
 }
 
 /** Another local program finds the proxy, and is not let in; the session on disk is sealed. */
