@@ -43,6 +43,7 @@ export const databases = {
   },
   chatImages: { name: 'davedu-chat-images-v1', version: 1, stores: { images: { keyPath: ['owner', 'url'] } } },
   chatRequests: { name: 'davedu-chat-requests-v1', version: 1, stores: { requests: { keyPath: ['owner', 'id'] } } },
+  orderedImages: { name: 'davedu-ordered-images', version: 1, stores: { images: { keyPath: ['owner', 'id'] } } },
   creativeCanvas: { name: 'davedu-creative-canvas-v1', version: 1, stores: { boards: KEYED, media: KEYED } },
   workflowVideo: { name: 'rozudovu-workflow-video', version: 1, stores: { runs: KEYED } },
   workflowAudio: { name: 'rozudovu-workflow-audio', version: 1, stores: { audio: KEYED } },

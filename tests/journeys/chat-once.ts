@@ -74,7 +74,6 @@ export default {
         await press(page, '.thread button', questionOf(number));
         await shows(page, '.mine', questionOf(number));
         if (moment.includes('image')) {
-          await press(page, '.made button', '恢复图片任务');
           await kills.until(() => page.$('.made img'));
           assert.equal(app.cloud.inside.images.jobs.size, ++images);
         } else {

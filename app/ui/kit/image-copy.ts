@@ -3,9 +3,13 @@
 import { sha256 } from '../../rules/bytes.ts';
 import { HEADER_NAMES } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
+import { objectOf } from '../../rules/records.ts';
 import type { LibraryAsset, RozudovuLibrary } from './contracts/projects.ts';
+import { forgetOrderedImages } from './ordered-images.ts';
 
 const SAVE_MS = 180_000;
+/** The cloud no longer has the picture, or the user has removed its copy: it can't be copied any more. */
+export const GONE = 410;
 
 interface ImageOrigin {
   owner: string;
@@ -29,6 +33,17 @@ export interface ImageToCopy extends ImageOrigin {
 
 /** The library fetches the bytes itself. The copy waits for review: it is not yet kept in the asset library. */
 export async function copyImage(library: Pick<RozudovuLibrary, 'request'>, image: ImageToCopy): Promise<LibraryAsset> {
+  try {
+    const asset = await copy(library, image);
+    void forgetOrderedImages([image]);
+    return asset;
+  } catch (error) {
+    if (objectOf(error)['status'] === GONE) void forgetOrderedImages([image]);
+    throw error;
+  }
+}
+
+async function copy(library: Pick<RozudovuLibrary, 'request'>, image: ImageToCopy): Promise<LibraryAsset> {
   const { owner, projectId, id, address, name, prompt = '', kind = 'reference' } = image;
   const assetId = image.assetId ?? (await localAssetId(image));
   const body = {

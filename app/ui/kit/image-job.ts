@@ -101,11 +101,14 @@ export async function readImageConfig(options: ImageRequestOptions = {}): Promis
 
 type JobMethod = 'POST' | 'GET';
 
+/** Only asks. */
+export const readImageJob = (jobId: string, options: ImageRequestOptions = {}): Promise<ImageGenerationJob> =>
+  imageRequest(resourcePath({ kind: 'imageJob', id: jobId }), { timeoutMs: REQUEST_MS, ...options });
+
 function jobRequest(job: ImageJobRequest, method: JobMethod, options: ImageRequestOptions = {}): Promise<ImageGenerationJob> {
-  const common = { timeoutMs: REQUEST_MS, ...options };
   return method === 'POST'
-    ? imageRequest('/api/image-generation/jobs', { ...common, method, json: job })
-    : imageRequest(resourcePath({ kind: 'imageJob', id: job.jobId }), common);
+    ? imageRequest('/api/image-generation/jobs', { timeoutMs: REQUEST_MS, ...options, method, json: job })
+    : readImageJob(job.jobId, options);
 }
 
 export interface JobFailure {

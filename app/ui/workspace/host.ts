@@ -14,6 +14,7 @@ import { desktop } from '../kit/desktop.ts';
 import { type HostMessage, heard, type PageMessage, post } from '../kit/page/frame-client.ts';
 import { stored } from '../kit/stored.ts';
 import { createView, enter, LOAD_LIMIT_MS, setShown, type WorkspaceView, windowOf } from './frames.ts';
+import { followOrderedImages } from './ordered-images.ts';
 import { createStudioTasks } from './studio-tasks.ts';
 import { openVideoPreview } from './video-preview.tsx';
 
@@ -272,6 +273,7 @@ export function startHost(elements: HostElements): void {
   });
   publish('RozudovuWorkspaceHost', Object.freeze({ navigate: (address: string) => navigate(address), videoService }));
 
+  followOrderedImages(() => (ended ? '' : owner));
   navigate(startAddress(), { replace: true, restore: true });
 }
 

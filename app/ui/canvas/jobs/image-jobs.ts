@@ -2,6 +2,7 @@
 import { Failure } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { objectOf, own, stringOf } from '../../../rules/records.ts';
+import { cut } from '../../../rules/text.ts';
 import {
   type ImageGenerationConfig,
   type ImageGenerationJob,
@@ -15,6 +16,7 @@ import {
   watchImageJob,
 } from '../../kit/image-job.ts';
 import { isReferenceFile } from '../../kit/media/reference-image.ts';
+import { orderImages } from '../../kit/ordered-images.ts';
 import { type CanvasImageJob, type CanvasNode, isPending } from '../board/document.ts';
 import type { JobResult } from '../board/editor.ts';
 import { inputsOf, promptOf } from '../board/references.ts';
@@ -121,18 +123,29 @@ export function createCanvasGeneration(api: GenerationApi): ImageJobs {
       resolution,
     };
     if (reference) request.referenceImage = await uploadReference(await store.loadMedia(reference), reference.name);
-    if (!store.holds(board)) return;
-    const { x, y } = node;
-    await watchers.begin(board, {
-      id,
-      nodeId: node.id,
-      request,
-      status: 'queued',
-      message: '正在提交…',
-      applied: [],
-      x,
-      y,
-      model,
+    const images = Array.from({ length: count }, (_, index) => ({
+      owner: store.owner,
+      projectId: board.projectId,
+      id: `${id}-${index}`,
+      address: jobImagePath(id, index),
+      name: `生成图片 ${index + 1} · ${cut(prompt, 24)}`,
+      prompt,
+    }));
+    await orderImages(images, async () => {
+      if (!store.holds(board)) return false;
+      const { x, y } = node;
+      await watchers.begin(board, {
+        id,
+        nodeId: node.id,
+        request,
+        status: 'queued',
+        message: '正在提交…',
+        applied: [],
+        x,
+        y,
+        model,
+      });
+      return true;
     });
   }
 

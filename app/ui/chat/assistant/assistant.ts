@@ -121,6 +121,7 @@ export class WorkflowAssistant implements TurnHost {
     this.focus = 'composer';
     void this.models.load(true);
     void this.images.keepAll();
+    this.images.followUnfinished();
     this.render();
   }
 

@@ -3,18 +3,20 @@
 import { Failure } from '../../../rules/failure.ts';
 import { cut } from '../../../rules/text.ts';
 import { library, saveProjectMedia } from '../../kit/assets/project-exchange.tsx';
-import { copyImage } from '../../kit/image-copy.ts';
+import { copyImage, type ImageToCopy } from '../../kit/image-copy.ts';
 import {
   type ImageGenerationJob,
   type ImageRequestOptions,
+  jobImagePath,
   MAX_IMAGE_PROMPT,
   newImageJobId,
   readImageConfig,
   watchImageJob,
 } from '../../kit/image-job.ts';
-import { ifFree } from '../../kit/locks.ts';
+import { ifFree, whenFree } from '../../kit/locks.ts';
 import { openWorkspaceImagePreview } from '../../kit/media/image-preview.tsx';
 import { offerDownload } from '../../kit/media/save-file.ts';
+import { noteOrderedImages } from '../../kit/ordered-images.ts';
 import { ownWords } from '../../kit/request.ts';
 import { type AssistantImageJob, hasImageEnded, withImage } from '../assistant/conversation.ts';
 import { type AssistantHost, failureText, inUseElsewhere } from '../assistant/host.ts';
@@ -26,6 +28,8 @@ const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
 /** With these the cloud refuses the order itself, which no later attempt can change. */
 const REFUSED_FOR_GOOD = [400, 410, 422];
+/** Asking again would tell nothing new: nobody is signed in, or the cloud doesn't know the job. */
+const UNANSWERABLE = [401, 403, 404, 410];
 
 export interface ImageEditor {
   turnId: string;
@@ -40,6 +44,8 @@ export interface ImageEditor {
 
 export class ReplyImages {
   editor: ImageEditor | null = null;
+  /** Jobs that are asked for while the user goes on writing. */
+  private readonly followed = new Set<string>();
 
   constructor(
     readonly host: AssistantHost,
@@ -87,6 +93,7 @@ export class ReplyImages {
       host.render();
       try {
         await this.keepPaid({ turn: host.turn(id) });
+        await noteOrderedImages([this.imageToCopy(job, 0)]);
         this.finish(id, job, await this.watch(id, job, !stored));
       } finally {
         host.busy = false;
@@ -95,6 +102,44 @@ export class ReplyImages {
       }
     };
     await ifFree(host.key, work, inUseElsewhere);
+  }
+
+  /** A job that was left behind ends by itself while its conversation is open. It is only asked for, never ordered again. */
+  followUnfinished(): void {
+    const { host, followed } = this;
+    if (host.activity?.type === 'image') return;
+    for (const { id, image } of host.doc.value.history ?? []) {
+      if (!image || hasImageEnded(image) || followed.has(image.payload.jobId)) continue;
+      followed.add(image.payload.jobId);
+      this.followJob(id, image)
+        .catch(() => {})
+        .finally(() => followed.delete(image.payload.jobId));
+    }
+  }
+
+  private async followJob(id: string, job: AssistantImageJob): Promise<void> {
+    const { host } = this;
+    const hasEnded = ({ status = '' }: ImageGenerationJob) => status === 'completed' || FAILED.includes(status);
+    let state: ImageGenerationJob = {};
+    await watchImageJob({
+      job: job.payload,
+      create: false,
+      resend: 'never',
+      request: this.requestOptions,
+      wanted: () => !host.dead && !hasEnded(state),
+      onState(read) {
+        state = read;
+      },
+      onFailure: ({ status }) => (UNANSWERABLE.includes(status) ? 'stop' : 'query'),
+    });
+    if (!hasEnded(state)) return;
+    // A reply that is being written, here or in another window, would fail over a document that has changed.
+    const save = async () => {
+      host.doc.reload();
+      const { image } = host.turn(id);
+      if (image && !hasImageEnded(image)) this.finish(id, image, state);
+    };
+    await whenFree(host.key, save, host.life).finally(() => host.redraw());
   }
 
   async preview(id: string, index: number, shown?: Blob): Promise<void> {
@@ -126,15 +171,19 @@ export class ReplyImages {
   /** What couldn't be kept is tried again when the conversation opens. Nothing waits for it. */
   async keepAll(): Promise<void> {
     const { host, store } = this;
-    const { owner, linkedProjectId: projectId } = host;
-    const inProject = projectId !== '' && library().isLocal();
+    const inProject = host.linkedProjectId !== '' && library().isLocal();
     const jobs = (host.doc.value.history ?? []).flatMap(({ image }) => image ?? []);
-    for (const { payload, urls = [] } of jobs)
-      for (const [index, address] of urls.entries()) {
-        const { jobId, prompt } = payload;
-        const made = { owner, projectId, id: `${jobId}-${index}`, address, name: `生成图片 · ${cut(prompt, 24)}`, prompt };
+    for (const job of jobs)
+      for (const [index, address] of (job.urls ?? []).entries()) {
+        const made = { ...this.imageToCopy(job, index), address };
         await store.keep(address, inProject ? () => copyImage(library(), made) : undefined).catch(() => {});
       }
+  }
+
+  private imageToCopy({ payload: { jobId, prompt } }: AssistantImageJob, index: number): ImageToCopy {
+    const { owner, linkedProjectId: projectId } = this.host;
+    const name = `生成图片 · ${cut(prompt, 24)}`;
+    return { owner, projectId, id: `${jobId}-${index}`, address: jobImagePath(jobId, index), name, prompt };
   }
 
   private async image(id: string, index: number, shown?: Blob): Promise<Blob> {

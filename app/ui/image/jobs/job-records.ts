@@ -1,6 +1,7 @@
 // From an order to records, from a record to the creating request, and from the cloud's answer back into a record.
 import type { ImageReference } from '../../kit/contracts/image.ts';
-import { hasEnded, type ImageGenerationJob, type ImageJobRequest, newImageJobId } from '../../kit/image-job.ts';
+import type { ImageToCopy } from '../../kit/image-copy.ts';
+import { hasEnded, type ImageGenerationJob, type ImageJobRequest, jobImagePath, newImageJobId } from '../../kit/image-job.ts';
 import { type ImageResultRecord, imageBaseName, isInline, type SourceAsset } from '../records/record.ts';
 
 /** What one job is to make. */
@@ -54,6 +55,26 @@ export const requestOf = ({ sourceAsset, referenceImage, resolution, ...record }
   steps: record.steps,
   ...(resolution && resolution !== '1k' && { resolution }),
   ...(referenceImage && { referenceImage: referenceImage.url }),
+});
+
+/** What its copy in the project's folder needs. */
+export const orderedImageOf = ({
+  owner,
+  projectId,
+  id,
+  jobId,
+  index,
+  name,
+  prompt,
+  sourceAsset,
+}: ImageResultRecord): ImageToCopy => ({
+  owner,
+  projectId,
+  id,
+  address: jobImagePath(jobId, index),
+  name,
+  prompt,
+  kind: sourceAsset?.kind,
 });
 
 /** What a state of its job changes in a record. */

@@ -73,6 +73,20 @@ test('a job whose records cannot be stored is not sent, and does not come back',
   expect(world.orders()).toEqual([]);
 });
 
+test('an image that can’t be written down for its project is not ordered', async () => {
+  const world = await startWorld();
+  const page = await world.open();
+  vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
+  const put = IDBObjectStore.prototype.put;
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...args) {
+    if (this.name === 'images') throw new DOMException('full', 'QuotaExceededError');
+    return put.apply(this, args);
+  });
+  await page.generate();
+  expect(page.session.status.text).toContain('生成任务未提交，本机记录保存失败');
+  expect([world.orders(), page.results.all, page.lock.held]).toEqual([[], [], false]);
+});
+
 test('resuming while a job is being stored does not take the place of its creating request', async () => {
   const world = await startWorld();
   const page = await world.open();

@@ -2,11 +2,12 @@
 // happens afterwards, also after a restart, the job is only ever queried.
 import { messageOf } from '../../../rules/failure.ts';
 import { hasEnded, type ImageGenerationJob, type JobFailure, watchImageJob } from '../../kit/image-job.ts';
+import { orderImages } from '../../kit/ordered-images.ts';
 import { siteConfirm } from '../../kit/site-dialogs.tsx';
 import type { ImageResultRecord } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
-import { changeBy, createImageJob, type ImageOrder, requestOf, retryOrder } from './job-records.ts';
+import { changeBy, createImageJob, type ImageOrder, orderedImageOf, requestOf, retryOrder } from './job-records.ts';
 
 const FIRST_WAIT_MS = 2000;
 /** Far longer than a creating request can be on its way. */
@@ -72,11 +73,14 @@ export class ImageJobs {
   async submit(records: readonly ImageResultRecord[], stillWanted: () => boolean, after?: string): Promise<boolean> {
     for (const { jobId } of records) this.unsent.add(jobId);
     try {
-      await this.results.add(records, after);
+      const add = async () => {
+        if (stillWanted()) await this.results.add(records, after);
+        return stillWanted();
+      };
+      if (!(await orderImages(records.map(orderedImageOf), add))) return false;
     } finally {
       for (const { jobId } of records) this.unsent.delete(jobId);
     }
-    if (!stillWanted()) return false;
     for (const record of records) if (record.index === 0) void this.watch(record, true);
     return true;
   }

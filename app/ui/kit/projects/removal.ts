@@ -9,6 +9,7 @@ import { isObject, type JsonObject, objectOf } from '../../../rules/records.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../database.ts';
 import { localMode } from '../desktop.ts';
+import { forgetImagesOfProject } from '../ordered-images.ts';
 import { workspace } from '../page/frame-client.ts';
 import { siteConfirm } from '../site-dialogs.tsx';
 import { stored } from '../stored.ts';
@@ -97,6 +98,7 @@ export async function removeProject(context: ProjectContext, id: string): Promis
     if (!agreed || !current()) return;
     if (!context.can.confirmedProjectDeletion) throw new Failure('确认删除功能已更新，请在当前任务结束后重新打开开发版。');
     await context.request(`/projects/${encodeURIComponent(id)}`, { method: 'DELETE', json: { keepPendingResults: true } });
+    void forgetImagesOfProject(owner, id);
     if (!current()) return;
     context.drop(id);
     window.dispatchEvent(pageEvent('davedu:project-deleted', { projectId: id, owner }));

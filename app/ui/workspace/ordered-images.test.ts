@@ -1,0 +1,75 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { pass } from '../../../tests/image-world.ts';
+import { noteOrderedImages, orderedImages } from '../kit/ordered-images.ts';
+import { followOrderedImages } from './ordered-images.ts';
+
+const MINUTE = 60_000;
+const DAY = 86_400_000;
+const image = (id: string, owner = 'demo') => {
+  const address = `/api/image-generation/jobs/${id}/images/0`;
+  return { owner, projectId: 'inn', id: `${id}-0`, address, name: '灯', prompt: '灯', kind: 'prop' };
+};
+
+let asked: string[];
+
+/** The cloud answers for every job with this, and the library for every copy with that status. */
+function answer(job: object | number, saving = 200): void {
+  vi.stubGlobal('fetch', async (path: string, { method, body }: RequestInit) => {
+    asked.push(`${method} ${path}`);
+    if (method === 'GET') return typeof job === 'number' ? Response.json({}, { status: job }) : Response.json(job);
+    const { id, projectId } = JSON.parse(String(body));
+    return Response.json({ ok: saving === 200, asset: { id, projectId, localSaved: true } }, { status: saving });
+  });
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
+  asked = [];
+});
+
+const MADE = { status: 'completed', images: [{ index: 0 }] };
+
+test.each<[string, object | number, number, copied: boolean, kept: boolean]>([
+  ['is finished', MADE, 200, true, false],
+  ['is finished, while the disk is full', MADE, 507, true, true],
+  ['is finished, while the project lies on a disk that is away', MADE, 404, true, true],
+  ['has expired', MADE, 410, true, false],
+  ['was deleted', { ...MADE, deletedIndexes: [0] }, 200, false, false],
+  ['is being made', { status: 'processing' }, 200, false, true],
+  ['was rejected', { status: 'rejected' }, 200, false, false],
+  ['has not reached the cloud', 404, 200, false, true],
+  ['can’t be asked for', 503, 200, false, true],
+  ['is gone', 410, 200, false, false],
+])('an image that %s', async (_, job, saving, copied, kept) => {
+  answer(job, saving);
+  await noteOrderedImages([image('job')]);
+  followOrderedImages(() => 'demo');
+  await pass(2 * MINUTE);
+  expect(asked.slice(0, 2)).toEqual(['GET /api/image-generation/jobs/job', copied && 'POST /api/library/assets'].filter(Boolean));
+  expect((await orderedImages('demo')).length > 0).toBe(kept);
+});
+
+test('an order that never arrived is given up after a day', async () => {
+  answer(404);
+  await noteOrderedImages([image('job')]);
+  vi.setSystemTime(Date.now() + DAY);
+  followOrderedImages(() => 'demo');
+  await pass(MINUTE);
+  expect(await orderedImages('demo')).toEqual([]);
+});
+
+test('the images of another account wait for it, and each page has a minute for its own', async () => {
+  answer(MADE);
+  let owner = '';
+  followOrderedImages(() => owner);
+  await noteOrderedImages([image('mine'), image('hers', 'lin')]);
+  await pass(2 * MINUTE);
+  owner = 'demo';
+  await noteOrderedImages([image('new')]);
+  await pass(MINUTE);
+  expect(asked.filter(request => request.startsWith('GET'))).toEqual(['GET /api/image-generation/jobs/mine']);
+  expect(await orderedImages('lin')).toHaveLength(1);
+});
