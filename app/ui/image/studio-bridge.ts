@@ -11,7 +11,7 @@ import { ifFree } from '../kit/locks.ts';
 import { isReferenceFile, referenceOf, uploadReferenceImage } from '../kit/media/reference-image.ts';
 import { siteConfirm } from '../kit/site-dialogs.tsx';
 import type { ImagePage } from './page.ts';
-import { type ImageResultRecord, isReady } from './records/record.ts';
+import { type ImageResultRecord, isExpired, isReady } from './records/record.ts';
 
 const MAX_ENTRIES = 300;
 const STUDIO_RATIOS = ['9:16', '16:9', '1:1', '4:3', '3:4'];
@@ -44,6 +44,7 @@ const studioResult = (record: ImageResultRecord, localPreferred: boolean): Studi
   steps: Number(record.steps),
   retryJobId: record.retryJobId,
   ...(!record.localSaved && { expiresAt: record.expiresAt }),
+  expired: isExpired(record),
   localPreferred,
   localSaved: Boolean(record.localSaved),
   localSaveState: record.localSaveState ?? 'queued',

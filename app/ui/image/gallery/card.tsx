@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { type MenuItem, OPENS_MENU, openMenu } from '../../kit/design/menu.tsx';
-import { type ImageResultRecord, isMissing, MISSING_FILE } from '../records/record.ts';
+import { type ImageResultRecord, isExpired, isMissing, lossOf } from '../records/record.ts';
 import type { CardAction, Gallery } from './gallery.ts';
 import { localSaveNote, progressText, subtitleOf } from './texts.ts';
 
@@ -142,6 +142,7 @@ function FileAction(card: CardProps): VNode {
   if (!gallery.parts.localSaves.localImageEligible(record)) return action('download', '下载', { disabled: card.downloading });
   if (isMissing(record)) return action('reveal', '文件已移除', { disabled: true, title: '请恢复原文件或在作品中心重新导入' });
   if (record.localSaved) return action('reveal', '打开文件夹');
+  if (isExpired(record)) return action('retry-local-save', '图片已过期', { disabled: true, title: lossOf(record) });
   if (record.localSaveState === 'error') return action('retry-local-save', '重试保存');
   return action('retry-local-save', '保存中', { disabled: true, title: '正在自动保存到本地' });
 }
@@ -168,12 +169,7 @@ function Ready(card: CardProps): VNode {
       {/* The move to the local copy leaves this key, and with it the loaded preview, as it is. */}
       <Artwork key={record.remoteDataUrl || record.dataUrl} {...card} />
       <div class="work-actions">
-        <Action
-          card={card}
-          action="save"
-          title={isMissing(record) ? MISSING_FILE : save}
-          disabled={record.saved || isMissing(record)}
-        >
+        <Action card={card} action="save" title={lossOf(record) || save} disabled={record.saved || lossOf(record) !== ''}>
           {save}
         </Action>
         <FileAction {...card} />

@@ -4,7 +4,7 @@ import { ledgerText } from '../../../rules/prices.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Blank, Notice } from '../../kit/design/marks.tsx';
-import { type ImageResultRecord, isMissing } from '../records/record.ts';
+import { type ImageResultRecord, isExpired, isMissing } from '../records/record.ts';
 import type { Session } from '../session.ts';
 import { Card, type CardProps } from './card.tsx';
 import { IDS } from './elements.ts';
@@ -18,7 +18,7 @@ const OPENING = { cards: 100, ms: 300 };
 const NEAR_MARGIN = '900px';
 
 const hasImage = (record: ImageResultRecord) => Boolean(record.dataUrl) && !isMissing(record);
-const canBeKept = (record: ImageResultRecord) => hasImage(record) && !record.pending && !record.saved;
+const canBeKept = (record: ImageResultRecord) => hasImage(record) && !record.pending && !record.saved && !isExpired(record);
 
 function accountLine({ user, checked }: Session): string {
   if (!user) return checked ? '未登录，请返回首页登录' : '正在检查登录状态…';

@@ -73,7 +73,17 @@ export const isMissing = (record: ImageResultRecord): boolean => record.localSav
 export const isInline = (address: string | undefined): address is `data:image/${string}` =>
   address?.startsWith('data:image/') === true;
 
-export const MISSING_FILE = '本地文件已移除，请恢复原文件或在作品中心重新导入';
+const MISSING_FILE = '本地文件已移除，请恢复原文件或在作品中心重新导入';
+export const EXPIRED_IMAGE = '图片已过期，请重新生成';
+
+/** The next local save of an image that the cloud no longer has: never. */
+export const NO_RETRY = 8.64e15;
+export const isExpired = ({ localRetryAt, localSaved, saved }: ImageResultRecord): boolean =>
+  localRetryAt === NO_RETRY && !localSaved && !saved;
+
+/** Why there is no image to save any more; empty while there is one. */
+export const lossOf = (record: ImageResultRecord): string =>
+  isMissing(record) ? MISSING_FILE : isExpired(record) ? EXPIRED_IMAGE : '';
 
 // ---- Names
 

@@ -1,10 +1,12 @@
 // Every finished image is copied into its project's folder without being asked for, since the cloud keeps it only for a while.
 import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';
+import { objectOf } from '../../../rules/records.ts';
 import type { StudioImageScope } from '../../kit/contracts/image.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
-import { copyImage, localAssetId } from '../../kit/image-copy.ts';
-import { type ImageResultRecord, isInline, isMissing, isReady, MISSING_FILE } from '../records/record.ts';
+import { copyImage, GONE, localAssetId } from '../../kit/image-copy.ts';
+import { expiryOf } from '../../kit/media/gallery-media.tsx';
+import { EXPIRED_IMAGE, type ImageResultRecord, isInline, isMissing, isReady, lossOf, NO_RETRY } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
 
@@ -63,7 +65,8 @@ export class LocalSaves {
   /** The record once its copy is confirmed; as it is when there is nothing to save. */
   async ensureLocalImage(given: ImageResultRecord): Promise<ImageResultRecord> {
     const record = this.options.results.get(given.id) ?? given;
-    if (isMissing(record)) throw new Failure(MISSING_FILE);
+    const loss = lossOf(record);
+    if (loss) throw new Failure(loss);
     if (record.localSaved || !this.localImageEligible(record)) return record;
     const key = this.keyOf(record);
     const save = this.running.get(key) ?? this.save(record).finally(() => this.running.delete(key));
@@ -101,9 +104,14 @@ export class LocalSaves {
         saved: asset.inLibrary === true,
       });
     } catch (error) {
-      if (!scope.current() || !results.get(id)) throw error;
-      const localRetryAt = Date.now() + RETRY_AFTER_MS;
-      results.update(id, { localSaveState: 'error', localSaveError: '本地保存未完成，请重试保存', localRetryAt });
+      const record = scope.current() && results.get(id);
+      if (!record) throw error;
+      const hasExpired = objectOf(error)['status'] === GONE && expiryOf(record) <= Date.now();
+      results.update(id, {
+        localSaveState: 'error',
+        localSaveError: hasExpired ? EXPIRED_IMAGE : '本地保存未完成，请重试保存',
+        localRetryAt: hasExpired ? NO_RETRY : Date.now() + RETRY_AFTER_MS,
+      });
       await results.persistResults().catch(() => undefined);
       throw error;
     }

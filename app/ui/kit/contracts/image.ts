@@ -56,6 +56,8 @@ export interface StudioImageResult {
   retryJobId?: string;
   /** Absent once the image is saved locally. */
   expiresAt?: number | string;
+  /** The cloud removed the image before it could be saved: it has to be made anew. */
+  expired?: boolean;
   localPreferred: boolean;
   localSaved: boolean;
   localSaveState: LocalSaveState;

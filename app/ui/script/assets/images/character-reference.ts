@@ -8,12 +8,12 @@ import type { LibraryAsset } from '../../../kit/contracts/projects.ts';
 import type { AssetImage, NovelScriptDraft, StudioAsset } from '../../core/types.ts';
 
 type Catalog = Pick<NovelScriptDraft, 'projectAssets'>;
-type Result = Pick<StudioImageResult, 'id' | 'dataUrl' | 'pending' | 'error'>;
+type Result = Pick<StudioImageResult, 'id' | 'dataUrl' | 'pending' | 'error' | 'expired'>;
 
 export const REFERENCE_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 
 export const isFinished = <Given extends Result>(result: Given | undefined): result is Given =>
-  !!result?.dataUrl && !result.pending && !result.error;
+  !!result?.dataUrl && !result.pending && !result.error && !result.expired;
 
 export const isCharacterVariant = (asset: StudioAsset): boolean =>
   asset.kind === 'character' && (!!asset.identityReferenceId || (!!asset.identityId && asset.identityId !== asset.id));

@@ -45,6 +45,8 @@ interface Plan {
   result: StudioImageResult | undefined;
   prompt: string;
   base: StudioAsset | undefined;
+  /** The asset's own from now on: with the key of an image that has expired, there would be no new job. */
+  resetNonce: string | undefined;
 }
 
 /** A base character's picture. It is read and uploaded once a run, however many versions keep its face. */
@@ -68,17 +70,20 @@ interface KeyInputs {
   runNonce: string | undefined;
 }
 
-async function jobKey({ asset, result, prompt, base }: Plan, { referenceKey, styleRef, options, runNonce }: KeyInputs) {
+async function jobKey(
+  { asset, result, prompt, base, resetNonce }: Plan,
+  { referenceKey, styleRef, options, runNonce }: KeyInputs,
+) {
   const keyOf = async (text: string) => `${asset.id}:${await sha256(text)}`;
   const sameOptions =
     result?.ratio === options.ratio && result.resolution === options.resolution && result.steps === options.steps;
-  if (!runNonce && !base && sameOptions) {
+  if (!runNonce && !base && sameOptions && !result.expired) {
     // Keys of earlier versions of the program left the options out.
     const inputs = styleRef ? [prompt, referenceKey, styleRef] : [prompt, referenceKey];
     if (asset.imageKey === (await keyOf(styleRef || referenceKey ? JSON.stringify(inputs) : prompt))) return asset.imageKey;
   }
   // A failed version is made anew instead of retried: its upload of the base picture may have expired.
-  const nonce = runNonce ?? (base && result?.error ? crypto.randomUUID() : asset.imageResetNonce);
+  const nonce = runNonce ?? (base && result?.error ? crypto.randomUUID() : resetNonce);
   return keyOf(JSON.stringify([prompt, referenceKey, styleRef, options, ...(nonce ? [nonce] : [])]));
 }
 
@@ -156,10 +161,10 @@ async function referenceOf(
 /** Saves the keys in the draft. Gives the number of approvals that were withdrawn. */
 async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: boolean): Promise<number> {
   const draft = openDraft(host);
-  const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage'));
+  const undos: Undo[] = jobs.map(({ asset }) => remember(asset, ...IMAGE_FIELDS, 'previousImage', 'imageResetNonce'));
   const record = () => {
     let withdrawn = 0;
-    for (const { asset, key, prompt, identity } of jobs) {
+    for (const { asset, key, prompt, identity, resetNonce } of jobs) {
       const dependents = invalidateCharacterDependents(draft, asset);
       undos.push(dependents.undo);
       withdrawn += dependents.count;
@@ -169,6 +174,7 @@ async function recordJobs({ host, feedback }: ImageRun, jobs: Job[], replace: bo
       }
       asset.imageKey = key;
       asset.imagePrompt = prompt;
+      if (resetNonce) asset.imageResetNonce = resetNonce;
       if (!identity) continue;
       asset.identityGenerationReference = identity.key;
       delete asset.identityApprovedImage;
@@ -211,12 +217,16 @@ export async function generate(run: ImageRun, chosen: readonly StudioAsset[], re
   const { ratio } = studioSettings(draft);
   const options = composer.studioOptions(ratio);
   if (!options.size) throw new Failure(`当前生图模型或清晰度不支持剧本画幅 ${ratio}，请调整画幅或清晰度后重试`);
-  const plans = targets.map(asset => ({
-    asset,
-    result: results.get(asset.imageKey),
-    prompt: studioImagePrompt(draft, asset),
-    base: characterReference(draft, asset),
-  }));
+  const plans = targets.map((asset): Plan => {
+    const result = results.get(asset.imageKey);
+    return {
+      asset,
+      result,
+      prompt: studioImagePrompt(draft, asset),
+      base: characterReference(draft, asset),
+      resetNonce: result?.expired ? crypto.randomUUID() : asset.imageResetNonce,
+    };
+  });
   for (const plan of plans) checkPlan(plan, composer);
   const identities = await readIdentities(run, plans);
 

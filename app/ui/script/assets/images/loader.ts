@@ -19,7 +19,7 @@ interface PictureSource {
 export function pictureSource(asset: StudioAsset, result: StudioImageResult | undefined): PictureSource {
   if (asset.stagedImageKey) return { stagedKey: asset.stagedImageKey };
   if (asset.libraryUrl) return { dataUrl: asset.libraryUrl };
-  return result?.dataUrl ? { dataUrl: result.dataUrl, result } : {};
+  return result?.dataUrl && !result.expired ? { dataUrl: result.dataUrl, result } : {};
 }
 
 type ImageLoader = ReturnType<typeof createStudioImageLoader>;

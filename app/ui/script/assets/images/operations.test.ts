@@ -124,6 +124,29 @@ describe('a run', () => {
     expect(jobs.map(job => job.key === short)).toEqual([true, true, false]);
   });
 
+  it('makes an expired picture anew, once, and comes back to the new job when that fails', async () => {
+    const one = asset('林雪');
+    const red = versionOf(one, '红衣');
+    const { run, host, jobs, end } = studio([one, red]);
+    await generate(run, [one]);
+    end({ dataUrl: '/gone', expired: true, localPreferred: true });
+    await expect(generate(run, [red])).rejects.toThrow('请先完成「林雪」的基础角色图');
+    await saveAll(run, [one]);
+    expect(host.message).toHaveBeenLastCalledWith('已入库 0 / 1 项；林雪：图片已过期，请重新生成', true);
+
+    vi.mocked(siteConfirm).mockResolvedValueOnce(false);
+    await generate(run, [one]);
+    expect(jobs).toHaveLength(1);
+    await generate(run, [one]);
+    await generate(run, [one]);
+    end({ error: '失败' });
+    await generate(run, [one]);
+    end();
+    await generate(run, [one]);
+    const [expired, failed, retried, ...more] = jobs.map(job => job.key);
+    expect([failed === expired, retried === failed, one.imageKey === failed, more]).toEqual([false, true, true, []]);
+  });
+
   it('uploads a base picture once for all its versions, and makes a failed version anew', async () => {
     const base = asset('林雪');
     const versions = [versionOf(base, '红衣'), versionOf(base, '受伤')];

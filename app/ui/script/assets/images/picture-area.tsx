@@ -19,7 +19,7 @@ import { hasImage, isUnsettled } from './fields.ts';
 import { type LoadedPicture, pictureSource, usePicture } from './loader.ts';
 import type { StudioMedia } from './media.ts';
 import type { AssetImagePreview } from './preview.tsx';
-import { customerText } from './progress.ts';
+import { customerText, EXPIRED } from './progress.ts';
 
 const ACCEPT = REFERENCE_TYPES.join(',');
 const RATIO_TOLERANCE = 0.04;
@@ -41,6 +41,7 @@ function pictureStatus(
   if (asset.libraryId) return available ? ['ok', '已存入资产库'] : ['yours', '已移出资产库，点击“存入资产库”可重新关联本地原图'];
   if (result?.pending) return ['processing', '生成中 · 原任务已保存'];
   if (result?.error) return ['fail', `生图失败：${customerText(result.error)}`];
+  if (result?.expired) return ['fail', EXPIRED];
   if (!result?.dataUrl) return ['', asset.imageKey ? '已有生图记录，请刷新状态' : '尚无图片，可生成或上传'];
   if (result.localSaved) return ['yours', '已保存本地 · 待存入资产库'];
   if (!result.localPreferred) return ['yours', '图片已就绪 · 待存入资产库'];

@@ -17,6 +17,8 @@ export interface ImageState {
 
 export const BUSY_STATES: readonly ImageStateName[] = ['preparing', 'queued', 'running', 'recovering'];
 
+export const EXPIRED = '图片已过期 · 请重新生成';
+
 export const customerText = (error: string): string => notice.error(error) || error;
 
 /** For a picture that is on its way into the project's folder. */
@@ -39,6 +41,7 @@ export function imageState(
   if (asset.libraryId)
     return missing ? { state: 'done', label: '已移出资产库 · 可重新入库' } : { state: 'saved', label: '已入库' };
   if (result?.error) return { state: 'failed', label: '生成失败 · 点击查看', detail: customerText(result.error) };
+  if (result?.expired) return { state: 'failed', label: EXPIRED };
   if (result?.dataUrl) return { state: 'done', label: finishedLabel(result), result };
   if (result?.pending) {
     if (!result.accepted) return { state: 'queued', label: '正在提交…' };

@@ -66,6 +66,7 @@ async function saveGenerated(
   const result = frame.results().get(imageKey);
   if (result?.pending) throw new Failure('仍在生成，可完成后再次入库');
   if (result?.error) throw new Failure(result.error);
+  if (result?.expired) throw new Failure('图片已过期，请重新生成');
   if (!result?.dataUrl) throw new Failure('尚无可用图片');
   await (await frame.composer()).saveStudioImages(scope.documentId, [result.key], options);
   const saved = frame.results().get(imageKey);

@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest';
+import { pass, startWorld } from '../../../../tests/image-world.ts';
+import { isExpiring } from '../gallery/texts.ts';
+
+const HOUR = 3_600_000;
+
+test.each([
+  ['in an hour', HOUR, '本地保存未完成，请重试保存', 3, true],
+  ['an hour ago', -HOUR, '图片已过期，请重新生成', 1, false],
+])('an image that the cloud refuses and that expired %s', async (_, ahead, words, tries, isCounted) => {
+  const page = await (await startWorld()).open();
+  await page.generate();
+  const id = page.results.all[0]?.id ?? '';
+  page.results.update(id, { expiresAt: Date.now() + ahead });
+  vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
+  const fetched = vi.fn(async () => Response.json({ error: '图片已过保存期限' }, { status: 410 }));
+  vi.stubGlobal('fetch', fetched);
+  for (let minute = 0; minute < 3; minute++) {
+    page.localSaves.saveReadyImagesLocally();
+    await pass(61_000);
+  }
+  const record = page.results.get(id)!;
+  expect([record.localSaveState, record.localSaveError]).toEqual(['error', words]);
+  expect([fetched.mock.calls.length, isExpiring(record)]).toEqual([tries, isCounted]);
+});
