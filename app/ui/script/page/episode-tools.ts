@@ -9,6 +9,8 @@ import { episodeText } from '../draft/draft.ts';
 import { emptyEpisode } from '../studio/navigation.ts';
 import type { ScriptPage } from './page.ts';
 
+const BETWEEN_EPISODES = '\n\n---\n\n';
+const MISSING_LINE_ROOM = 100;
 const ASSET_LIMITS = { local: 30_000, cloud: 20_000 };
 
 export const hasText = (episode: StudioEpisode | undefined): boolean => /\S/.test(episode?.script ?? '');
@@ -39,8 +41,21 @@ export function downloadEpisode({ draft, download }: ScriptPage): void {
   if (episode) download(`${draft.name || '剧本'}-${episode.title}`, episodeText(episode));
 }
 
+/** Every episode that has a text. Where that is longer than the limit, the last ones are left out whole, and a line names them. */
+export function wholeScript({ episodes }: Pick<NovelScriptDraft, 'episodes'>, limit = Infinity): string {
+  const written = episodes.filter(hasText);
+  const texts = written.map(episodeText);
+  const whole = texts.join(BETWEEN_EPISODES);
+  if (whole.length <= limit) return whole;
+  let length = MISSING_LINE_ROOM;
+  const fitting = texts.findIndex(text => (length += text.length + BETWEEN_EPISODES.length) > limit);
+  const numbers = [written[fitting], written.at(-1)].map(episode => episodes.indexOf(episode!) + 1);
+  const missing = `第 ${[...new Set(numbers)].join('–')} 集超出 ${limit / 10_000} 万字的上限，未写入；全文请用“导出全部剧本”下载。`;
+  return [...texts.slice(0, fitting), missing].join(BETWEEN_EPISODES);
+}
+
 export function downloadAllEpisodes({ draft, download }: ScriptPage): void {
-  if (draft) download(`${draft.name || '作品'}-已完成剧本`, draft.episodes.filter(hasText).map(episodeText).join('\n\n---\n\n'));
+  if (draft) download(`${draft.name || '作品'}-已完成剧本`, wholeScript(draft));
 }
 
 /** The id comes from the text, so saving the same text again adds no copy. */

@@ -13,11 +13,13 @@ import { bindDraft, emptyDraft, hasPending } from '../draft/draft.ts';
 import type { StudioController } from '../studio/contract.ts';
 import type { Models } from './models.ts';
 import type { ScriptPage } from './page.ts';
+import type { ProjectText } from './project-text.ts';
 
 interface Parts {
   page: ScriptPage;
   studio: StudioController;
   models: Models;
+  projectText: ProjectText;
 }
 
 async function enter(page: ScriptPage): Promise<void> {
@@ -60,7 +62,7 @@ const ASK_FOR_STYLE = '请先设置画风，再导入网文开始改编。';
 const REQUESTS_KEPT = '已保留未完成请求，可继续查询原结果。';
 
 /** The greeting must not go on speaking of what the user has done or passed by, or of requests that have ended. */
-export function dropOldGreeting({ page, studio }: Omit<Parts, 'models'>, styleJustChosen: boolean): void {
+export function dropOldGreeting({ page, studio }: Pick<Parts, 'page' | 'studio'>, styleJustChosen: boolean): void {
   const isOld = (text: string) =>
     (text === ASK_FOR_STYLE && (styleJustChosen || studio.step() !== 'style')) ||
     (text === REQUESTS_KEPT && page.draft && !hasPending(page.draft));
@@ -75,11 +77,12 @@ function greeting({ page, studio }: Parts): string {
 }
 
 export async function startPage(parts: Parts): Promise<void> {
-  const { page, studio, models } = parts;
+  const { page, studio, models, projectText } = parts;
   try {
     await enter(page);
     await openDraft(parts);
     page.load = { state: 'ready' };
+    projectText.follow();
     studio.beforeRender();
     page.status(greeting(parts), false, studio.activity().state !== 'error');
     studio.resumePending().catch(error => page.dead || page.report(error));

@@ -16,7 +16,7 @@ async function openPage() {
   vi.stubGlobal('Worker', NoWorker);
   stubLibrary([]);
   const doc = await NovelDocument.open(crypto.randomUUID());
-  const page = new ScriptPage('inn', { draw() {}, status() {} });
+  const page = new ScriptPage('inn', { draw() {}, status() {}, saved() {} });
   Object.assign(page, { owner: 'demo', doc, draft: draftOf(episodeOf('旧稿')) });
   return { page, stored: async () => (await NovelDocument.open(doc.key)).value };
 }

@@ -20,6 +20,7 @@ interface PageListeners {
   draw(): void;
   /** A status text that the studio shows too. */
   status(text: string, error: boolean): void;
+  saved(): void;
 }
 
 export class ScriptPage {
@@ -188,6 +189,7 @@ export class ScriptPage {
     try {
       await save;
       this.saveIndicator = this.saving() ? SAVING : SAVED;
+      this.listeners.saved();
     } catch (error) {
       this.saveIndicator = SAVE_FAILED;
       this.status(`${messageOf(error)}；请保留此窗口，复制或下载尚未保存的内容。`, true);

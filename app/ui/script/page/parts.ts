@@ -9,6 +9,7 @@ import { createScriptStudio } from '../studio/studio.ts';
 import { createProjectWorkbench } from '../workbench/workbench.ts';
 import { createModels } from './models.ts';
 import { ScriptPage } from './page.ts';
+import { createProjectText } from './project-text.ts';
 import { studioRequest } from './request.ts';
 import { createWholeDraft } from './whole-draft.ts';
 
@@ -16,7 +17,12 @@ import { createWholeDraft } from './whole-draft.ts';
 export type PageParts = ReturnType<typeof createPageParts>;
 
 export function createPageParts(projectId: string, draw: () => void) {
-  const page: ScriptPage = new ScriptPage(projectId, { draw, status: (text, error) => controller.showStatus(text, error) });
+  const page: ScriptPage = new ScriptPage(projectId, {
+    draw,
+    status: (text, error) => controller.showStatus(text, error),
+    saved: () => projectText.follow(),
+  });
+  const projectText = createProjectText(page);
   const request = studioRequest(page);
   const models = createModels(page, request, (): StudioController => controller);
   const host: StudioHost = {
@@ -48,5 +54,5 @@ export function createPageParts(projectId: string, draw: () => void) {
     workbench: createProjectWorkbench,
   });
   const controller: StudioController = studio;
-  return { page, models, studio, wholeDraft: createWholeDraft(page, models) };
+  return { page, models, studio, projectText, wholeDraft: createWholeDraft(page, models) };
 }

@@ -1,0 +1,56 @@
+// A script lies in the project's folder too, where the user finds it without the program, and the project's conversations know it.
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { ask, openChat, sentTurns } from '../chat-steps.ts';
+import { enter } from '../fields.ts';
+import type { Journey } from '../journey.ts';
+import { chooseStyle, openScript, press, saved } from '../script-steps.ts';
+
+const FIRST = '第一场 渡口 夜\n沈青梧：这盏灯不卖。';
+const SECOND = '第二场 江上 晨\n陆无声：雾要散了。';
+const NOTES = '\uFEFF我的批注：第二场太短。\r\n';
+const scriptOf = (...episodes: string[]) => episodes.map((text, index) => `# 第 ${index + 1} 集\n\n${text}`).join('\n\n---\n\n');
+
+export default {
+  title:
+    'A script lies in its project’s folder, where nothing of the user’s is overwritten, and the project’s conversation knows it',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const made = await app.request('POST', '/api/library/projects', { id: 'inn', name: '临江客栈' });
+    const folder = join(made.body.project.localFolder, '剧本');
+    /** Waits until the folder holds these texts. */
+    const holds = (texts: Record<string, string>) =>
+      app.until(() => {
+        const names = readdirSync(folder).filter(name => name.endsWith('.txt'));
+        return isDeepStrictEqual(Object.fromEntries(names.map(name => [name, readFileSync(join(folder, name), 'utf8')])), texts);
+      });
+
+    let page = await openScript(app, 'inn');
+    await chooseStyle(page);
+    await press(page, '#studioScript');
+    await enter(page, '#novelSource', FIRST);
+    await press(page, '#studioAdd');
+    await enter(page, '#novelSource', SECOND);
+    await holds({ '剧本.txt': scriptOf(FIRST, SECOND) });
+    const chat = await openChat(app, 'inn');
+    await ask(chat, '灯卖不卖？');
+    assert.equal(JSON.parse(sentTurns(app).at(-1)?.body.text ?? '').context.script, scriptOf(FIRST, SECOND));
+    tell('two episodes lay in 剧本.txt, and a conversation sent them with its question');
+
+    writeFileSync(join(folder, '剧本.txt'), NOTES);
+    page = await openScript(app, 'inn');
+    await enter(page, '#novelSource', `${SECOND}\n△ 船靠岸。`);
+    await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, `${SECOND}\n△ 船靠岸。`) });
+    tell('what the user had written into that file lay beside the next version');
+
+    await enter(page, '#novelSource', SECOND);
+    await saved(page);
+    await app.quit();
+    await app.start();
+    await openScript(app, 'inn');
+    await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, SECOND) });
+    tell('an edit just before the program was closed came into the file at the next opening');
+  },
+} satisfies Journey;
