@@ -21,9 +21,10 @@ export default {
     const [inn, desert] = [await create(PROJECT, '临江客栈'), await create('desert', '沙海旅人')];
     const tone = new Float32Array(16_000).map((_, at) => Math.sin(at / 9) / 4);
     const sound = `data:audio/wav;base64,${toBase64(new Uint8Array(await new Blob([wav(tone, { rate: 8000, channels: 1 })]).arrayBuffer()))}`;
+    const generated = { sourceImageId: 'job-0', sourceImageOwner: 'demo' };
     for (const asset of [
-      { id: 'lantern', name: '灯笼', kind: 'prop', projectId: PROJECT, dataUrl: await picture('#c0392b') },
-      { id: 'camel', name: '骆驼', kind: 'prop', projectId: 'desert', dataUrl: await picture('#d9a441') },
+      { ...generated, id: 'lantern', name: '灯笼', kind: 'prop', projectId: PROJECT, dataUrl: await picture('#c0392b') },
+      { ...generated, id: 'camel', name: '骆驼', kind: 'prop', projectId: 'desert', dataUrl: await picture('#d9a441') },
       { id: 'rain', name: '雨声', kind: 'audio', projectId: PROJECT, dataUrl: sound },
       { id: 'scene', name: '第一集', kind: 'prompt', projectId: PROJECT, prompt: '第一场 客栈 夜' },
       { id: 'old', name: '旧照片', kind: 'reference', projectId: '', dataUrl: await picture('#35604f') },
@@ -99,6 +100,7 @@ export default {
     await rename('驼铃');
     await reveal('沙海旅人');
     await askToTrash();
+    assert.doesNotMatch(await host.$eval(QUESTION, question => question.textContent), /画布/);
     await confirmTrash();
     assert.deepEqual([filesIn(join(desert, '视频')), trashed().length], [[], 1]);
     tell('it was renamed, shown in its folder, and moved to the recycle bin while its player was open');
@@ -116,7 +118,8 @@ export default {
     await reveal('白骆驼');
     await askToTrash();
     await says(host, QUESTION, '其中 1 份文件正在被“沙海旅人”使用');
-    tell('before a picture goes that a project uses, the question names that project');
+    await says(host, QUESTION, '画布可能正在使用');
+    tell('before a picture goes that a project uses, the question names that project, and that a canvas may use it');
     await pressNamed(host, QUESTION, '取消');
     await says(host, MESSAGE, '已取消删除。');
     assert.equal(trashed().length, 1);
@@ -173,6 +176,7 @@ export default {
     app.desktop.answer('', disk);
     await app.chooseInMenu('文件', '本地文件');
     await pressNamed(host, '#localFiles', '删除 灯笼');
+    await says(host, QUESTION, '画布可能正在使用');
     await agree(host);
     await says(host, '#localFiles', '已删除 1 份，文件已移入回收站。');
     await pressNamed(host, '#localFiles', '更换位置');

@@ -37,6 +37,10 @@ export const projectNames = (projects: readonly UsingProject[]): string[] => [
 
 export const quoted = (names: readonly string[]): string => `“${names.join('”、“')}”`;
 
+/** For the question's note. Boards lie where the library can't look; only generated pictures are shown from their copies. */
+export const canvasNote = (files: readonly { sourceImageId?: string }[]): string =>
+  files.some(({ sourceImageId }) => sourceImageId) ? '画布可能正在使用所选图片，删除后画布上将无法显示。' : '';
+
 /** How many of the files are in use, and the names of the projects that use them. Changes nothing. */
 export async function checkTrash(send: FileAction, chosen: readonly string[]): Promise<{ used: number; projects: string[] }> {
   const warnings: { projects?: UsingProject[] }[] = [];

@@ -6,7 +6,16 @@ import { LibrarySession } from '../../kit/assets/library-session.ts';
 import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
 import { desktop } from '../../kit/desktop.ts';
 import type { SkillLibraryView } from '../../kit/skills/view.tsx';
-import { checkTrash, type FailedFile, inPortions, quoted, SAVED_FILES, type TrashOutcome, trash } from '../../kit/trash.ts';
+import {
+  canvasNote,
+  checkTrash,
+  type FailedFile,
+  inPortions,
+  quoted,
+  SAVED_FILES,
+  type TrashOutcome,
+  trash,
+} from '../../kit/trash.ts';
 import { type FailureGroup, failureList } from './failures.ts';
 import { appendSkill, type Origin } from './insertion.ts';
 import { type FileTab, type Filters, projectOptions, rows, type Snapshot, type Work, type WorkType } from './rows.ts';
@@ -154,13 +163,15 @@ export class WorksCenter {
     if (!ids.length) throw new Failure('请先选择文件');
     if (this.snapshot?.confirmReferencedTrash !== true) throw new Failure('请重新打开开发版以启用确认删除功能。');
     const { used, projects } = await checkTrash(this.session.fileAction, ids);
+    const chosen = new Set(ids);
+    const files = this.snapshot.assets.filter(({ id }) => chosen.has(id));
     const agreed = await window.siteConfirm?.({
       variant: 'danger',
       title: `删除选中的 ${ids.length} 份文件？`,
       description: projects.length
         ? `其中 ${used} 份文件正在被${quoted(projects)}使用。删除后，这些项目可能无法预览或继续使用对应素材。你仍可确认删除。`
         : '删除后将从文件列表移除，本机文件会放入系统回收站。',
-      note: '不会删除项目，也不会取消已提交的生成任务。',
+      note: `不会删除项目，也不会取消已提交的生成任务。${canvasNote(files)}`,
       confirmText: projects.length ? '仍然删除' : '确认删除',
     });
     return agreed === true;

@@ -42,6 +42,7 @@ function findEditor({ trigger, project }: Origin, owner: string): HTMLElement {
 export function appendSkill(origin: Origin, owner: string, text: string): void {
   const editor = findEditor(origin, owner);
   const page = editor.ownerDocument;
+  page.defaultView?.DaveduBatchRunner?.useComposer();
   if (isField(editor)) {
     const { value, maxLength } = editor;
     const whole = value + (value.trim() ? '\n\n' : '') + text;

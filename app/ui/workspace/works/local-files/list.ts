@@ -5,7 +5,7 @@ import { announceLibraryChange } from '../../../kit/assets/library-signal.ts';
 import { bridgeMessage, desktop } from '../../../kit/desktop.ts';
 import { ownWords, request } from '../../../kit/request.ts';
 import { latest } from '../../../kit/scope.ts';
-import type { TrashOutcome } from '../../../kit/trash.ts';
+import { canvasNote, type TrashOutcome } from '../../../kit/trash.ts';
 import { kindOf, type Work } from '../rows.ts';
 
 export type LocalFilter = 'all' | ReturnType<typeof kindOf>;
@@ -122,7 +122,7 @@ export class LocalFiles {
         variant: 'danger',
         title: files.length > 1 ? `删除 ${files.length} 份本地素材？` : '删除这份本地素材？',
         description: files.length > 1 ? '所选素材及其历史版本将一起移入系统回收站。' : `${first.name}，以及它的历史版本。`,
-        note: '可从系统回收站恢复文件。云端原素材和生成任务记录会保留。',
+        note: `可从系统回收站恢复文件。云端原素材和生成任务记录会保留。${canvasNote(files)}`,
         confirmText: '移入回收站',
       });
       if (!agreed) return;
