@@ -51,8 +51,11 @@ export async function exportBoard(
   const sizes = new Map<string, number>();
   for (const node of board.nodes) {
     if (!node.asset || sizes.has(node.asset)) continue;
-    const media = await loadMedia(node);
-    if (!media) throw new Failure('有素材文件缺失，无法完整导出。');
+    const missing = (text: string) => new Failure(`“${node.name}”：${text}`);
+    const media = await loadMedia(node).catch(error => {
+      throw error instanceof Failure ? missing(error.message) : error;
+    });
+    if (!media) throw missing('有素材文件缺失，无法完整导出。');
     parts.push(`${sizes.size ? ',' : ''}${JSON.stringify(node.asset)}:"data:${media.type.replace(/[;"\\].*/, '')};base64,`);
     for (let at = 0; at < media.size; at += SLICE_BYTES)
       parts.push(new Blob([toBase64(new Uint8Array(await media.slice(at, at + SLICE_BYTES).arrayBuffer()))]));

@@ -1,5 +1,6 @@
 import { Blob, File } from 'node:buffer';
 import { expect, test, vi } from 'vitest';
+import { Failure } from '../../../rules/failure.ts';
 import { exportBoard, importBoard } from './board-file.ts';
 import type { CanvasJob, CanvasNode } from './document.ts';
 import { Editor } from './editor.ts';
@@ -162,6 +163,16 @@ test('an export says when it is beyond the import, and its slices join', async (
   expect([importable, bytes.equals(Buffer.from(await media!.arrayBuffer()))]).toEqual([true, true]);
   board.edges = Array(2001).fill({ id: '', from: '', to: '' });
   expect((await exportBoard(board, load)).importable).toBe(false);
+});
+
+test.each([
+  ['is missing', async () => undefined, '有素材文件缺失，无法完整导出。'],
+  ['has expired', () => Promise.reject(new Failure('生成结果已过期或不存在')), '生成结果已过期或不存在'],
+])('an export names the card whose file %s', async (_, load, message) => {
+  const { editor, board } = await openBoard();
+  await editor.importMedia([picture()]);
+  board.nodes[0]!.name = '河灯';
+  await expect(exportBoard(board, load)).rejects.toThrow(`“河灯”：${message}`);
 });
 
 test.each([
