@@ -2,6 +2,7 @@
 import { render } from 'preact';
 import { onPageEvent } from '../../rules/events.ts';
 import { isDiscarding, onPageUpdate, onRestart } from '../kit/page/restart.ts';
+import { onOutOfSight } from '../kit/page/visible.ts';
 import { installProjects } from '../kit/projects/index.ts';
 import { isEmbedded } from './page/embedding.ts';
 import { createEditingPage, type EditingPage } from './page/page.ts';
@@ -9,7 +10,7 @@ import { publishWindowObjects } from './page/window-objects.ts';
 import { PageView } from './views/page-view.tsx';
 
 function listen({ shell, playback, cleanup, holdsWork, mayRestart }: EditingPage): void {
-  document.addEventListener('visibilitychange', () => document.hidden && playback.onHidden());
+  onOutOfSight(playback.onHidden);
   onPageEvent(window, 'workspace:visibility', ({ active }) => active || playback.pauseAll());
   onPageEvent(window, 'workspace:session-end', cleanup);
   window.addEventListener('pagehide', cleanup);

@@ -1,7 +1,9 @@
 // One recording, made in phases. The recorder stands still between them, so that opening and seeking the next clip never
 // reach the output; the capture clock counts only the time that was recorded.
 import { Failure } from '../../../rules/failure.ts';
+import { pause } from '../../../rules/waits.ts';
 import { EPSILON, frameTime, timeOf } from '../../kit/media/clips/clip.ts';
+import { isOutOfSight } from '../../kit/page/visible.ts';
 import { check, guarded, type MediaJob, mediaEvent, type Settle, wait } from '../../kit/media/clips/job.ts';
 import { type Capture, encodingFailure, everyFrame, openRecorder } from './encoder.ts';
 import { FramePacer, type PacedSource, type Paint } from './pacing.ts';
@@ -62,6 +64,8 @@ export class Recording {
   private captureBytes = 0;
   /** The encoder has taken its first frame. A pause before that would be taken off the time of all frames that follow. */
   private hasBegun = false;
+  /** Seconds recorded before the very first picture. */
+  private lateBy?: number;
   /** When each frame of the phase was first captured, and its time in the clip. */
   private shown: { clock: number; time: number }[] = [];
 
@@ -196,15 +200,19 @@ export class Recording {
   private async record(content: PhaseContent, source: PacedSource | null, watch: (settle: Settle<void>) => () => void) {
     const { job } = this;
     check(job);
-    if (document.hidden) throw new Failure('页面已切到后台，请保持剪辑页面可见后重新导出。');
+    if (isOutOfSight()) throw new Failure('页面已切到后台，请保持剪辑页面可见后重新导出。');
     const pacer = new FramePacer(this.capture, source);
     const painting = new AbortController();
     let afterPaint = () => {};
     try {
       // The recorder runs by then, or the first frame would be lost.
       const started = this.startRecording(content, source?.video);
+      const paint: Paint = frame => {
+        content.paint(frame);
+        this.lateBy ??= this.clock.activeCaptureTime();
+      };
       everyFrame(job, painting.signal, () => {
-        pacer.step(content.paint);
+        pacer.step(paint);
         afterPaint();
       });
       // From the first frame on: the clip may begin to move long after the recorder.
@@ -220,11 +228,15 @@ export class Recording {
   }
 
   /** The last frame may be long past. Without one more, the picture would end before the sound. */
-  private closePicture(): Promise<unknown> {
-    this.recorder.resume();
-    new FramePacer(this.capture, null).repeat();
+  private async closePicture(): Promise<void> {
+    const { recorder, capture, job, lateBy = 0 } = this;
+    recorder.resume();
+    // A file without sound begins with its first picture: the time before that would be missing.
+    const held = capture.stream.getAudioTracks().length ? 0 : lateBy * 1000;
+    await guarded(pause(held), job, held + STALL_MS, STALLED);
+    new FramePacer(capture, null).repeat();
     const captured = new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
-    return guarded(captured, this.job, STALL_MS, STALLED);
+    await guarded(captured, job, STALL_MS, STALLED);
   }
 
   /** The recorder, its clock and the sound run and stand still together. */

@@ -4,6 +4,20 @@ import { pause } from '../../../rules/waits.ts';
 /** True while the document is visible and, inside the workspace, its frame is the one shown. */
 export const inView = (): boolean => document.visibilityState !== 'hidden' && window.RozudovuWorkspace?.isActive() !== false;
 
+/**
+ * Nobody can look at the window. The pages of a minimised one count as visible all the same, so that their runs go on; but their
+ * players hardly paint.
+ */
+export const isOutOfSight = (): boolean =>
+  document.hidden || window.top?.document.documentElement.hasAttribute('data-minimised') === true;
+
+export function onOutOfSight(listener: () => void): void {
+  const check = () => isOutOfSight() && listener();
+  document.addEventListener('visibilitychange', check);
+  if (window.top)
+    new MutationObserver(check).observe(window.top.document.documentElement, { attributeFilter: ['data-minimised'] });
+}
+
 /** Calls back whenever this page comes into view or leaves it. */
 export function onView(listener: (shown: boolean) => void): () => void {
   let last = inView();
