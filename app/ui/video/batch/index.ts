@@ -22,6 +22,7 @@ export function installBatchRunner(): void {
     waitingStatus: (task: VideoTaskRecord) => run.waitingStatus(task),
     freeShot: (task: VideoTaskRecord) => run.freeShot(task),
     releaseComposer: () => run.preview.clear(),
+    useComposer: () => run.preview.giveWay(),
     open: () => dialog.open(),
     importStudio: payload => dialog.studio.importStudio(payload),
   };

@@ -29,6 +29,7 @@ export function restoreTask(task: VideoTaskRecord): void {
     setStatus(messageOf(error), true);
     return;
   }
+  window.DaveduBatchRunner?.useComposer();
   const recorded = restoreTaskReferences(task);
   const { options, count } = task;
   const now = controls();

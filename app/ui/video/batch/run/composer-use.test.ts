@@ -4,7 +4,7 @@ import { ComposerUse, HeldFocus } from './composer-use.ts';
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   document.body.innerHTML =
-    '<div id="studioGenerateView"><div class="composer"><textarea></textarea></div></div><input id="elsewhere" />';
+    '<div id="studioGenerateView"><div class="composer"><textarea></textarea><input type="file" /></div></div><input id="elsewhere" />';
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -21,6 +21,17 @@ test.each<[events: string[], selector: string, seconds: number]>([
   vi.setSystemTime(seconds * 1000 - 1);
   expect(use.isGoingOn).toBe(seconds > 0);
   vi.setSystemTime(seconds * 1000);
+  expect(use.isGoingOn).toBe(false);
+});
+
+test.each(['change', 'cancel'])('while files are chosen the composer is in use, until the %s', end => {
+  const use = new ComposerUse();
+  const picker = document.querySelector<HTMLElement>('[type=file]')!;
+  picker.dispatchEvent(new Event('click', { bubbles: true }));
+  vi.setSystemTime(3_600_000);
+  expect(use.isGoingOn).toBe(true);
+  picker.dispatchEvent(new Event(end, { bubbles: true }));
+  vi.setSystemTime(3_605_000);
   expect(use.isGoingOn).toBe(false);
 });
 

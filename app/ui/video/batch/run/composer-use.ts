@@ -12,6 +12,8 @@ const TOUCHES = ['pointerdown', 'keydown', 'input', 'drop', 'compositionstart', 
 export class ComposerUse {
   private touchedAt = Number.NEGATIVE_INFINITY;
   private isComposing = false;
+  /** Its files land in whatever stands in the composer when they are chosen. */
+  private isChoosingFiles = false;
 
   constructor() {
     const touch = ({ type, target }: Event) => {
@@ -20,6 +22,12 @@ export class ComposerUse {
       if (type.startsWith('composition')) this.isComposing = type !== 'compositionend';
     };
     for (const type of TOUCHES) document.addEventListener(type, touch, true);
+    const choose = ({ type, target }: Event) => {
+      if (!(target instanceof HTMLInputElement) || target.type !== 'file' || !composerPanel()?.contains(target)) return;
+      this.isChoosingFiles = type === 'click';
+      this.touch();
+    };
+    for (const type of ['click', 'change', 'cancel']) document.addEventListener(type, choose, true);
   }
 
   touch(): void {
@@ -27,6 +35,7 @@ export class ComposerUse {
   }
 
   get isGoingOn(): boolean {
+    if (this.isChoosingFiles) return true;
     return Date.now() - this.touchedAt < (this.isComposing ? LONGEST_COMPOSITION_MS : RESTING_MS);
   }
 }

@@ -97,10 +97,8 @@ export class BatchSubmitPreview {
     watch('focusin', '#editor', keepCaretInPrompt);
     watch('drop', '.composer', () => this.interact());
     watch('keydown', 'body', (event, { focus }) => {
-      if (!focus.isMissedBy(event as KeyboardEvent)) return;
       // The key goes where the focus is by the time that it types something.
-      this.use.touch();
-      this.clear();
+      if (focus.isMissedBy(event as KeyboardEvent)) this.giveWay();
     });
     watch('click', '#generateBtn', (event, { task }) => {
       event.stopImmediatePropagation();
@@ -287,6 +285,12 @@ export class BatchSubmitPreview {
   /** Says in the composer why the shot that stands there can't go on. */
   refuse(error: unknown): void {
     if (this.current) this.tell(this.current, messageOf(error), 'fail');
+  }
+
+  /** What comes next is meant for the user's own draft, not for the shot that stands in its place. */
+  giveWay(): void {
+    this.use.touch();
+    this.clear();
   }
 
   /** Takes the shot out of the composer and puts the user's own content back. */
