@@ -63,6 +63,13 @@ test('a card learns when its video is on the disk, and then no more is asked', a
   expect([shown()[0], taskList.tasks[0]?.videoUrl]).toEqual([['missing', ''], '']);
 });
 
+test('a video that the cloud keeps no longer is followed until the desktop knows it too', async () => {
+  await list(task('1', { historyArchived: true, localResult: row('1', 'queued') }));
+  reply = { results: [row('1', 'expired')] };
+  await pollSavedVideos();
+  expect(shown()).toEqual([['expired', '']]);
+});
+
 test.each([
   ['another account signed in meanwhile', {}, 'studio'],
   ['the answer is for another account', { owner: 'studio' }, 'lin'],

@@ -118,8 +118,11 @@ const isFinished = (task: VideoTaskRecord): boolean => task.status === 'succeed'
 /** A save that failed is tried again by the desktop, so it counts as under way. */
 const UNDER_WAY = new Set(['waiting', 'queued', 'saving', 'error', 'upscale_waiting']);
 
+/** Of a video that the cloud keeps no longer, the desktop learns only when it tries to save it. */
 const isSaving = (task: VideoTaskRecord): boolean =>
-  isFinished(task) && (task.localResult?.state ? UNDER_WAY.has(task.localResult.state) : (looks.get(task) ?? 0) < MOST_LOOKS);
+  task.localResult?.state
+    ? task.status === 'succeed' && UNDER_WAY.has(task.localResult.state)
+    : isFinished(task) && (looks.get(task) ?? 0) < MOST_LOOKS;
 
 const isListShown = (): boolean => (document.body.dataset.studioView ?? 'generate') === 'generate';
 

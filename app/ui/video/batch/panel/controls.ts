@@ -2,7 +2,7 @@
 import type { ShotPlan } from '../../planning/shot-plan.ts';
 import { FINAL_STATUSES } from '../../submit/batch/pacing.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
-import { hasFailed } from '../records/attempts.ts';
+import { hasFailed, isExpired } from '../records/attempts.ts';
 import { type BatchRecord, type BatchShot, hasTasks } from '../records/batch.ts';
 import { type BatchProgress, runRange } from '../records/progress.ts';
 import type { BatchNotice } from '../session.ts';
@@ -15,7 +15,7 @@ export interface Standing extends BatchProgress {
   delay: string;
   /** The video page is clearing its task list. */
   clearing: boolean;
-  taskFor(shot: BatchShot): Pick<VideoTaskRecord, 'status'> | undefined;
+  taskFor(shot: BatchShot): Pick<VideoTaskRecord, 'status' | 'localResult'> | undefined;
 }
 
 const continuationHint = (count: number) =>
@@ -54,14 +54,25 @@ export function planLine({ batch, rangeError, selected, pending }: Standing): st
   return `第 ${from}–${to} 镜 · 待生成 ${pending.length} 镜${submitted ? ` · 已提交 ${submitted} 镜自动跳过` : ''}`;
 }
 
-/** Once every shot has its outcome: how many, and where to look. */
-function outcome({ batch, taskFor }: Standing): string {
+function results({ batch, taskFor }: Standing) {
   const tasks = batch.shots.map(taskFor);
-  if (!tasks.length || !tasks.every(task => FINAL_STATUSES.has(task?.status ?? ''))) return '';
-  const failed = tasks.filter(hasFailed).length;
-  const done = tasks.filter(task => task?.status === 'succeed').length;
+  const expired = tasks.filter(isExpired).length;
+  return {
+    count: tasks.length,
+    areFinal: tasks.length > 0 && tasks.every(task => FINAL_STATUSES.has(task?.status ?? '')),
+    failed: tasks.filter(hasFailed).length,
+    expired,
+    done: tasks.filter(task => task?.status === 'succeed').length - expired,
+  };
+}
+
+/** Once every shot has its outcome: how many, and where to look. */
+function outcome(standing: Standing): string {
+  const { areFinal, failed, expired, done } = results(standing);
+  if (!areFinal) return '';
   const failures = failed ? `${failed} 镜失败，原因见“查看分镜”。` : '';
-  return `${failures}${done ? `${done} 镜已完成，视频自动保存到本项目，可在“作品中心”查看。` : ''}`;
+  const lost = expired ? `${expired} 镜已过期，云端视频未能保存到本项目，可重新生成。` : '';
+  return `${failures}${lost}${done ? `${done} 镜已完成，视频自动保存到本项目，可在“作品中心”查看。` : ''}`;
 }
 
 /** What holds for the batch as it stands takes the place of what the last action said in passing. */
@@ -74,20 +85,19 @@ export function noticeLine(standing: Standing, notice: BatchNotice): string {
   return outcome(standing) || notice.text;
 }
 
-export function dockStatus({ batch, busy, running, taskFor }: Standing, isRecognising: boolean): string {
-  if (busy) return isRecognising ? '正在识别分镜…' : '正在准备…';
-  const tasks = batch.shots.map(taskFor);
-  const done = `${tasks.filter(task => task?.status === 'succeed').length}/${tasks.length}`;
-  const failed = tasks.filter(hasFailed).length;
-  const failures = failed ? ` · ${failed} 个失败` : '';
-  if (tasks.length && tasks.every(task => FINAL_STATUSES.has(task?.status ?? ''))) return `已结束 · 完成 ${done}${failures}`;
-  if (running) return `运行中 · 已完成 ${done}`;
-  return tasks.length ? `已完成 ${done}${failures} · 点击展开` : '草稿已保留 · 点击展开';
+export function dockStatus(standing: Standing, isRecognising: boolean): string {
+  if (standing.busy) return isRecognising ? '正在识别分镜…' : '正在准备…';
+  const { count, areFinal, failed, expired, done: finished } = results(standing);
+  const done = `${finished}/${count}`;
+  const failures = `${failed ? ` · ${failed} 个失败` : ''}${expired ? ` · ${expired} 个已过期` : ''}`;
+  if (areFinal) return `已结束 · 完成 ${done}${failures}`;
+  if (standing.running) return `运行中 · 已完成 ${done}`;
+  return count ? `已完成 ${done}${failures} · 点击展开` : '草稿已保留 · 点击展开';
 }
 
 // ---- One shot
 
-const CATEGORIES = ['就绪', '素材提醒', '排队中', '生成中', '待确认', '完成', '失败', '已取消'] as const;
+const CATEGORIES = ['就绪', '素材提醒', '排队中', '生成中', '待确认', '完成', '已过期', '失败', '已取消'] as const;
 
 interface ShotStatus {
   text: string;
@@ -103,14 +113,19 @@ const STATUSES: Record<string, ShotStatus> = {
   queued: { text: '等待运行', badge: 'waiting', category: '排队中' },
   submitting: { text: '提交中', badge: 'processing', category: '生成中' },
   succeed: { text: '已完成', badge: 'ok', category: '完成' },
+  expired: { text: '已过期', badge: 'fail', category: '已过期' },
   failed: { text: '失败', badge: 'fail', category: '失败' },
   submit_failed: { text: '提交失败', badge: 'fail', category: '失败' },
   cancelled: { text: '已取消', badge: 'waiting', category: '已取消' },
   reconciliation_required: { text: '结果待确认', badge: 'waiting', category: '待确认' },
 };
 
-export function shotStatus(shot: BatchShot, task: { status: string } | undefined, plan: ShotPlan | undefined): ShotStatus {
-  const key = shot.taskId ? (task?.status ?? 'unread') : plan?.issues.length ? 'issues' : 'ready';
+export function shotStatus(
+  shot: BatchShot,
+  task: Pick<VideoTaskRecord, 'status' | 'localResult'> | undefined,
+  plan: ShotPlan | undefined,
+): ShotStatus {
+  const key = isExpired(task) ? 'expired' : shot.taskId ? (task?.status ?? 'unread') : plan?.issues.length ? 'issues' : 'ready';
   return STATUSES[key] ?? { text: '生成中', badge: 'processing', category: '生成中' };
 }
 

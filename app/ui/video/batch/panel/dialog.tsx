@@ -8,6 +8,7 @@ import { requireGenerationProject } from '../../project.ts';
 import { taskList } from '../../tasks/state.ts';
 import { videoServiceCatalog } from '../../video-service/catalog.ts';
 import { showView } from '../../views.ts';
+import { isExpired } from '../records/attempts.ts';
 import { type BatchRecord, freshBatch, hasTasks } from '../records/batch.ts';
 import { taskFinder } from '../records/page-tasks.ts';
 import { batchProgress } from '../records/progress.ts';
@@ -113,6 +114,8 @@ export class BatchDialog {
 
   private refresh(): void {
     const { session, run, panel } = this;
+    // The script workbench's frame isn't told when it leaves the view.
+    void run.letGo();
     processFallbacks(run);
     const batch = session.current;
     if (!batch) this.leaveScope();
@@ -131,7 +134,7 @@ export class BatchDialog {
   /** Everything that the panel shows and that changes without its doing. */
   private signatureOf(batch: BatchRecord): string {
     const taskFor = taskFinder(batch);
-    const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error]);
+    const shots = batch.shots.map(shot => [shot.taskId, taskFor(shot)?.status, taskFor(shot)?.error, isExpired(taskFor(shot))]);
     const attempts = this.session.attempts(batch);
     const { failures, needsFallback } = batchProgress(batch, attempts);
     const tasks = [attempts.tasks.map(({ status }) => status), failures.length, needsFallback];

@@ -62,6 +62,7 @@ function Summary({ standing: { batch, taskFor }, session, openReview }: PanelPro
         </div>
       )}
       <p class="hint">点击运行选择模型；每镜在左侧显示 2 秒后提交，失败不暂停后续。</p>
+      <p class="hint">运行时请停留在本页面，窗口可以最小化。</p>
       {hasIssues && <p class="hint">素材提醒不影响运行：使用已匹配素材，未匹配内容保留原提示词。</p>}
     </>
   );

@@ -16,6 +16,7 @@ export interface Attempt {
   queueSeq?: number;
   options: TaskOptions;
   automationReferences: { batchId?: string; shotIndex?: number; fallbackOf?: string } | null;
+  localResult?: { state?: string } | null;
   reconciliationRequired?: unknown;
   reconciliationPending?: unknown;
   reconciliation_required?: unknown;
@@ -23,6 +24,10 @@ export interface Attempt {
 
 export const hasFailed = (task: { status: string } | undefined): boolean =>
   task?.status === 'failed' || task?.status === 'submit_failed';
+
+/** The cloud has removed the finished video before it was on the disk. Only the user may have it made again, never a run by itself. */
+export const isExpired = (task: Pick<Attempt, 'status' | 'localResult'> | undefined): boolean =>
+  task?.status === 'succeed' && task.localResult?.state === 'expired';
 
 const isConfirmedFailure = (task: Attempt | undefined): boolean =>
   hasFailed(task) && !task?.reconciliationRequired && !task?.reconciliationPending && !task?.reconciliation_required;
@@ -117,10 +122,11 @@ export class BatchAttempts<T extends Attempt> {
   }
 
   canRetry(shot: BatchShot): boolean {
+    const task = this.byId.get(shot.taskId ?? '');
     const failed = shot.taskId
-      ? isConfirmedFailure(this.byId.get(shot.taskId))
+      ? isConfirmedFailure(task) || isExpired(task)
       : shot.preparationError || own(this.batch.execution?.errors ?? {}, shot.id);
-    return Boolean(failed) && this.relatedIds(shot).every(id => this.isOver(id));
+    return Boolean(failed) && this.relatedIds(shot).every(id => isExpired(this.byId.get(id)) || this.isOver(id));
   }
 
   /** Neither the task nor a fallback of it that this page can't see may still give a video. */

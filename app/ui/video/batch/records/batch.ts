@@ -33,6 +33,8 @@ export interface BatchExecution {
   items: { id: string; fingerprint: string }[];
   /** Why a shot could not be prepared in this run, by shot id. */
   errors: Record<string, string>;
+  /** Milliseconds; older records lack it. */
+  startedAt?: number;
 }
 
 export interface AiRequestRecord {

@@ -80,6 +80,19 @@ test.each<[string, Attempt[], BatchControl['fallbackAttempts'], boolean]>([
   expect(retryableBatchShot(batch.shots[0]!, batch, [task('t', 'failed'), ...others], { fallbackAttempts })).toBe(expected);
 });
 
+test('a video that the cloud has removed may be made again by the user, but not by the backup model or as a shot that became free', () => {
+  const lost = task('t', 'succeed', { localResult: { state: 'expired' } });
+  const control: BatchControl = { ...RUNNING, fallbackAttempts: { t: { status: 'manual-retry' } } };
+  const retryable = (...tasks: Attempt[]) => {
+    const batch = batchOf([{ taskId: 't' }]);
+    return retryableBatchShot(batch.shots[0]!, batch, tasks);
+  };
+  expect([retryable(lost), retryable({ ...lost, localResult: { state: 'saved' } })]).toEqual([true, false]);
+  expect(retryable(lost, task('r', 'processing', { sourceTaskId: 't' }))).toBe(false);
+  expect(new BatchAttempts(batchOf([]), [lost], RUNNING).dueForFallback()).toEqual([]);
+  expect(new BatchAttempts(batchOf([]), [lost], control).free(batchOf([{ taskId: 't' }]).shots)).toBe(false);
+});
+
 test('a shot whose record has forgotten its tasks gets them back, but not one that the user has given up', () => {
   const tasks = [task('f', 'processing', { fallbackOf: 't', queueSeq: 2 }), task('t', 'failed', { queueSeq: 1 })];
   const batch = batchOf([{}, {}]);
@@ -141,6 +154,24 @@ test('a page with an older copy never makes a submitted shot unsubmitted', () =>
   older.batch.runFrom = 2;
   expect(older.save()).toBe(true);
   expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
+});
+
+test('a page with an older run goes on with the one that was begun last', () => {
+  const [last, older] = twoPages();
+  const run = (startedAt: number, ...ids: string[]) => ({
+    ...EXECUTION,
+    startedAt,
+    items: ids.map(id => ({ id, fingerprint: '' })),
+  });
+  older.batch.execution = run(1, 's1', 's2');
+  last.batch.execution = run(2, 's1');
+  last.save();
+  older.sync();
+  expect(older.batch.execution).toEqual(last.batch.execution);
+  last.batch.execution = run(1, 's2');
+  last.save();
+  older.save();
+  expect(storedNow().execution?.startedAt).toBe(2);
 });
 
 test.each<[string, (batch: BatchRecord) => BatchRecord]>([

@@ -43,8 +43,11 @@ export function archiveBatch(batch: BatchRecord): void {
   write(storedKeys.batchArchive(owner, projectId, id), JSON.stringify(batch));
 }
 
-/** Gives each shot the tasks that only the other copy knows. False when a submitted shot of the other copy isn't among them. */
-function takeOverTasks(own: BatchRecord, other: BatchRecord): boolean {
+/**
+ * Gives each shot the tasks that only the other copy knows, and the batch the run that was begun last. False when a submitted shot
+ * of the other copy isn't among them.
+ */
+function takeOver(own: BatchRecord, other: BatchRecord): boolean {
   const shots = new Map(own.shots.map(shot => [shot.id, shot]));
   const submitted = other.shots.filter(shot => taskIdsOf(shot).length);
   if (!submitted.every(({ id }) => shots.has(id))) return false;
@@ -56,6 +59,9 @@ function takeOverTasks(own: BatchRecord, other: BatchRecord): boolean {
     const earlier = history.filter(one => !known.has(one));
     if (earlier.length) shot.history = [...(shot.history ?? []), ...earlier];
   }
+  // An older run would go on with shots that the user has left out since.
+  const { execution, settings } = other;
+  if ((execution?.startedAt ?? 0) > (own.execution?.startedAt ?? 0)) Object.assign(own, { execution, settings });
   return true;
 }
 
@@ -95,7 +101,7 @@ export class StoredBatch {
       return true;
     }
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
-    const isSame = other.id === this.batch.id && takeOverTasks(this.batch, other);
+    const isSame = other.id === this.batch.id && takeOver(this.batch, other);
     if (!isSame) this.batch = other;
     if (!isSame || wasUnchanged) this.ownText = JSON.stringify(this.batch);
     return isSame;

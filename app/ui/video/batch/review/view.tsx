@@ -13,7 +13,7 @@ import { HEADER_LABELS, sentReferences } from '../../submit/batch/references.ts'
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { shotStatus } from '../panel/controls.ts';
 import { TextArea, TextField, Thumb } from '../panel/parts.tsx';
-import { hasFailed } from '../records/attempts.ts';
+import { hasFailed, isExpired } from '../records/attempts.ts';
 import type { BatchRecord, BatchShot } from '../records/batch.ts';
 import { taskFinder } from '../records/page-tasks.ts';
 import type { ShotReview } from './review.tsx';
@@ -112,7 +112,8 @@ function ShotCard(props: CardProps): VNode {
     .filter(Boolean)
     .join('\n');
   const error = taskError || shot.preparationError;
-  const isFailure = hasFailed(task) || !shot.taskId;
+  const isLost = hasFailed(task) || isExpired(task);
+  const isFailure = isLost || !shot.taskId;
   const isOpen = review.opened.has(shot.id);
   return (
     <li class="card batch-shot" data-shot={number}>
@@ -152,7 +153,7 @@ function ShotCard(props: CardProps): VNode {
           </div>
         )}
       </details>
-      {hasFailed(task) && (
+      {isLost && (
         <Button size="s" disabled={busy} onClick={() => review.retry(shot)}>
           将此失败分镜设为待重试
         </Button>

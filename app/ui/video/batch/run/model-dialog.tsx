@@ -1,11 +1,12 @@
 // The last question before a run: which model, and what it will cost.
-import type { VNode } from 'preact';
+import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { Failure } from '../../../../rules/failure.ts';
 import { moneyText } from '../../../../rules/prices.ts';
 import { DaveduVideoModelChoices, type ModelChoice } from '../../../../rules/video-model-choices.ts';
 import type { VideoServiceModel } from '../../../kit/contracts/video.ts';
 import { Button } from '../../../kit/design/button.tsx';
+import { Checkbox } from '../../../kit/design/checkbox.tsx';
 import { DialogClose, openDialog } from '../../../kit/design/dialog.tsx';
 import { Field } from '../../../kit/design/field.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
@@ -20,6 +21,8 @@ interface ModelQuestion {
   unlimited?: boolean;
   /** The shots whose prompts count on an asset that is not bound, by number, and what leads to the first of them. */
   unbound?: { numbers: readonly number[]; look(): void };
+  /** The shots of which the project has a video already, by number, and what leaves them out of the run. */
+  earlier?: { numbers: readonly number[]; leaveOut(): void };
   /** The dialog closes by itself when this turns false. */
   isCurrent?: () => boolean;
 }
@@ -53,8 +56,28 @@ interface Props extends ModelQuestion {
   answer(settings?: BatchSettings): void;
 }
 
-function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimited, unbound }: Props): VNode {
+/** One thing that is worth knowing about the shots before they are paid for, and what can be done about it. */
+function Reminder({ id, text, children }: { id: string; text: string; children?: ComponentChildren }): VNode {
+  return (
+    <div class="batch-issue batch-reminder" id={id}>
+      <Icon name="triangle-alert" />
+      <span>{text}</span>
+      {children}
+    </div>
+  );
+}
+
+function ModelForm({ choices, first, initial, answer, retry, unlimited, ...question }: Props): VNode {
   const [{ choice, settings }, choose] = useState({ choice: first, settings: settingsFor(first, initial) });
+  const [isLeftOut, leaveOut] = useState(false);
+  const earlier = question.earlier?.numbers ?? [];
+  const left = new Set(isLeftOut ? earlier : []);
+  const count = (question.count ?? 0) - left.size;
+  const unbound = question.unbound?.numbers.filter(number => !left.has(number)) ?? [];
+  const confirm = () => {
+    if (isLeftOut) question.earlier?.leaveOut();
+    answer(settings);
+  };
   const change = (more: Partial<BatchSettings>) => choose({ choice, settings: { ...settings, ...more } });
   const amount = batchFallbackCost(choice, { resolution: choice.resolution, duration_ms: settings.duration * 1000 }, count);
   return (
@@ -103,24 +126,29 @@ function ModelForm({ choices, first, initial, answer, count = 0, retry, unlimite
         {retry ? '重试失败分镜' : '本次生成'} {count} 镜 · 预估 <b>{moneyText(amount)}</b> 余额{unlimited && '（免扣费）'}
         {retry ? '。将创建新任务，原记录保留。' : '。'}
       </p>
-      {unbound && unbound.numbers.length > 0 && (
-        <p class="batch-issue batch-unbound" id="batchModelUnbound">
-          <Icon name="triangle-alert" />
-          <span>{unbound.numbers.length} 镜的主体或 @ 引用有素材未绑定，将不带这些素材生成。</span>
+      {earlier.length > 0 && (
+        <Reminder id="batchModelEarlier" text={`${earlier.length} 镜在本项目已有提示词和素材相同的视频，或正在生成。`}>
+          <Checkbox checked={isLeftOut} onChange={leaveOut}>
+            本次不生成
+          </Checkbox>
+        </Reminder>
+      )}
+      {unbound.length > 0 && (
+        <Reminder id="batchModelUnbound" text={`${unbound.length} 镜的主体或 @ 引用有素材未绑定，将不带这些素材生成。`}>
           <Button
             size="s"
             onClick={() => {
-              unbound.look();
+              question.unbound?.look();
               answer();
             }}
           >
-            查看第 {unbound.numbers[0]} 镜
+            查看第 {unbound[0]} 镜
           </Button>
-        </p>
+        </Reminder>
       )}
       <div class="actions">
         <Button onClick={() => answer()}>取消</Button>
-        <Button kind="primary" id="batchModelConfirm" onClick={() => answer(settings)}>
+        <Button kind="primary" id="batchModelConfirm" disabled={!count} onClick={confirm}>
           确认并运行
         </Button>
       </div>

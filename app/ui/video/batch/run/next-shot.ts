@@ -130,7 +130,7 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
 
   // No wait lies between this look at the shot and its task's place in the queue.
   session.sync();
-  if (shot.taskId) return;
+  if (shot.taskId || batch.execution !== preparation.execution) return;
   const task = makeShotTask(preparation, plan, prepared);
   const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
   if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText })) throw new Failure('本镜未能加入提交队列');

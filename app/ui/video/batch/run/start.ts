@@ -14,6 +14,7 @@ import { taskList } from '../../tasks/state.ts';
 import { videoServiceCatalog } from '../../video-service/catalog.ts';
 import { batchFallbackCost, batchFallbackOptions, type RunOptions } from '../records/attempts.ts';
 import { type BatchRecord, type BatchSettings, type BatchShot, replaceShotTask } from '../records/batch.ts';
+import { earlierVideos } from '../records/earlier-videos.ts';
 import { batchProgress } from '../records/progress.ts';
 import { giveUpTasks } from '../records/store.ts';
 import { chooseBatchModel } from './model-dialog.tsx';
@@ -27,6 +28,8 @@ interface StartOptions {
 
 interface Order {
   shots: BatchShot[];
+  /** Those of them that are paid for; the user may leave some out. */
+  wanted?: BatchShot[];
   isRetry: boolean;
   isContinuation: boolean;
 }
@@ -109,7 +112,7 @@ function releaseFailedShots(run: BatchRun, batch: BatchRecord, shots: readonly B
 
 function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchSettings, options: TaskOptions): void {
   const { session } = run;
-  const { shots } = order;
+  const { shots, wanted = shots } = order;
   const before = { ...batch, shots: batch.shots.map(shot => ({ ...shot })) };
   try {
     batch.settings = settings;
@@ -117,9 +120,11 @@ function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchS
       const numbers = shots.map(shot => batch.shots.indexOf(shot) + 1);
       Object.assign(batch, { runScope: 'range', runFrom: numbers[0], runTo: numbers.at(-1) });
     }
+    // Also those that are left out, or the backup model would buy them.
     if (order.isRetry) releaseFailedShots(run, batch, shots);
-    const items = shots.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
-    batch.execution = { options, fixedPrompt: run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt(), items, errors: {} };
+    const items = wanted.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
+    const fixedPrompt = run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt();
+    batch.execution = { options, fixedPrompt, items, errors: {}, startedAt: Date.now() };
     run.prepared.delete(batch);
     session.save();
     run.setRunning(batch, true);
@@ -164,6 +169,10 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   guard();
   const numberOf = (shot: BatchShot) => batch.shots.indexOf(shot) + 1;
   const unbound = shots.filter(shot => session.plans.of(shot).unbound.length);
+  const hasVideo = await earlierVideos(batch, task => run.gate.eligibleTask(task));
+  guard();
+  const earlier = shots.filter(shot => hasVideo(session.plans.of(shot).fingerprint));
+  let wanted = shots;
   let looked: BatchShot | undefined;
   const composer = run.generatorSettings();
   const initial = batch.execution ? batch.settings : { ...composer, ratio: batch.ratio || composer.ratio };
@@ -172,6 +181,10 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
     retry: isRetry,
     unlimited: hasUnlimitedCredits(),
     unbound: { numbers: unbound.map(numberOf), look: () => void (looked = unbound[0]) },
+    earlier: {
+      numbers: earlier.map(numberOf),
+      leaveOut: () => void (wanted = shots.filter(shot => !earlier.includes(shot))),
+    },
     isCurrent,
   });
   guard();
@@ -187,10 +200,10 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   const attempts = session.attempts(batch);
   if (!shots.every(shot => (isRetry ? attempts.canRetry(shot) : !shot.taskId)))
     throw new Failure('分镜状态已变化，请检查最新结果后再试');
-  const planned = shots.map(shot => ({ number: numberOf(shot), plan: session.plans.of(shot) }));
+  const planned = wanted.map(shot => ({ number: numberOf(shot), plan: session.plans.of(shot) }));
   const options = checkedOptions(batch, settings, planned, session.catalog);
   const advanced = settings.model === composer.model ? collectAdvancedOptions({ notify: true }) : {};
-  begin(run, batch, order, settings, { ...options, ...advanced });
+  begin(run, batch, { ...order, wanted }, settings, { ...options, ...advanced });
 }
 
 /** Every failure becomes the panel's notice. */

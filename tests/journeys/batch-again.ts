@@ -1,0 +1,102 @@
+// What was paid for once isn't sold again unasked: not the videos of a document that comes back corrected, and not by a run itself
+// what the cloud has removed.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import { DAY } from '../../cloud/video/tasks.ts';
+import {
+  chooseModel,
+  enterProject,
+  furnishProject,
+  holdCountdown,
+  openPanel,
+  orders,
+  POST,
+  press,
+  says,
+  uploadDocument,
+  type VideoWindow,
+  videosOnDisk,
+} from '../batch-page.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+
+const SHOTS = ['沈青梧站在临江客栈的檐下。', '斗笠客推门而入。', '沈青梧吹灭了红灯笼。'];
+const CORRECTED = ['沈青梧站在临江客栈的檐下。', '斗笠客收伞，推门而入。', '沈青梧吹灭了红灯笼。', '雨停了。'];
+
+const prompts = (app: App) => orders(app).map(({ input }) => input.prompt.split('\n').at(-1));
+
+async function open(app: App): Promise<Frame> {
+  const page = await enterProject(app);
+  await openPanel(page);
+  return page;
+}
+
+async function upload(app: App, page: Frame, shots: readonly string[], isAgain = false): Promise<void> {
+  await uploadDocument(app, page, '第一集.json', JSON.stringify(shots));
+  if (isAgain) await press(page, '.site-confirm[open] .btn.primary');
+  await says(page, '#batchNotice', `导入 ${shots.length} 个分镜`);
+}
+
+export default {
+  title: 'Videos that were lost are made again when the user asks for it, and those that are there can be left out of a new run',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const { tasks } = app.cloud.inside;
+    await furnishProject(app);
+    let page = await open(app);
+    await upload(app, page, SHOTS);
+    await page.select('#batchFallback', 'yunjing-2-lite 720p');
+    app.cloud.arm('video.pending', { match: POST, times: SHOTS.length, ms: DAY });
+    await press(page, '#batchStart');
+    await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+    await page.waitForFunction(
+      count => {
+        const { tasks } = (window as unknown as VideoWindow).state;
+        return tasks.filter(({ status }) => status === 'processing').length === count;
+      },
+      {},
+      SHOTS.length,
+    );
+    await app.quit();
+    for (const task of tasks.of('demo'))
+      tasks.change(task, { createdAt: task.createdAt - 3 * DAY, endsAt: task.endsAt - 3 * DAY });
+    await app.start();
+    page = await open(app);
+    await says(page, '#batchSummary', '3 个已过期');
+    await says(page, '#batchNotice', '3 镜已过期');
+    assert.deepEqual(videosOnDisk(app), []);
+    tell('three videos ended while the program was closed for two days; the batch says that they have expired');
+
+    await press(page, '#batchRetry');
+    assert.match(await chooseModel(page, 'yunjing-2-pro', '720p', 5), /^重试失败分镜 3 镜 · 预估 /);
+    await says(page, '#batchSummary', '3 个完成');
+    await app.until(() => videosOnDisk(app).length === 3);
+    assert.deepEqual(prompts(app), [...SHOTS, ...SHOTS]);
+    tell('they were made again once the user had seen the price, and none on the backup model');
+
+    await upload(app, page, CORRECTED, true);
+    await press(page, '#batchStart');
+    await says(page, '#batchModelEarlier', '2 镜');
+    await says(page, '#batchModelEstimate', '本次生成 4 镜');
+    await press(page, '#batchModelEarlier input');
+    const goOn = await holdCountdown(page);
+    assert.match(await chooseModel(page, 'yunjing-2-pro', '720p', 5), /^本次生成 2 镜 · 预估 /);
+    await says(page, '#batchShotNote', '第 2 镜');
+    await goOn();
+    await app.until(() => orders(app).length === 7);
+    await app.quit();
+    await app.start();
+    page = await open(app);
+    await press(page, '#batchStart');
+    await says(page, '#batchSummary', '2 个完成');
+    await says(page, '#batchStart', '继续添加分镜');
+    await app.cloud.log.quiet(2_500, POST);
+    assert.deepEqual(prompts(app).slice(6), [CORRECTED[1], CORRECTED[3]]);
+    tell('of the corrected document only what is new was paid for, also after a restart in the middle of the run');
+
+    await press(page, '#batchStart');
+    await says(page, '#batchModelEarlier', '2 镜');
+    await press(page, '#batchModelEarlier input');
+    await page.waitForSelector('#batchModelConfirm:disabled');
+  },
+} satisfies Journey;
