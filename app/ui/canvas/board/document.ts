@@ -84,6 +84,8 @@ export interface CanvasJob extends Point {
 
 export interface CanvasImageJob extends CanvasJob {
   request: ImageJobRequest;
+  /** Older boards don't tell. */
+  orderedAt?: number;
   error?: string;
   failed?: number;
   /** The indexes of the pictures that need no copy any more. */

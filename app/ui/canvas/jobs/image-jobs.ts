@@ -26,6 +26,9 @@ import { checkedCount, createWatchers, type GenerationApi, type Watch, type Watc
 const STEPS = 6;
 const UPLOAD_MS = 45_000;
 const REFUSALS = [400, 402, 409, 410, 422];
+const UNKNOWN = 404;
+/** For so long the cloud surely knows every order that it has taken. Later it may have forgotten one that was paid. */
+const KNOWN_MS = 86_400_000;
 
 /** A service without tiers has one, made of its own sizes and model. */
 export function tiersOf({ resolutions, sizes = {}, model }: ImageGenerationConfig): Record<string, ImageTier> {
@@ -59,16 +62,26 @@ async function follow({ job, isNew, wanted, save, apply }: Watch<CanvasImageJob>
     await save();
   }
 
-  async function onFailure({ error, status, videoSubmitted }: JobFailure): Promise<'query' | 'stop'> {
+  async function onFailure({ error, method, status, videoSubmitted }: JobFailure): Promise<'query' | 'stop'> {
     const signedOut = status === 401 || status === 403;
-    if (REFUSALS.includes(status) || videoSubmitted === false)
+    const isForgotten = method === 'GET' && status === UNKNOWN;
+    if (REFUSALS.includes(status) || isForgotten || videoSubmitted === false)
       Object.assign(job, { status: 'failed', message: notice.error(error) });
     else job.message = signedOut ? '登录已失效，请重新登录后继续查看任务' : '连接中断，正在恢复任务…';
     await save().catch(() => {});
     return signedOut ? 'stop' : 'query';
   }
 
-  await watchImageJob({ job: job.request, create: isNew, resend: 'always', wanted, onState, onFailure });
+  await watchImageJob({
+    job: job.request,
+    create: isNew,
+    get resend() {
+      return Date.now() - (job.orderedAt ?? 0) < KNOWN_MS ? 'always' : 'never';
+    },
+    wanted,
+    onState,
+    onFailure,
+  });
 }
 
 async function uploadReference(file: Blob | undefined, name: string): Promise<string> {
@@ -138,6 +151,7 @@ export function createCanvasGeneration(api: GenerationApi): ImageJobs {
         id,
         nodeId: node.id,
         request,
+        orderedAt: Date.now(),
         status: 'queued',
         message: '正在提交…',
         applied: [],

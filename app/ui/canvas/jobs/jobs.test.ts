@@ -39,6 +39,23 @@ test.each<[number, object, Partial<CanvasJob>, boolean]>([
   expect([jobs.holdsUpRestart(), apply.mock.calls]).toEqual([holdsUpRestart, []]);
 });
 
+const HOUR = 3_600_000;
+
+test.each([
+  ['an hour ago', HOUR, ['GET', 'POST'], 'completed'],
+  ['two days ago', 48 * HOUR, ['GET'], 'failed'],
+  ['on an older board', undefined, ['GET'], 'failed'],
+])('a picture that was ordered %s and that the cloud does not know', async (_, age, sent, status) => {
+  const methods: string[] = [];
+  vi.stubGlobal('fetch', async (_path: string, { method = '' }) => {
+    methods.push(method);
+    return method === 'POST' ? Response.json({ status: 'completed' }) : Response.json({ error: '任务不存在' }, { status: 404 });
+  });
+  const job = { ...JOB, request: { jobId: 'j' }, orderedAt: age && Date.now() - age };
+  await resume({ imageJobs: [job] });
+  expect([methods, job.status]).toEqual([sent, status]);
+});
+
 test('a picture is copied until that has succeeded, or until it is gone', async () => {
   const tries: string[] = [];
   const request = vi.fn(async (_path: string, { body }: { body: string }) => {
