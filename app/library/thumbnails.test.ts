@@ -69,24 +69,45 @@ function interlaced(width: number, height: number): Buffer {
   return Buffer.concat([signature, chunk('IHDR', head), chunk('IDAT', rows), chunk('IEND', Buffer.alloc(0))]);
 }
 
-test('pictures that are decoded whole come one at a time, and huge ones get no preview', async () => {
+const encoded = async (format: 'gif' | 'avif', side: number) =>
+  sharp(await picture(side, side))
+    .toFormat(format, { effort: 1 })
+    .toBuffer();
+
+/** A small picture that says it is larger, wherever its format writes that down. */
+async function enlarged(format: 'gif' | 'avif', width: number, height: number): Promise<Buffer> {
+  const file = await encoded(format, 64);
+  if (format === 'avif') {
+    const size = file.indexOf('ispe') + 8;
+    file.writeUInt32BE(width, size);
+    file.writeUInt32BE(height, size + 4);
+    return file;
+  }
+  for (const size of [6, file.indexOf(Buffer.from([0x2c, 0, 0, 0, 0, 64, 0, 64, 0])) + 5]) {
+    file.writeUInt16LE(width, size);
+    file.writeUInt16LE(height, size + 2);
+  }
+  return file;
+}
+
+test.each([
+  ['png', () => interlaced(2000, 10_000), () => interlaced(10_001, 10_000)],
+  ['gif', () => encoded('gif', 2000), () => enlarged('gif', 10_001, 10_000)],
+  ['avif', () => encoded('avif', 2000), () => enlarged('avif', 4001, 10_000)],
+])('pictures that are decoded whole come one at a time, and huge ones get no preview: %s', async (type, large, huge) => {
   const thumbnails = new AssetThumbnails();
-  const preview = async (name: string, width: number) => {
-    await writeFile(join(folder, name), interlaced(width, 10_000));
-    return thumbnails.get(name, join(folder, name), 'image/png');
+  const preview = async (name: string, content: Buffer) => {
+    const file = join(folder, `${name}.${type}`);
+    await writeFile(file, content);
+    return thumbnails.get(file, file, `image/${type}`);
   };
   let most = 0;
-  const count = () => {
-    // A picture may go from the queue to the process between two looks: in this order none is counted twice.
-    const { process } = sharp.counters();
-    const { queue } = sharp.counters();
-    most = Math.max(most, queue + process);
-  };
-  sharp.queue.on('change', count);
-  await Promise.all([preview('first.png', 2000), preview('second.png', 2000)]);
-  sharp.queue.off('change', count);
+  const counting = setInterval(() => (most = Math.max(most, sharp.counters().process)), 1);
+  const content = await large();
+  await Promise.all([preview('first', content), preview('second', content)]);
+  clearInterval(counting);
   expect(most).toBe(1);
-  await expect(preview('huge.png', 10_001)).rejects.toThrow('无法生成图片预览');
+  await expect(preview('huge', await huge())).rejects.toMatchObject({ cause: { message: 'Too many pixels' } });
 });
 
 test('one preview serves all who ask, until 256 newer ones came', async () => {

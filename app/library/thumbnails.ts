@@ -12,6 +12,8 @@ type Bytes = Uint8Array<ArrayBuffer>;
 const LIMITS = {
   running: 2,
   wholePixels: 100_000_000,
+  /** Decoded, each of them takes four times the memory of others. */
+  avifPixels: 40_000_000,
   entries: 256,
   bytes: 32 << 20,
   onePreview: 2 << 20,
@@ -90,10 +92,11 @@ export class AssetThumbnails {
     // Tighter packing would take three times as long and save two bytes in a hundred.
     const encoded = video ? small.jpeg({ quality: 72 }) : small.png({ compressionLevel: 3 });
     const encode = async () => {
-      const { isProgressive, width, height } = await small.metadata();
-      if (!isProgressive) return encoded.toBuffer();
+      const { isProgressive, format, width, height } = await small.metadata();
+      const isAvif = format === 'heif';
+      if (!isProgressive && !isAvif && format !== 'gif') return encoded.toBuffer();
       // Other pictures are shrunk row by row; of these, all rows are in memory at once.
-      if (width * height > LIMITS.wholePixels) throw new Error('Too many pixels');
+      if (width * height > (isAvif ? LIMITS.avifPixels : LIMITS.wholePixels)) throw new Error('Too many pixels');
       return this.inTurn(() => encoded.toBuffer());
     };
     const bytes = await encode().catch(cause => {
