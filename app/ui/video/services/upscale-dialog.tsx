@@ -9,6 +9,8 @@ interface UpscaleDialogOptions {
   title: string;
   /** A retry only asks again what became of the present attempt. */
   resumes: boolean;
+  /** The cloud has nothing left that it could process. */
+  expired: boolean;
   account(): string;
   retry(): Promise<unknown>;
   retried(): unknown;
@@ -19,9 +21,12 @@ const RESUME = {
   description: '继续确认当前任务的结果，不创建新的生成任务。',
   confirmText: '继续核对',
 };
+const WAITING = '成片暂未就绪，可稍后重试或联系客服。';
+const FAILED = '暂时无法完成操作，请稍后重试或联系客服。';
+const EXPIRED = '云端视频已超过保存期限，无法重新处理，请联系客服。';
 const AGAIN = { title: '重试视频处理？', description: '将重新处理当前视频，本站不额外扣除余额。', confirmText: '确认重试' };
 
-function Status({ title, resumes, account, retry, retried, close }: UpscaleDialogOptions & { close(): void }): VNode {
+function Status({ title, resumes, expired, account, retry, retried, close }: UpscaleDialogOptions & { close(): void }): VNode {
   const [busy, setBusy] = useState(false);
   const [failed, setFailed] = useState(false);
   const press = async () => {
@@ -40,17 +45,20 @@ function Status({ title, resumes, account, retry, retried, close }: UpscaleDialo
       setBusy(false);
     }
   };
+  const isOver = expired && !resumes;
   return (
     <>
       <h2>{title}</h2>
       <p class="upscale-message" role="status">
-        {failed ? '暂时无法完成操作，请稍后重试或联系客服。' : '成片暂未就绪，可稍后重试或联系客服。'}
+        {isOver ? EXPIRED : failed ? FAILED : WAITING}
       </p>
       <div class="actions">
         <Button onClick={close}>关闭</Button>
-        <Button kind="primary" busy={busy} onClick={() => void press()}>
-          {resumes ? '继续核对' : '重试处理'}
-        </Button>
+        {!isOver && (
+          <Button kind="primary" busy={busy} onClick={() => void press()}>
+            {resumes ? '继续核对' : '重试处理'}
+          </Button>
+        )}
       </div>
     </>
   );

@@ -36,6 +36,20 @@ test('a read that fails half way keeps what it had learned, and the next one wai
   expect(reads.slice(2)).toEqual([30, 30, 5]);
 });
 
+test.each<[{ mediaExpired?: true; retryMode?: string }, string]>([
+  [{}, '成片暂未就绪，可稍后重试或联系客服。关闭重试处理'],
+  [{ mediaExpired: true }, '云端视频已超过保存期限，无法重新处理，请联系客服。关闭'],
+  [{ mediaExpired: true, retryMode: 'resume' }, '成片暂未就绪，可稍后重试或联系客服。关闭继续核对'],
+])('what can be done about a failed upscale: %j', ({ mediaExpired, retryMode }, text) => {
+  const { upscale } = setUp(1, () => Response.json({}));
+  const card = document.createElement('div');
+  const job = { taskId: 't0', status: 'failed', attempt: 1, retryMode };
+  upscale.decorate({ parentTaskId: 't0', status: 'succeed', mediaExpired, upscaleDelivery: { owner: 'demo', job } }, card);
+  card.querySelector('button')?.click();
+  expect(document.querySelector('#upscaleDialog')?.textContent).toContain(text);
+  document.querySelector('#upscaleDialog')?.remove();
+});
+
 test('what was read for one account says nothing to another', async () => {
   const jobs = [{ taskId: 't0', status: 'succeeded', attempt: 2 }];
   const { account, upscale, states } = setUp(2, () => Response.json({ ok: true, jobs, inactiveIds: ['t1'] }));

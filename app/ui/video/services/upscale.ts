@@ -12,7 +12,9 @@ import { currentView } from '../current-view.ts';
 import type { VideoTaskRecord, VideoUpscaleJob } from '../tasks/record.ts';
 import { openUpscaleDialog, placeUpscaleButton } from './upscale-dialog.tsx';
 
-type Task = Partial<Pick<VideoTaskRecord, 'parentTaskId' | 'projectId' | 'status' | 'localResult' | 'upscaleDelivery'>>;
+type Task = Partial<
+  Pick<VideoTaskRecord, 'parentTaskId' | 'projectId' | 'status' | 'mediaExpired' | 'localResult' | 'upscaleDelivery'>
+>;
 
 /** A job with the address of its result; or "checking": nobody knows yet whether a finished task has one. */
 export type Delivery = Partial<VideoUpscaleJob> & { taskId: string; status: string; contentUrl?: string };
@@ -81,11 +83,12 @@ export function createVideoUpscale(tasks: Pick<DaveduProjectTasks<Task>, 'scope'
     return reply;
   }
 
-  function showStatus(delivery: Delivery): void {
+  function showStatus(delivery: Delivery, { mediaExpired }: Task): void {
     dialog?.close();
     dialog = openUpscaleDialog({
       title: own(LABELS, delivery.status) ?? '视频处理',
       resumes: delivery.retryMode === 'resume',
+      expired: mediaExpired === true,
       account,
       retry: () => ask(`${PATH}/${encodeURIComponent(delivery.taskId)}/retry`, { confirm: true }),
       retried: refresh,
@@ -94,7 +97,7 @@ export function createVideoUpscale(tasks: Pick<DaveduProjectTasks<Task>, 'scope'
 
   function decorate(task: Task, card: HTMLElement): void {
     const delivery = primary(task);
-    placeUpscaleButton(card, delivery && isStuck(delivery) ? () => showStatus(delivery) : null);
+    placeUpscaleButton(card, delivery && isStuck(delivery) ? () => showStatus(delivery, task) : null);
   }
 
   function reset(): void {
