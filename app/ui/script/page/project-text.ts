@@ -14,30 +14,27 @@ export type ProjectText = ReturnType<typeof createProjectText>;
 export function createProjectText(page: ScriptPage) {
   const inTurn = serial();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** What the document is known to hold. */
-  let stored = '';
+  /** The document as it was last read or written. Another page may have changed it since: the library then refuses the next change. */
+  let known: DocumentReply | undefined;
 
-  /** The draft may have been changed, replaced or taken over by another window during any wait. */
+  /** Absent once another window has taken the draft over, or the session has ended. */
   const current = () => {
     const { draft } = page;
     const text = draft && !page.dead && !page.stopped() ? wholeScript(draft, MAX_SCRIPT) : '';
-    return draft && text && text !== stored ? { text, id: draft.id } : undefined;
+    return draft && text ? { text, id: draft.id } : undefined;
   };
 
   async function write(): Promise<void> {
     if (!current()) return;
-    const { owner } = page;
     const path = `/${encodeURIComponent(page.projectId)}/draft`;
-    const document = await workflowRequest<DocumentReply>(path, { owner });
+    const { owner } = page;
+    const { revision, value } = (known ??= await workflowRequest<DocumentReply>(path, { owner }));
     const next = current();
-    if (!next) return;
-    const before = objectOf(document.value);
-    if (before['text'] !== next.text) {
-      const value = { assets: [], ...before, version: 1, ...next };
-      const change = { revision: document.revision, mutationId: crypto.randomUUID(), value };
-      await workflowRequest(path, { owner, method: 'PUT', body: JSON.stringify(change) });
-    }
-    stored = next.text;
+    const before = objectOf(value);
+    if (!next || before['text'] === next.text) return;
+    known = undefined;
+    const change = { revision, mutationId: crypto.randomUUID(), value: { assets: [], ...before, version: 1, ...next } };
+    known = await workflowRequest(path, { owner, method: 'PUT', body: JSON.stringify(change) });
   }
 
   return {
