@@ -20,6 +20,7 @@ import type { ShotReview } from './review.tsx';
 
 export const PAGE_SIZE = 20;
 const MEDIA_LABELS = { image: '图片', audio: '音色', video: '视频' };
+const EXPIRED = '云端视频已过期，未能保存到本项目。重新生成会产生新费用。';
 const UNREAD = '当前任务记录未读到，为避免重复计费不会重新提交。请先同步任务记录。';
 
 interface CardProps {
@@ -108,7 +109,10 @@ function ShotCard(props: CardProps): VNode {
   const { review, shot, number, task, plan, fallbackError } = props;
   const { busy } = review.session;
   const status = shotStatus(shot, task, plan);
-  const taskError = [shot.taskId && !task ? UNREAD : task?.error, fallbackError && `备用重试：${fallbackError}`]
+  const taskError = [
+    shot.taskId && !task ? UNREAD : isExpired(task) ? EXPIRED : task?.error,
+    fallbackError && `备用重试：${fallbackError}`,
+  ]
     .filter(Boolean)
     .join('\n');
   const error = taskError || shot.preparationError;
