@@ -27,7 +27,7 @@ export interface Order {
 
 export const orders = (app: App): Order[] => app.cloud.log.find(POST).map(entry => entry.body as Order);
 
-const PICTURES = [
+const PICTURES: [id: string, kind: string, name: string][] = [
   ['inn', 'scene', '临江客栈'],
   ['lady', 'character', '沈青梧'],
   ['hat', 'character', '斗笠客'],
@@ -46,17 +46,20 @@ export function voiceFile(): Buffer {
   return file;
 }
 
+async function addAsset(app: App, asset: object, type: string, file: Buffer): Promise<void> {
+  const dataUrl = `data:${type};base64,${file.toString('base64')}`;
+  const { status, body } = await app.request('POST', '/api/library/assets', { ...asset, projectId: PROJECT.id, dataUrl });
+  assert.equal(status, 200, JSON.stringify(body));
+}
+
+/** `sample`: one of the simulated cloud's pictures. */
+export const addPicture = (app: App, id: string, kind: string, name: string, sample = id): Promise<void> =>
+  addAsset(app, { id, kind, name }, 'image/jpeg', readFileSync(join(import.meta.dirname, `../cloud/media/${sample}.jpg`)));
+
 export async function furnishProject(app: App): Promise<void> {
   await app.request('POST', '/api/library/projects', PROJECT);
-  const add = async (asset: object, type: string, file: Buffer) => {
-    const dataUrl = `data:${type};base64,${file.toString('base64')}`;
-    const { status, body } = await app.request('POST', '/api/library/assets', { ...asset, projectId: PROJECT.id, dataUrl });
-    assert.equal(status, 200, JSON.stringify(body));
-  };
-  for (const [id, kind, name] of PICTURES) {
-    await add({ id, kind, name }, 'image/jpeg', readFileSync(join(import.meta.dirname, `../cloud/media/${id}.jpg`)));
-  }
-  await add({ id: 'voice', kind: 'audio', name: '斗笠客音色' }, 'audio/wav', voiceFile());
+  for (const [id, kind, name] of PICTURES) await addPicture(app, id, kind, name);
+  await addAsset(app, { id: 'voice', kind: 'audio', name: '斗笠客音色' }, 'audio/wav', voiceFile());
 }
 
 export async function enterProject(app: App): Promise<Frame> {

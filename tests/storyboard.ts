@@ -6,6 +6,7 @@ import type { App } from './harness.ts';
 import { handSplit, openScript, press, storeDraft } from './script-steps.ts';
 
 export const SHOTS = ['镜头1：临江客栈里，沈青梧守着柜台。\n', '镜头2：斗笠客推门而入。\n', '镜头3：沈青梧吹灭了灯。'];
+export const SECOND_EPISODE = ['镜头1：沈青梧走进雨里。\n', '镜头2：裴少卿走来。'];
 
 const asset = (libraryId: string, kind: StudioAsset['kind'], name: string, more: Partial<StudioAsset> = {}): StudioAsset => ({
   ...{ id: libraryId, identityId: libraryId, versionName: '基础版', kind, name, libraryId },
@@ -33,11 +34,15 @@ export async function reopenBatch(app: App, studio: Frame): Promise<Frame> {
   return batchFrame(app, studio);
 }
 
-/** Gives the workbench, and the video page in its frame with all three shots. */
+/**
+ * Gives the workbench, and the video page in its frame with all three shots. A second episode, which nobody has extracted assets
+ * for, is left behind.
+ */
 export async function handOverStoryboard(app: App): Promise<[studio: Frame, embedded: Frame]> {
   await furnishProject(app);
   const assetRefs = ASSETS.map(({ id }) => ({ assetId: id, evidence: [], manual: true }));
-  await storeDraft(app, PROJECT.id, [{ ...handSplit(SHOTS), assetRefs }], { projectAssets: ASSETS });
+  const episodes = [{ ...handSplit(SHOTS), assetRefs }, handSplit(SECOND_EPISODE)];
+  await storeDraft(app, PROJECT.id, episodes, { projectAssets: ASSETS });
   const studio = await openScript(app, PROJECT.id);
   const embedded = await handOver(app, studio);
   await says(studio, '#studioBatchStatus', '共 3 镜');

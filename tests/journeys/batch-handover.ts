@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import {
+  addPicture,
   chooseModel,
   chooseRange,
   enterProject,
@@ -17,7 +18,7 @@ import {
 } from '../batch-page.ts';
 import type { Journey } from '../journey.ts';
 import { openScript, press as pressControl } from '../script-steps.ts';
-import { handOverStoryboard, SHOTS } from '../storyboard.ts';
+import { handOver, handOverStoryboard, SHOTS } from '../storyboard.ts';
 
 export default {
   title: "A storyboard from the script workbench runs in its frame, and the workspace's video page pays for none of it again",
@@ -72,6 +73,28 @@ export default {
     assert.deepEqual(await archives(embedded), [`davedu-batch-v1:demo:${PROJECT.id}:archive:${id}`]);
     assert.equal(orders(app).length, 3);
     tell('a second hand-over was taken once the batch was over; nothing started by itself');
+
+    await enterProject(app);
+    await openPanel(workspace);
+    await press(workspace, '#batchStart');
+    await says(workspace, '#batchModelEarlier', '3 镜');
+    await press(workspace, '#batchModelDialog .close');
+    await says(workspace, '#batchNotice', '已取消运行');
+    await openScript(app, PROJECT.id);
+    tell("the workspace's video page knows that the frame has made videos of all three shots");
+
+    await pressControl(studio, '.episodes li:nth-child(2) .episode');
+    await handOver(app, studio);
+    await pressControl(embedded, 'dialog button', '保存原批次并导入');
+    await says(embedded, '#batchSummary', '2 个分镜 · 1 个就绪 · 1 个素材提醒');
+    await press(embedded, '#batchStart');
+    await says(embedded, '#batchModelBare', '1 镜没有参考图片');
+    await pressControl(embedded, '#batchModelDialog button', '取消');
+    await addPicture(app, 'guard', 'character', '裴少卿', 'hat');
+    await press(embedded, '#batchReview');
+    await pressControl(embedded, 'dialog:modal button', '重新检查素材');
+    await says(embedded, '#batchSummary', '2 个分镜 · 2 个就绪');
+    tell('an episode without extracted assets found its pictures by their names, and the last question told of the missing one');
 
     const payload = {
       id: 'late',

@@ -23,6 +23,8 @@ interface ModelQuestion {
   unbound?: { numbers: readonly number[]; look(): void };
   /** The shots of which the project has a video already, by number, and what leaves them out of the run. */
   earlier?: { numbers: readonly number[]; leaveOut(): void };
+  /** The shots of a storyboard without a picture, because no assets were extracted for their episode, by number. */
+  bare?: readonly number[];
   /** The dialog closes by itself when this turns false. */
   isCurrent?: () => boolean;
 }
@@ -74,6 +76,7 @@ function ModelForm({ choices, first, initial, answer, retry, unlimited, ...quest
   const left = new Set(isLeftOut ? earlier : []);
   const count = (question.count ?? 0) - left.size;
   const unbound = question.unbound?.numbers.filter(number => !left.has(number)) ?? [];
+  const bare = question.bare?.filter(number => !left.has(number)) ?? [];
   const confirm = () => {
     if (isLeftOut) question.earlier?.leaveOut();
     answer(settings);
@@ -145,6 +148,12 @@ function ModelForm({ choices, first, initial, answer, retry, unlimited, ...quest
             查看第 {unbound[0]} 镜
           </Button>
         </Reminder>
+      )}
+      {bare.length > 0 && (
+        <Reminder
+          id="batchModelBare"
+          text={`${bare.length} 镜没有参考图片，所在剧集尚未提取资产。可先在剧本工作台“提取本集全部资产”并生图，再重新导入。`}
+        />
       )}
       <div class="actions">
         <Button onClick={() => answer()}>取消</Button>

@@ -169,6 +169,8 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   guard();
   const numberOf = (shot: BatchShot) => batch.shots.indexOf(shot) + 1;
   const unbound = shots.filter(shot => session.plans.of(shot).unbound.length);
+  const isBare = (shot: BatchShot) => !shot.selection && session.plans.of(shot).bindings.every(({ type }) => type !== 'image');
+  const bare = batch.studioTransferId ? shots.filter(isBare) : [];
   const hasVideo = await earlierVideos(batch, task => run.gate.eligibleTask(task));
   guard();
   const earlier = shots.filter(shot => hasVideo(session.plans.of(shot).fingerprint));
@@ -185,6 +187,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
       numbers: earlier.map(numberOf),
       leaveOut: () => void (wanted = shots.filter(shot => !earlier.includes(shot))),
     },
+    bare: bare.map(numberOf),
     isCurrent,
   });
   guard();
