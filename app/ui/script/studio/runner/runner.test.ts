@@ -185,6 +185,18 @@ describe('the extraction of all kinds', () => {
     expect(batches.map(batch => batch?.complete && batch.assetReview?.selectedIds.length)).toEqual([1, 1, 1]);
   });
 
+  test('that the closing page cut off ends the kind it had begun, and names those it had not', async () => {
+    const world = on('assets', scriptOf(3));
+    world.cloud.answer = (body, signal) => (body.kinds?.includes('scene') ? silence(signal) : defaultAnswer(body));
+    void world.studio.runs.runCurrent(false);
+    await vi.waitUntil(() => world.cloud.received.length === 2);
+    const next = world.restart();
+    await next.studio.resumePending();
+    await next.idle();
+    expect(next.cloud.received).toHaveLength(2);
+    expect(next.studio.activity().text).toBe('本集场景已完成提取，请选择需要制作的结果。道具尚未提取。');
+  });
+
   test('ends at an answer of another kind', async () => {
     const { studio, cloud, disk } = on('assets', scriptOf(3));
     cloud.answer = body => defaultAnswer({ ...body, kinds: ['scene'] });

@@ -3,7 +3,7 @@ import { ASSET_KINDS } from '../../../../rules/asset-kinds.ts';
 import { Failure } from '../../../../rules/failure.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
 import { siteConfirm } from '../../../kit/site-dialogs.tsx';
-import { assetBatchFor, extractionLabel } from '../../assets/extraction/core.ts';
+import { assetBatches, assetBatchFor, extractionLabel } from '../../assets/extraction/core.ts';
 import { needsScriptPreparation } from '../../core/adaptation.ts';
 import { studioStale } from '../../core/batches.ts';
 import { studioAssetSource, studioSettings } from '../../core/settings.ts';
@@ -49,6 +49,13 @@ function assertExtractable(draft: NovelScriptDraft, episode: StudioEpisode, sett
   if (studioStale(episode.shotBatch, episode, draft) || pendingShots(episode).length > 0) {
     throw new Failure(`${episode.title} 分镜已变化或有待确认描述，请先完成后再提取`);
   }
+}
+
+/** The kinds that an episode was never extracted for. A batch without a kind holds them all. */
+function missingKinds(episodes: StudioEpisode[]): AssetKind[] {
+  const has = (episode: StudioEpisode, kind: AssetKind) =>
+    assetBatches(episode).some(({ assetKind = kind }) => assetKind === kind);
+  return ASSET_KINDS.filter(kind => !episodes.every(episode => has(episode, kind)));
 }
 
 export type Runs = ReturnType<typeof createRuns>;
@@ -159,6 +166,9 @@ export function createRuns(
       const production = { task, draft, kind, settings, confirmedAll: all, resuming, resubmit } as const;
       for (const episode of targets) if (task.stop || !(await produce(session, production, episode))) return;
       completed = true;
+      // An extraction of all kinds is known by its present kind alone, so the others don't follow by themselves.
+      const left = plan && extracts ? missingKinds(targets).map(extractionLabel).join('、') : '';
+      if (left) task.message(`${task.text}${left}尚未提取。`);
     }
 
     const task = await startTask(session, work, extracts ? assetScopeOf(assetKind) : 'shots');
