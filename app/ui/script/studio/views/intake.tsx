@@ -5,6 +5,7 @@ import { Icon } from '../../../kit/design/icon.tsx';
 import { RESUBMIT_LABEL } from '../../../kit/durable-request.ts';
 import { hasProduction, novelEpisodeStatus } from '../../core/adaptation.ts';
 import { studioStale } from '../../core/batches.ts';
+import { isDivisible } from '../../core/episodes.ts';
 import { DEFAULT_SHOT_RULES, studioSettings } from '../../core/settings.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../../core/types.ts';
 import { modeIsFixed } from '../episodes/flows.ts';
@@ -95,6 +96,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
   if (!draft || !studio.view.aiOpen) return null;
   const episode = studio.episode();
   const { label, note } = splitState(draft, episode);
+  const isDone = episode?.shots?.length && episode.shotBatch?.complete !== false && !isOutdated(studio);
   const skill = shotSkillName(draft);
   return (
     <section id="studioNovelStoryboardSettings" class="ruled storyboard-settings">
@@ -107,7 +109,7 @@ export function AiStoryboard({ studio, modelChoice }: StudioProps & { modelChoic
           id="studioSourceAiRun"
           studio={studio}
           class="end"
-          kind={episode?.shots?.length && episode.shotBatch?.complete !== false && !isOutdated(studio) ? undefined : 'primary'}
+          kind={isDone || isDivisible(episode) ? undefined : 'primary'}
           disabled={!hasScript(studio)}
           run={() => studio.runs.splitWithAi(label === RESUBMIT_LABEL)}
         >
