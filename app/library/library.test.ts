@@ -298,6 +298,15 @@ describe('the files of a Skill', () => {
     expect(await index()).not.toContain(base64('镜头表'));
   });
 
+  test('that are damaged count as lost, until the Skill is imported again', async () => {
+    await upload(skill('skill-1', '一'));
+    for (const name of await stored()) await writeFile(join(library.accountRoot(owner), 'Skill文件', name), '坏了');
+    const [damaged] = await packages();
+    expect(damaged.files.map(({ data }: { data: unknown }) => data)).toEqual([null, null]);
+    await upload(skill('skill-2', '一'));
+    expect(await packages()).toEqual([skillPackage('一')]);
+  });
+
   test('that cannot be read take nothing else out of view', async () => {
     await upload(skill('skill-1', '一'));
     await rm(join(library.accountRoot(owner), 'Skill文件'), { recursive: true });

@@ -25,7 +25,7 @@ export interface StoredPackage extends Pick<SkillPackage, 'format' | 'entry'> {
 
 /** As pages and the cloud get it. */
 export interface WholePackage extends Pick<SkillPackage, 'format' | 'entry'> {
-  /** Null for a file that can't be read: the rest is shown, and nobody takes the package for a whole one. */
+  /** Null for a file that is lost or damaged: the rest is shown, and nobody takes the package for a whole one. */
   files: { path: string; data: string | null }[];
 }
 
@@ -46,9 +46,11 @@ const namedFiles = (assets: readonly LibraryAsset[]): Set<string> =>
       .map(({ sha256 }) => sha256),
   );
 
+const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
+
 async function storeFile(library: MediaLibrary, owner: string, { path, data }: PackageFile): Promise<StoredFile> {
   const bytes = Buffer.from(data, 'base64');
-  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const sha256 = hashOf(bytes);
   const file = await library.resolve(owner, join(FOLDER, sha256));
   // A damaged one is replaced.
   const there = await hashFile(file).catch(() => null);
@@ -111,7 +113,10 @@ export async function wholePackage(
 ): Promise<WholePackage | undefined> {
   if (!skillPackage) return undefined;
   const { format, entry } = skillPackage;
-  const read = async (sha256: string) => (await readFile(await library.resolve(owner, join(FOLDER, sha256)))).toString('base64');
+  const read = async (sha256: string) => {
+    const bytes = await readFile(await library.resolve(owner, join(FOLDER, sha256)));
+    return hashOf(bytes) === sha256 ? bytes.toString('base64') : null;
+  };
   const files: WholePackage['files'] = [];
   for (const file of skillPackage.files)
     files.push({ path: file.path, data: isStored(file) ? await read(file.sha256).catch(() => null) : file.data });

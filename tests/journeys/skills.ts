@@ -1,8 +1,9 @@
 // A Skill comes in from the disk, follows the user from page to page, is copied to the cloud, and goes back to the disk.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { ElementHandle } from 'puppeteer-core';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { writeZip } from '../../app/rules/zip.ts';
@@ -10,6 +11,7 @@ import { DRAFT, openChat } from '../chat-steps.ts';
 import { agree, downloadFolder, filesIn, openProject, PROJECT, press, says } from '../finished-videos.ts';
 import { openImages } from '../image-page.ts';
 import type { Journey } from '../journey.ts';
+import { filesBelow } from '../kills/index.ts';
 import { CENTER, closeCenter, enter, lists, openCenter, pressNamed } from '../works-steps.ts';
 
 const MESSAGE = `${CENTER} .works-message`;
@@ -167,5 +169,25 @@ export default {
     await pressNamed(video, '#projectSkillPanel', '取消');
     await app.until(() => syncs() > before);
     tell('a change elsewhere took no form away from under the typing; it was read once the form had closed');
+
+    const lost = [EDITED, LIST].map(text => createHash('sha256').update(text).digest('hex'));
+    for (const path of filesBelow(app.library)) if (lost.includes(basename(path))) rmSync(path);
+    await openCenter(app, await openProject(app));
+    await pressNamed(host, CENTER, 'Skill');
+    await pressNamed(host, first, '下载');
+    await says(host, MESSAGE, '其中缺少已丢失的文件：示例/镜头表.txt。');
+    await pressNamed(host, first, '编辑');
+    await says(host, `${CENTER} form`, '有 1 个文件已从本机丢失：示例/镜头表.txt。');
+    await enter(host, `${CENTER} [name="name"]`, '运镜');
+    const trash = { action: 'trash', ids: [id], confirmReferenced: true };
+    await app.request('POST', '/api/desktop-local/results', trash, { 'X-Workspace-Owner': 'demo' });
+    await pressNamed(host, CENTER, '保存到个人库');
+    await says(host, MESSAGE, '这份内容已在别处删除，再次保存会存为新的一份。');
+    await save();
+    await lists(host, `${CENTER} h4`, ['运镜', '分镜']);
+    const { name, prompt, skillPackage } = (await app.request('GET', '/api/desktop-local/results')).body.assets.at(-1);
+    assert.deepEqual([name, prompt], ['运镜', EDITED]);
+    assert.deepEqual(skillPackage.files, [{ path: 'SKILL.md', data: Buffer.from(EDITED).toString('base64') }]);
+    tell('a Skill that had lost its files was downloaded, and saved anew without them after it had been deleted elsewhere');
   },
 } satisfies Journey;

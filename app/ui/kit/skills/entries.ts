@@ -1,11 +1,12 @@
 // The entries of an account's Skill library, and the page around the library.
 import { promptRows } from '../../../rules/library-items.ts';
-import type { SkillPackage } from '../../../rules/skill-package.ts';
+import { encodeBytes, type PackageFile, type SkillPackage } from '../../../rules/skill-package.ts';
 import type { PersonalSkillRecord } from '../../../rules/skill-record.ts';
 import type { LibrarySession } from '../assets/library-session.ts';
 import type { LibraryAsset } from '../contracts/projects.ts';
 
 export interface SkillEntry extends LibraryAsset {
+  /** The data of a file that has got lost on the disk is null. */
   skillPackage?: SkillPackage | null;
   skillNote?: string;
   skillNoteVersion?: number;
@@ -32,6 +33,20 @@ export interface SkillLibraryHost {
 }
 
 export const entriesOf = (host: SkillLibraryHost): SkillEntry[] => promptRows(host.getAssets());
+
+/** What is left of an entry's package, and the paths of its lost files. Its `SKILL.md` is made again from the entry's text. */
+export function packageOf({ skillPackage, prompt = '' }: SkillEntry): { skillPackage: SkillPackage | null; lost: string[] } {
+  if (!skillPackage) return { skillPackage: null, lost: [] };
+  const isLost = ({ path, data }: PackageFile) => data === null && path !== skillPackage.entry;
+  const files = skillPackage.files
+    .filter(file => !isLost(file))
+    .map(file => (file.data === null ? { ...file, data: encodeBytes(new TextEncoder().encode(prompt)) } : file));
+  return { skillPackage: { ...skillPackage, files }, lost: skillPackage.files.filter(isLost).map(({ path }) => path) };
+}
+
+const MOST_NAMED = 12;
+export const namesOf = (paths: readonly string[]): string =>
+  paths.slice(0, MOST_NAMED).join('、') + (paths.length > MOST_NAMED ? ` 等 ${paths.length} 个` : '');
 
 /** Older versions kept such a text in place of a Skill of the service. */
 export const skillReference = (id: string, version: number): string => `【本站Skill:${id}:${version}】`;

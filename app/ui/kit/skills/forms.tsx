@@ -4,7 +4,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { Button } from '../design/button.tsx';
 import { Field } from '../design/field.tsx';
 import { Select } from '../design/select.tsx';
-import { type SkillType, TYPE_NAMES } from './entries.ts';
+import { namesOf, type SkillType, TYPE_NAMES } from './entries.ts';
 import { SKILL_FILE_HELP } from './file-import.ts';
 import { LONGEST_NAME, type NoteForm, type SkillEditor, type SkillLibrary } from './library.ts';
 
@@ -58,7 +58,7 @@ function Form({ library, title, saves, save, opener, foot, children }: FormProps
 }
 
 export function Editor({ library, editor }: { library: SkillLibrary; editor: SkillEditor }): VNode {
-  const { entry, fields, skillPackage } = editor;
+  const { entry, fields, skillPackage, lost } = editor;
   const { busy } = library.host.session;
   const paths = skillPackage?.files.map(({ path }) => path);
   const contents = paths ? `完整文件包 · ${paths.length} 个文件：${paths.join('、')}` : '单份文本';
@@ -116,6 +116,11 @@ export function Editor({ library, editor }: { library: SkillLibrary; editor: Ski
           onInput={event => library.enter({ text: event.currentTarget.value })}
         />
       </Field>
+      {lost.length > 0 && (
+        <p class="notice">
+          文件包中有 {lost.length} 个文件已从本机丢失：{namesOf(lost)}。可以照常保存，保存后不再包含；需要时请从原文件重新导入。
+        </p>
+      )}
       <p class="hint">{SKILL_FILE_HELP} Skill 在此作为文字指令保存，不执行其中的脚本。</p>
     </Form>
   );

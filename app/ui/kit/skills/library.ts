@@ -7,7 +7,16 @@ import { copyText } from '../copy.ts';
 import { checkTrash, trash } from '../trash.ts';
 import { createCloudCopy } from './cloud-copy.ts';
 import { downloadSkill } from './download.ts';
-import { entriesOf, isSiteSkill, type SkillEntry, type SkillLibraryHost, type SkillType, typeOf } from './entries.ts';
+import {
+  entriesOf,
+  isSiteSkill,
+  namesOf,
+  packageOf,
+  type SkillEntry,
+  type SkillLibraryHost,
+  type SkillType,
+  typeOf,
+} from './entries.ts';
 import { describeImport, type ImportedSkill, readSkillFile, readSkillFolder } from './file-import.ts';
 
 export const LONGEST_NAME = 160;
@@ -27,6 +36,8 @@ export interface SkillEditor {
   id: string;
   fields: EditorFields;
   skillPackage: SkillPackage | null;
+  /** Files of the entry that are no longer on the disk, and not in `skillPackage`. */
+  lost: string[];
   baseline: string;
 }
 
@@ -120,9 +131,12 @@ export class SkillLibrary {
     });
   }
 
-  download({ name, prompt = '', skillPackage }: SkillEntry): Promise<void> {
+  download(entry: SkillEntry): Promise<void> {
     return this.act('正在准备下载…', async () => {
+      const { name, prompt = '' } = entry;
+      const { skillPackage, lost } = packageOf(entry);
       await downloadSkill({ name, content: prompt, skillPackage });
+      if (lost.length) return `已发起 ZIP 文件包下载，其中缺少已丢失的文件：${namesOf(lost)}。`;
       return skillPackage ? '已发起完整 ZIP 文件包下载。' : '已发起 Markdown 文件下载。';
     });
   }
@@ -166,9 +180,9 @@ export class SkillLibrary {
     });
   }
 
-  private openEditor(fields: EditorFields, skillPackage?: SkillPackage | null, entry?: SkillEntry): void {
+  private openEditor(fields: EditorFields, more: Partial<SkillEditor> = {}): void {
     const baseline = JSON.stringify(fields);
-    this.show({ kind: 'editor', entry, id: entry?.id ?? '', fields, skillPackage: skillPackage ?? null, baseline });
+    this.show({ kind: 'editor', id: '', fields, skillPackage: null, lost: [], baseline, ...more });
   }
 
   create(): void {
@@ -176,7 +190,10 @@ export class SkillLibrary {
   }
 
   edit(entry: SkillEntry): void {
-    this.openEditor({ name: entry.name, type: typeOf(entry), text: entry.prompt ?? '' }, entry.skillPackage, entry);
+    this.openEditor(
+      { name: entry.name, type: typeOf(entry), text: entry.prompt ?? '' },
+      { entry, id: entry.id, ...packageOf(entry) },
+    );
   }
 
   editNote(entry: SkillEntry): void {
@@ -210,7 +227,7 @@ export class SkillLibrary {
 
   private takeImport({ content, skillPackage }: ImportedSkill, { name, type }: Omit<EditorFields, 'text'>): void {
     this.host.session.guard();
-    this.openEditor({ name: cut(name, LONGEST_NAME), type, text: content }, skillPackage);
+    this.openEditor({ name: cut(name, LONGEST_NAME), type, text: content }, { skillPackage });
   }
 
   importFile(file: File): Promise<void> {
@@ -242,11 +259,18 @@ export class SkillLibrary {
     return { id: editor.id, name, kind: 'prompt', prompt, skillPackage, ...place, ...(entry && { version: entry.version }) };
   }
 
-  /** A refused edit may build on an older version. What was typed stays, and the next try builds on the one that is there now. */
+  /**
+   * A refused edit may build on an older version, or on an entry that is gone. What was typed stays, and the next try builds on
+   * what is there now.
+   */
   private async takeNewer(editor: SkillEditor, refusal: Failure): Promise<never> {
     const { entry } = editor;
-    if (!entry || refusal.status !== 409) throw refusal;
-    const { asset } = await this.host.session.request<{ asset?: SkillEntry }>(pathOf(entry.id));
+    if (!entry || (refusal.status !== 409 && refusal.status !== 404)) throw refusal;
+    const { asset } = await this.host.session.request<{ asset?: SkillEntry }>(pathOf(entry.id)).catch((error: Failure) => {
+      if (error.status !== 404) throw refusal;
+      Object.assign(editor, { entry: undefined, id: '' });
+      throw new Failure('这份内容已在别处删除，再次保存会存为新的一份。');
+    });
     if (!asset || asset.version === entry.version) throw refusal;
     editor.entry = asset;
     throw new Failure('这份内容已在别处更新，再次保存会覆盖它。');
