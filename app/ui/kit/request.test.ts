@@ -22,6 +22,16 @@ it('sends JSON for an account, whose name may hold any character', async () => {
   expect(sent[0]?.init).toMatchObject({ method: 'POST', body: '{"a":1}', cache: 'no-store', credentials: 'same-origin' });
 });
 
+it('streams a long text to the library on this computer alone', async () => {
+  const sent = answers(...Array.from({ length: 3 }, () => Response.json({ ok: true })));
+  const json = { dataUrl: 'x'.repeat(300_000) };
+  await request('/api/library/assets', { method: 'POST', json });
+  vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
+  for (const path of ['/api/library/assets', '/api/images']) await request(path, { method: 'POST', json });
+  expect(sent.map(({ init }) => init.body?.constructor.name)).toEqual(['Blob', 'ReadableStream', 'Blob']);
+  for (const { init } of sent) expect(await new Response(init.body).json()).toEqual(json);
+});
+
 it('fails with what the reply says, and lets "ok: false" pass for those who read it themselves', async () => {
   const refused = { ok: false, error: '素材正在使用', code: 'asset_in_use', projects: ['p'] };
   answers(Response.json(refused), Response.json(refused), Response.json({}, { status: 429 }));

@@ -5,6 +5,7 @@ import { Failure, type FailureFields, messageOf } from '../../rules/failure.ts';
 import { parsePieces, readPieces } from '../../rules/long-json.ts';
 import { notice } from '../../rules/notice.ts';
 import { retryAfterMs } from '../../rules/waits.ts';
+import { localMode } from './desktop.ts';
 import { jsonBody, textBody } from './long-text.ts';
 
 /** A request that was answered, but not as asked. `reply` is what came, for fields that only one caller reads. */
@@ -85,9 +86,10 @@ async function once<T>(path: string, options: RequestOptions): Promise<T> {
   try {
     const { form, text, json } = options;
     const long = form ?? (typeof text === 'string' ? textBody(text) : text) ?? (json === undefined ? undefined : jsonBody(json));
-    // Only the library on this computer takes a stream: a request that goes further has a known length and can be sent anew.
-    const isFar = long instanceof ReadableStream && !path.startsWith('/api/library/');
-    const body = isFar ? await limit.wait(() => new Response(long).blob()) : long;
+    // Only the library on this computer takes a stream. A request that goes further has a known length and can be sent anew, and
+    // an ordinary browser may refuse to stream at all.
+    const isNear = localMode() && path.startsWith('/api/library/');
+    const body = long instanceof ReadableStream && !isNear ? await limit.wait(() => new Response(long).blob()) : long;
     const init: RequestInit & { duplex?: 'half' } = {
       method: options.method ?? 'GET',
       headers,
