@@ -1,5 +1,6 @@
 import { API_KEY_PREFIX } from '../app/rules/brand.ts';
 import type { ApiKey } from './account/api-keys.ts';
+import { Refusal } from './core/http.ts';
 import type { Cloud } from './index.ts';
 import type { CloudProject } from './library/library.ts';
 import { addStarlight, referencesTo } from './starlight/works.ts';
@@ -76,12 +77,18 @@ export function addSampleWorks(cloud: Cloud) {
 export function addHeavyWorks(cloud: Cloud) {
   const heavy = cloud.accounts.accounts.get('heavy')!;
   if (cloud.tasks.of('heavy').length) return;
-  cloud.state.together(() => {
+  const add = () => {
     const project = addProject(cloud, 'heavy', '两千个镜头');
     for (let n = 0; n < 2000; n++) {
       const failure = n % 9 ? undefined : '生成服务繁忙，任务未完成。';
       const work = { ...workOf(cloud, n), age: (2010 - n) / 100, failure, project };
       addWork(cloud, heavy, work, n + 1, `web:heavy:${n + 1}`);
     }
-  });
+  };
+  try {
+    cloud.state.together(add);
+  } catch (error) {
+    // At today's prices he couldn't have paid for them. That keeps nobody from signing in.
+    if (!(error instanceof Refusal)) throw error;
+  }
 }

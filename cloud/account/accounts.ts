@@ -47,6 +47,8 @@ export interface Entry {
   cash?: number;
   /** The charge that this gives back. */
   refunds?: string;
+  /** The studio whose employee paid. */
+  studio?: string;
 }
 
 interface Movement {
@@ -63,7 +65,7 @@ interface Movement {
   at?: number;
 }
 
-type Facts = Omit<Movement, 'amount' | 'source'> & { refunds?: string };
+type Facts = Omit<Movement, 'amount' | 'source'> & Pick<Entry, 'refunds' | 'studio'>;
 
 const MILLION = 1_000_000;
 export const unitsOf = (amount: number) => Math.round(amount * MILLION);
@@ -116,6 +118,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       ...(movement.about ? { about: movement.about } : {}),
       ...(movement.cash === undefined ? {} : { cash: movement.cash }),
       ...(movement.refunds ? { refunds: movement.refunds } : {}),
+      ...(movement.studio ? { studio: movement.studio } : {}),
     };
     entries.set(entry.id, entry);
     // The ledger and its sum change in the same breath; should the step be undone, so is the sum.
@@ -138,6 +141,26 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
 
   const balanceOf = (wallet: string) => amountOf(total(sums.get(wallet) ?? {}));
 
+  /** A studio's owner pays from the team's wallet, everybody else from their own. */
+  const walletOf = (account: Account) => (account.role === 'studio' ? `team:${account.username}` : account.username);
+
+  /** Brings in an amount, or with a negative one takes it out again. */
+  const move = (movement: Movement): Entry => {
+    const known = entries.get(movement.id);
+    if (known) return known;
+    const units = unitsOf(movement.amount);
+    return record(movement, units < 0 ? take(movement.wallet, -units) : { [movement.source ?? 'admin']: units });
+  };
+
+  /** From the team to the employee, or with a negative amount back. */
+  const allocate = (owner: Account, employee: string, id: string, amount: number) => {
+    const kind = amount > 0 ? 'team_allocate' : 'team_reclaim';
+    const common = { kind, actor: owner.username, about: employee, source: 'transfer' as const };
+    move({ ...common, id: `${owner.username}/${id}:employee`, wallet: employee, amount });
+    // The super administrator gives without a purse; a studio's owner gives what the team has.
+    if (!owner.primaryAdmin) move({ ...common, id: `${owner.username}/${id}:team`, wallet: walletOf(owner), amount: -amount });
+  };
+
   return {
     accounts,
     entries,
@@ -158,8 +181,7 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
     },
 
     // —— balance ——
-    /** A studio's owner pays from the team's wallet, everybody else from their own. */
-    walletOf: (account: Account) => (account.role === 'studio' ? `team:${account.username}` : account.username),
+    walletOf,
     balanceOf,
     sourcesOf: (wallet: string) =>
       SOURCES.map(source => ({ source, amount: amountOf(sums.get(wallet)?.[source] ?? 0) })).filter(({ amount }) => amount !== 0),
@@ -176,9 +198,17 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
           credits: balanceOf(movement.wallet),
           requiredCredits: movement.amount,
         });
-      return record(movement, take(movement.wallet, units));
+      return record({ ...movement, studio: accounts.get(movement.wallet)?.studio }, take(movement.wallet, units));
     },
     passToTeam,
+    allocate,
+    /** Whoever leaves a team leaves the rest of the balance there. Gives its amount; nobody else loses anything. */
+    leaveTeam({ username, studio = '' }: Account): number {
+      const owner = accounts.get(studio);
+      const rest = owner ? balanceOf(username) : 0;
+      if (owner && rest) allocate(owner, username, `leave:${username}`, -rest);
+      return rest;
+    },
     /** Gives back what a charge took, or a part of it, to the wallet and the sources it came from. */
     refund(o: { charge: string; amount: number; part?: string | number; note?: string; at?: number }): Entry {
       const id = `refund:${o.charge}${o.part === undefined ? '' : `:${o.part}`}`;
@@ -200,18 +230,17 @@ export function createAccounts(state: State, clock: Clock, onEntry: (entry: Entr
       const { wallet, about } = charge;
       return state.together(() => {
         const entry = record({ id, wallet, about, kind: 'refund', note: o.note, at: o.at, refunds: o.charge }, parts);
+        const payer = accounts.get(wallet);
+        const studio = accounts.get(charge.studio ?? payer?.studio ?? '');
+        // The employee has left the team since, and what was left of the balance stayed there.
+        if (studio && (payer?.deletedAt || payer?.studio !== studio.username))
+          allocate(studio, wallet, id, -amountOf(entry.units));
         // The user has become a studio since, and pays from the team's wallet.
-        if (accounts.get(wallet)?.role === 'studio') passToTeam(wallet);
+        else if (payer?.role === 'studio') passToTeam(wallet);
         return entry;
       });
     },
-    /** Brings in an amount, or with a negative one takes it out again. */
-    move(movement: Movement): Entry {
-      const known = entries.get(movement.id);
-      if (known) return known;
-      const units = unitsOf(movement.amount);
-      return record(movement, units < 0 ? take(movement.wallet, -units) : { [movement.source ?? 'admin']: units });
-    },
+    move,
     /** Takes an amount out of one source alone; the caller has seen that it holds so much. */
     takeFrom: (movement: Movement & { source: Source }): Entry =>
       entries.get(movement.id) ?? record(movement, { [movement.source]: -unitsOf(movement.amount) }),

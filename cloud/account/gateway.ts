@@ -2,7 +2,7 @@
 // methods shows one of the platform's two templates.
 import QRCode from 'qrcode';
 import type { Cloud } from '../index.ts';
-import { type Order, ordersOf } from './payments.ts';
+import { type Order, ordersOf, settle } from './payments.ts';
 
 /** What a phone would read. Opening it pays, as the button on the page does. */
 export const paymentCode = (cloud: Pick<Cloud, 'hosts'>, id: string) => `${cloud.hosts.gateway}/pay/${id}/done`;
@@ -52,7 +52,9 @@ export async function gatewayHost(cloud: Cloud, url: URL): Promise<Response> {
   if (action === 'code')
     return reply(await codePicture(paymentCode(cloud, order.id), order.provider === 'alipay'), 'image/svg+xml');
   if (action === 'done') {
-    if (order.status === 'pending' && left > 0) orders.patch(order.id, { paidAtGateway: true });
+    // The platform notifies the cloud by itself: nobody need be there to ask.
+    if (order.status === 'pending' && left > 0)
+      cloud.state.together(() => settle(cloud, orders.patch(order.id, { paidAtGateway: true })));
     return go(`${cloud.hosts.cloud}/?payment_return=${order.id}`);
   }
   const body = (order.provider === 'alipay' ? modern : legacy)(order, Math.max(0, Math.ceil(left / 60_000)));

@@ -16,7 +16,7 @@ export interface Order {
   status: 'creating' | 'pending' | 'unknown' | 'paid' | 'closed';
   expires: number;
   createdAt: number;
-  /** The gateway has the money; the next check brings it in. */
+  /** The gateway has the money. */
   paidAtGateway?: true;
   tradeId?: string;
 }
@@ -48,7 +48,7 @@ export function viewOf(cloud: Cloud, order: Order): Json {
 }
 
 /** Brings a paid order's balance in, and the inviter's share with it: once, however often it is asked for. */
-function settle(cloud: Cloud, order: Order): Order {
+export function settle(cloud: Cloud, order: Order): Order {
   if (order.status === 'paid' || !order.paidAtGateway) return order;
   const { accounts, state } = cloud;
   const account = accounts.accounts.get(order.username)!;

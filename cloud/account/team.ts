@@ -237,16 +237,14 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
       path: '/api/agent/employees/{username}',
       access: 'account',
       answer(call) {
-        const owner = manager(call);
         const account = employee(call);
         if (account.deletedAt) return { replayed: true, reclaimed: 0 };
-        const reclaimed = accounts.balanceOf(account.username);
-        state.together(() => {
-          if (reclaimed) move(owner, account, `delete:${account.username}`, -reclaimed);
+        return state.together(() => {
+          const reclaimed = accounts.leaveTeam(account);
           accounts.accounts.patch(account.username, { deletedAt: clock.now() });
           accounts.closeOthers(account.username);
+          return { replayed: false, reclaimed };
         });
-        return { replayed: false, reclaimed };
       },
     },
     {
@@ -267,22 +265,14 @@ export const teamRoutes = (cloud: Cloud): Route[] => {
             mode === 'add'
               ? [accounts.walletOf(owner), 'team_balance_too_low']
               : [account.username, 'team_employee_balance_too_low'];
+          if (mode === 'add' && accounts.freezes.has(payer))
+            throw new Refusal(403, '团队余额已冻结，暂不能分配，请联系客服', { code: 'balance_frozen' });
           if (!(mode === 'add' && owner.primaryAdmin) && accounts.balanceOf(payer) < amount)
             throw new Refusal(400, '余额不足', { code });
-          move(owner, account, id, mode === 'add' ? amount : -amount);
+          accounts.allocate(owner, account.username, id, mode === 'add' ? amount : -amount);
           return { credits: accounts.balanceOf(account.username), wallet: accounts.balanceOf(accounts.walletOf(owner)) };
         });
       },
     },
   ];
-
-  /** From the team to the employee, or with a negative amount back. */
-  function move(owner: Account, account: Account, id: string, amount: number) {
-    const kind = amount > 0 ? 'team_allocate' : 'team_reclaim';
-    const common = { kind, actor: owner.username, about: account.username, source: 'transfer' as const };
-    accounts.move({ ...common, id: `${owner.username}/${id}:employee`, wallet: account.username, amount });
-    // The super administrator gives without a purse; a studio's owner gives what the team has.
-    if (!owner.primaryAdmin)
-      accounts.move({ ...common, id: `${owner.username}/${id}:team`, wallet: accounts.walletOf(owner), amount: -amount });
-  }
 };

@@ -81,6 +81,19 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
   const living = () => [...accounts.accounts.values()].filter(account => !account.deletedAt);
   const hasEmployees = (studio: Account) => living().some(one => one.studio === studio.username);
 
+  /** Something that the studio pays for still runs. When it fails, its price comes back. */
+  function isAtWork({ username }: Account): boolean {
+    const running = new Map<string | undefined, string>();
+    for (const task of cloud.tasks.tasks.values()) if (!cloud.tasks.ended(task)) running.set(task.id, task.username);
+    for (const job of cloud.images.jobs.values())
+      if (!job.refused && job.endsAt.some(time => time > clock.now())) running.set(job.jobId, job.username);
+    const isOwn = (name: string) => name === username || accounts.accounts.get(name)?.studio === username;
+    return (
+      [...running.values()].some(isOwn) ||
+      [...accounts.entries.values()].some(entry => entry.studio === username && running.has(entry.about))
+    );
+  }
+
   /** The account of the address, if the caller may act on it: never an administrator, a studio only as super administrator. */
   function managed(call: Call): Account {
     const account = accountNamed(cloud, call.params.user);
@@ -149,7 +162,13 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
     if (account.role === 'studio') throw invalid('工作室账号不能改为其他类型');
     if (role === 'studio' && (account.studio || account.role === 'admin')) throw invalid('只有普通用户可以设为工作室');
     if (role === 'studio') becomeTeam(cloud, account, call.account.username);
-    else accounts.accounts.patch(account.username, { role });
+    else
+      state.together(() => {
+        accounts.leaveTeam(account);
+        // The team's owner has no say over an administrator.
+        const { studio, teamNote, ...own } = account;
+        accounts.accounts.set(account.username, { ...own, role });
+      });
     return { role };
   }
 
@@ -159,8 +178,11 @@ export const adminAccountRoutes = (cloud: Cloud): Route[] => {
     const unsettled = hasEmployees(account) || accounts.balanceOf(accounts.walletOf(account)) > 0 || awaitsMoney;
     if (account.role === 'studio' && unsettled)
       throw new Refusal(409, '请先处理工作室成员、结清余额和待确认充值订单', { code: 'studio_not_settled' });
+    if (account.role === 'studio' && isAtWork(account))
+      throw new Refusal(409, '工作室还有任务正在生成，请等任务结束后再删除', { code: 'studio_not_settled' });
     const deletedAt = clock.now();
     state.together(() => {
+      accounts.leaveTeam(account);
       accounts.accounts.patch(account.username, { deletedAt });
       accounts.closeOthers(account.username);
     });

@@ -122,3 +122,70 @@ test("a cash refund takes only unspent money, and its share of the inviter's gif
   expect(balanceOf(INVITED)).toBe(before - 100);
   expect((await detailOf('linxi')).grants[0]).toMatchObject({ units: 10_000_000, revoked_units: 5_000_000 });
 });
+
+/** Every wallet as the sum of its ledger. */
+const sumOf = (wallet: string) =>
+  [...cloud.inside.accounts.entries.values()].reduce((sum, entry) => sum + (entry.wallet === wallet ? entry.units : 0), 0) / 1e6;
+
+/** A video that is still being made, and will fail. */
+async function orderInVain(customer: Client): Promise<void> {
+  cloud.arm('video.fail', { match: { path: '/api/derodo/v1/videos' } });
+  const parameters = { resolution: '720p', ratio: '16:9', duration: 5 };
+  const order = { model: 'yunjing-2-lite', input: { prompt: '雨夜长街' }, parameters };
+  expect((await customer.post('/api/derodo/v1/videos', order, { 'Idempotency-Key': randomUUID() })).status).toBe(200);
+}
+
+test.each([
+  ['is deleted by the studio', () => client(cloud, 'studio').then(one => one.send('DELETE', '/api/agent/employees/studio01'))],
+  ['is deleted by an operator', () => operator.send('DELETE', '/api/admin/users/studio01')],
+  ['becomes an administrator', () => owner.post('/api/admin/users/studio01/role', { role: 'admin' })],
+])('an employee who %s leaves the balance with the team, and what comes back later too', async (_, leave) => {
+  await cloud.close();
+  cloud = createCloud({ pace: 'demo' });
+  [owner, operator] = await Promise.all([client(cloud, 'owner'), client(cloud, 'operator')]);
+  const studio = await client(cloud, 'studio');
+  await orderInVain(await client(cloud, 'studio01'));
+  expect((await leave()).status).toBe(200);
+  expect([balanceOf('studio01'), balanceOf('team:studio')]).toEqual([0, 2079]);
+  expect((await studio.post('/api/agent/customers/studio01/credits', { id: randomUUID(), mode: 'add', amount: 1 })).status).toBe(
+    404,
+  );
+
+  await studio.send('DELETE', '/api/agent/employees/studio02');
+  await owner.post('/api/admin/users/studio/adjust', { id: randomUUID(), mode: 'set', amount: 0, wallet: 'studio' });
+  const remove = async () => (await owner.send('DELETE', '/api/admin/users/studio')).status;
+  expect(await remove()).toBe(409);
+  cloud.clock.advance(60_000);
+  expect(await remove()).toBe(409);
+  expect([balanceOf('studio01'), balanceOf('team:studio')]).toEqual([0, 1]);
+  for (const wallet of ['studio01', 'team:studio']) expect(sumOf(wallet)).toBe(balanceOf(wallet));
+});
+
+test('a frozen studio hands out nothing until it is free again, and may take back', async () => {
+  const studio = await client(cloud, 'studio');
+  const act = (action: string) =>
+    owner.post('/api/admin/rewards', { id: randomUUID(), username: 'studio', action, reason: '核对充值凭证' });
+  const move = async (id: string, mode: string) =>
+    (await studio.post('/api/agent/customers/studio01/credits', { id, mode, amount: 10 })).status;
+  const [first, second] = [randomUUID(), randomUUID()];
+  const before = balanceOf('studio01');
+  await act('freeze');
+  expect([await move(first, 'add'), await move(second, 'deduct')]).toEqual([403, 200]);
+  await act('unfreeze');
+  expect([await move(first, 'add'), balanceOf('studio01')]).toEqual([200, before]);
+});
+
+test('what was paid at the gateway is booked although nobody asks for it afterwards', async () => {
+  const demo = await client(cloud, 'demo');
+  const pay = { requestId: 'first-order', provider: 'alipay', amount: '10' };
+  const { id } = (await demo.post('/api/payments/orders', pay)).body.order;
+  const before = balanceOf('demo');
+  for (const _ of [1, 2]) await cloud.fetch(new Request(`${cloud.hosts.gateway}/pay/${id}/done`));
+  expect([balanceOf('demo'), sumOf('demo')]).toEqual([before + 10, before + 10]);
+});
+
+test('an account whose past is made at its first sign-in gets in whatever became of the models', async () => {
+  const { models } = cloud.inside.catalog;
+  models.delete('yunjing-2-pro');
+  expect((await (await client(cloud, 'heavy')).get('/api/user/tasks')).body.total).toBe(2000);
+});

@@ -26,8 +26,10 @@ export interface Work {
 
 export function addWork(cloud: Cloud, account: Account, work: Work, number: number, key: string): number {
   const { catalog, clock, tasks } = cloud;
-  const model = catalog.models.get(work.model ?? 'yunjing-2-pro')!;
-  const tier = model.resolutions.find(one => one.resolution === (work.resolution ?? '720p'))!;
+  // An administrator may have deleted or changed the model before the account first signed in.
+  const model = catalog.models.get(work.model ?? 'yunjing-2-pro') ?? [...catalog.models.values()][0];
+  const tier = model?.resolutions.find(one => one.resolution === (work.resolution ?? '720p')) ?? model?.resolutions[0];
+  if (!model || !tier) return 0;
   const duration = work.duration ?? 5;
   const createdAt = Math.floor(clock.now() - work.age * HOUR);
   const amount = money(tier.price * duration);
