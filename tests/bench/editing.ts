@@ -139,7 +139,8 @@ async function measureEpisode(app: App, page: Frame, size: string): Promise<Line
   if (badge !== '全部导出完成')
     return [previewed, { name: `${name}: frames kept`, value: 0, unit: '%', aim: '≥ 95', detail: message }];
   const [, saved = ''] = await copyPickedFolder(page, app.home);
-  const { frames, pictureSeconds, soundSeconds } = inspectEpisode(join(app.home, saved));
+  const path = join(app.home, saved);
+  const { frames, pictureSeconds, soundSeconds } = inspectEpisode(path);
   const kept = new Set(frames.map(frame => frame.number)).size / (EPISODE_SECONDS * FPS);
   return [
     previewed,
@@ -151,6 +152,7 @@ async function measureEpisode(app: App, page: Frame, size: string): Promise<Line
       aim: '≤ 80',
     },
     { name: `${name}: export as MP4`, value: round(seconds), unit: 's', aim: '≤ 120' },
+    { name: `${name}: size as MP4`, value: round(statSync(path).size / 1024 ** 2), unit: 'MiB', aim: '≤ 60' },
   ];
 }
 

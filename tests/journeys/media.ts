@@ -96,6 +96,11 @@ export default {
           'recorded.webm',
           `-f lavfi -i color=white:s=640x360:r=30:d=4 -vf format=yuv420p,geq=255:128:128 ${recorded}`,
         ),
+        '/grain.webm': await make(
+          folder,
+          'grain.webm',
+          '-f lavfi -i color=gray:s=320x180:r=30:d=1 -vf noise=alls=20:allf=t,format=yuv420p -c:v libvpx -deadline realtime -b:v 4M',
+        ),
         '/mono.wav': await make(folder, 'mono.wav', '-f lavfi -i sine=440:r=48000:d=1 -ac 1'),
       };
       shown = await showPage({ code: CODE, files });
@@ -136,6 +141,10 @@ export default {
         original.status.some(line => /^正在兼容处理 \d+%…$/.test(line)),
         'the progress of a recording is told',
       );
+
+      const film = await test(page => page.original('/grain.webm'));
+      const growth = Buffer.byteLength(film.file, 'base64') / files['/grain.webm'].length;
+      assert(growth < 2.5, `a film with grain takes ${growth.toFixed(1)} times the room of its recording`);
 
       const sound = await facts(folder, 'sound.mp3', await test(page => page.sound('/mono.wav')));
       const { codec_name, sample_rate, channels, bit_rate } = sound;

@@ -66,12 +66,12 @@ const withAddresses = (record: OutputRecord): EditOutput => ({
 });
 
 function outputOf(episode: Episode, index: number, rendered: RenderedEpisode, settings: EditingSettings): EditOutput {
-  const { blob, duration, width, height, cues } = rendered;
+  const { blob, duration, width, height, cues, conversionFailure } = rendered;
   const name = `第${index + 1}集`;
   return withAddresses({
     id: crypto.randomUUID(),
     name,
-    filename: `${name}.${settings.format}`,
+    filename: `${name}.${conversionFailure ? 'webm' : settings.format}`,
     blob,
     srtBlob: settings.subtitles && cues.length ? new Blob([exportSrt(cues)], { type: 'text/plain;charset=utf-8' }) : null,
     size: blob.size,
@@ -80,7 +80,7 @@ function outputOf(episode: Episode, index: number, rendered: RenderedEpisode, se
     height,
     savedPath: '',
     saveError: '',
-    warnings: [...episode.warnings, ...rendered.warnings],
+    warnings: [...episode.warnings, ...rendered.warnings, ...(conversionFailure ? [conversionFailure] : [])],
   });
 }
 
@@ -331,6 +331,8 @@ export class Outputs {
       this.showOutput(index);
     }
     check(job);
+    // The next episode would most likely fail too, after as long a wait.
+    if (rendered.conversionFailure) throw new Failure(rendered.conversionFailure);
   }
 
   private async saveOutput(output: EditOutput, folder: ExportFolder, job?: MediaJob): Promise<void> {

@@ -1,5 +1,5 @@
 // Makes one episode into one video: it is played in real time onto a canvas, and the canvas is recorded with the mixed sound.
-import { Failure } from '../../../rules/failure.ts';
+import { Failure, messageOf } from '../../../rules/failure.ts';
 import { cachedMetadata, isPositive, prepareClip, readClip, seek } from '../../kit/media/clips/clip.ts';
 import { convertMp4 } from '../../kit/media/clips/conversion.ts';
 import {
@@ -35,6 +35,8 @@ const EARLY_SECONDS = 1;
 
 export interface RenderedEpisode extends OutputGeometry {
   blob: Blob;
+  /** Why `blob` is still the WebM recording although an MP4 was asked for. */
+  conversionFailure?: string;
   duration: number;
   /** In seconds of the delivered video. */
   cues: Cue[];
@@ -211,9 +213,25 @@ function duckingIsMissed({ music, settings, timeline }: Attempt): boolean {
   return Boolean(wanted) && !timeline.segments.some(item => item.dialogueCues.length);
 }
 
+/** The episode as an MP4 or, when it can't be made one, the recording: what took minutes to record is never thrown away. */
+async function convertRecording(attempt: Attempt, recording: Blob) {
+  const { job, timeline, onStatus } = attempt;
+  const { geometry } = attempt.capture;
+  onStatus('正在转换为 MP4…', 1);
+  try {
+    const about = { frameRate: geometry.frameRate, seconds: timeline.duration };
+    const blob = await convertMp4(recording, job, onStatus, about);
+    return { blob, duration: await verifyDelivery(blob, timeline.duration, geometry, job) };
+  } catch (error) {
+    check(job);
+    const duration = await verifyDelivery(recording, timeline.duration, geometry, job);
+    return { blob: recording, duration, conversionFailure: messageOf(error) };
+  }
+}
+
 /** Checks what was recorded, converts it where needed, and checks what is delivered. */
 async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): Promise<RenderedEpisode> {
-  const { job, settings, timeline, audio, onStatus } = attempt;
+  const { job, settings, timeline, audio } = attempt;
   const { geometry } = attempt.capture;
   stopTracks(attempt.capture.stream);
   if (audio) await closeContext(job, audio.context);
@@ -225,16 +243,15 @@ async function deliver(attempt: Attempt, recording: Recording, recorded: Blob): 
   if (duckingIsMissed(attempt)) warnings.push('没有可用的对白时间戳，配乐未执行对白自动避让。');
   if (!isMp4 && !timing) warnings.push('无法读取全部容器时间戳，字幕已按实际录制时钟对齐，建议复核字幕同步。');
 
-  let blob = timing ? soundInTime(recorded, timing) : recorded;
-  if (settings.format === 'mp4' && !isMp4) {
-    onStatus('正在转换为 MP4…', 1);
-    blob = await convertMp4(blob, job, onStatus, { frameRate: geometry.frameRate, seconds: timeline.duration });
-  }
-  const duration = await verifyDelivery(blob, timeline.duration, geometry, job);
+  const recordedWell = timing ? soundInTime(recorded, timing) : recorded;
+  const delivered =
+    settings.format === 'mp4' && !isMp4
+      ? await convertRecording(attempt, recordedWell)
+      : { blob: recordedWell, duration: await verifyDelivery(recordedWell, timeline.duration, geometry, job) };
+  const { duration } = delivered;
   warnings.push(...stallWarnings({ duration, frames }, timeline.duration, geometry.frameRate));
   return {
-    blob,
-    duration,
+    ...delivered,
     ...geometry,
     ...alignRecordedCues(recording.phases, timing, attempt.clock.activeCaptureTime()),
     warnings,

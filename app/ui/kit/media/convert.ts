@@ -23,6 +23,9 @@ export type MediaCompatReply =
   | { id: MediaCompatJob['id']; bytes: ArrayBuffer; type: string; error?: undefined; status?: undefined }
   | { id: MediaCompatJob['id']; error: string; bytes?: undefined; status?: undefined };
 
+/** Said by whoever notices first that an episode takes too long: the worker, or the page that waits for it. */
+export const MP4_TOO_LONG = 'MP4 转换超过 11 分钟，请缩短每集时长或改用 WebM。';
+
 const WORKER_ADDRESS = '/media-compat-worker.js';
 const IDLE_MS = 60_000;
 

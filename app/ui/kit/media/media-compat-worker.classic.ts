@@ -1,7 +1,7 @@
 // Converts media away from the page's own thread, on the user's machine: nothing is sent anywhere for conversion. One message
 // is one job; status lines may follow, then exactly one result or error. See `convert.ts` for the caller's side.
 import { Failure } from '../../../rules/failure.ts';
-import type { MediaCompatJob, MediaCompatReply } from './convert.ts';
+import { MP4_TOO_LONG, type MediaCompatJob, type MediaCompatReply } from './convert.ts';
 
 /** The conversion library, built for a single thread. */
 interface Core {
@@ -82,8 +82,8 @@ function videoArguments({ quality, frameRate, bytes }: MediaCompatJob): string[]
   const steady = original && typeof frameRate === 'number' && frameRate > 0 && frameRate <= 120;
   return [
     ...['-map', '0:v:0', '-map', '0:a?', '-c:v', 'libx264', '-preset', 'ultrafast'],
-    // 1 loses nothing that can be seen. 0 would need a profile that phones and system players refuse.
-    ...['-crf', original ? '1' : '20', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '192k'],
+    // 12 loses nothing that can be seen, also in the dark. Less takes three times the room, and 0 a profile that phones refuse.
+    ...['-crf', original ? '12' : '20', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '192k'],
     ...(original ? ['-vf', narrowedRange(bytes)] : []),
     ...(steady ? ['-r', String(frameRate), '-vsync', 'cfr'] : []),
     ...['-movflags', '+faststart'],
@@ -178,8 +178,13 @@ function run(library: Core, job: MediaCompatJob, recipe: Recipe, input: string, 
   library.reset();
   library.setTimeout(recipe.limitMs);
   worker.postMessage({ id, status: recipe.starting });
-  if (library.exec('-i', input, ...recipe.arguments(job), output) !== 0)
+  const began = performance.now();
+  if (library.exec('-i', input, ...recipe.arguments(job), output) !== 0) {
+    // The library doesn't say that its time was up.
+    const isLate = performance.now() - began >= recipe.limitMs;
+    if (isLate && kind === 'video' && job.quality === 'editing-original') throw new Failure(MP4_TOO_LONG);
     throw new Failure(isAudio && NO_SOUND.test(log) ? '所选文件没有可读取的音轨，请选择包含声音的音乐文件。' : recipe.failed);
+  }
   const bytes = library.FS.readFile(output);
   if (!bytes.length) throw new Failure(recipe.empty);
   if (kind === 'reference-audio' && bytes.length > 25 * MIB)

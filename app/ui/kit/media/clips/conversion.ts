@@ -1,6 +1,6 @@
 // Conversions under a media job. Each has a worker of its own, which ends with the conversion or with the job.
 import { Failure } from '../../../../rules/failure.ts';
-import { type ConvertTexts, convert, type MediaCompatJob } from '../convert.ts';
+import { type ConvertTexts, convert, MP4_TOO_LONG, type MediaCompatJob } from '../convert.ts';
 import { check, guarded, type MediaJob, type OnStatus } from './job.ts';
 
 const LIMIT_MS = 660_000;
@@ -32,7 +32,7 @@ export async function convertMp4(
   const id = `auto-edit-${Date.now()}-${++sequence}`;
   return run({ id, kind: 'video', quality: 'editing-original', ...about, bytes }, job, text => onStatus?.(text), {
     broken: 'MP4 转换组件加载或运行失败，请改用 WebM 导出后重试。',
-    timeout: 'MP4 转换超过 11 分钟，请缩短每集时长或改用 WebM。',
+    timeout: MP4_TOO_LONG,
     empty: 'MP4 转换结果为空。',
   });
 }
