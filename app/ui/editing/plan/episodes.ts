@@ -1,7 +1,7 @@
 // Cuts the project timeline into episodes. An episode is a slice of that one timeline, flashes included, never a timeline
 // planned anew.
 import { filenameEpisode } from './episode-numbers.ts';
-import { type EditingSettings, normalizeSettings } from './settings.ts';
+import { type EditingSettings, normalizeSettings, USUAL_EPISODE } from './settings.ts';
 import { clipsById, endToEnd, issuesWithin, spanning, timelineDuration, timelineSegments } from './timeline.ts';
 import type { Episode, PlanClip, Segment, TimelineEntry } from './types.ts';
 import { EPSILON, timedItems } from './values.ts';
@@ -10,6 +10,8 @@ export const MAX_EPISODE_DURATION = 1200;
 /** How far an episode of whole scenes may differ from its target length. */
 const SHORTEST_SHARE = 0.7;
 const LONGEST_SHARE = 1.3;
+/** Seconds. Flashes make a project a little longer than its shots: what would be left over stays with the last episode. */
+const SHORTEST_REST = 3;
 
 interface Slice {
   entries: TimelineEntry[];
@@ -42,9 +44,19 @@ function durationEpisodes(timeline: TimelineEntry[], settings: EditingSettings, 
   const slices: Slice[] = [];
   let open: Slice = { entries: [], warnings: [] };
   let filled = 0;
+  /** Seconds from the start of the open episode to the end of the project. */
+  let left = timelineDuration(timeline);
+  const openTarget = (): number => {
+    const hook = hooks[slices.length];
+    const target = hook ?? settings.episodeDuration;
+    const rest = left - target;
+    // An ending that the user has chosen stays where it is.
+    const isChosen = hook !== undefined && hook !== USUAL_EPISODE;
+    return !isChosen && rest > EPSILON && rest < SHORTEST_REST - EPSILON ? Number.POSITIVE_INFINITY : target;
+  };
   for (const entry of timeline) {
     for (let start = entry.start, number = 1; entry.end - start > EPSILON; number++) {
-      const target = hooks[slices.length] ?? settings.episodeDuration;
+      const target = openTarget();
       const end = Math.min(entry.end, start + (target - filled));
       open.entries.push(partOf(entry, number, start, end));
       if (isFlash(entry) && entry.duration - (end - start) > EPSILON)
@@ -60,6 +72,7 @@ function durationEpisodes(timeline: TimelineEntry[], settings: EditingSettings, 
         );
       slices.push(open);
       open = { entries: [], warnings: [] };
+      left -= filled;
       filled = 0;
     }
   }

@@ -21,14 +21,17 @@ const choice =
   (value: unknown): T[number] =>
     choices.find(allowed => allowed === (typeof value === 'number' ? String(value) : value)) ?? choices[0];
 
+/** Seconds of an episode, until somebody chooses another length. */
+export const USUAL_EPISODE = 120;
+
 /** Records are compared as text: the order of the fields is part of their form. */
 const FIELDS = {
   mode: choice('story', 'montage'),
   highlightDuration: number(8, 0.25, 120),
   episodeMode: choice('hooks', 'scene', 'duration', 'filename', 'none'),
-  episodeDuration: number(120, 5, 1200),
-  firstEpisodeDuration: number(120, 0.05, 1200),
-  secondEpisodeDuration: number(120, 0.05, 1200),
+  episodeDuration: number(USUAL_EPISODE, 5, 1200),
+  firstEpisodeDuration: number(USUAL_EPISODE, 0.05, 1200),
+  secondEpisodeDuration: number(USUAL_EPISODE, 0.05, 1200),
   flash: flag(true),
   flashDuration: number(0.15, 0.05, 1),
   flashSound: flag(true),
