@@ -7,7 +7,17 @@ import { openEditing, planEpisodes, runExport } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
 
-type Fault = '' | 'stall' | 'no playback' | 'no frames' | 'encoder error' | 'hidden' | 'cancel' | 'full disk';
+type Fault =
+  | ''
+  | 'no conversion'
+  | 'late picture'
+  | 'stall'
+  | 'no playback'
+  | 'no frames'
+  | 'encoder error'
+  | 'hidden'
+  | 'cancel'
+  | 'full disk';
 
 /** Each fault strikes once, after `skip` episodes. Test recordings are left alone: they come in shorter slices. */
 function installFaults(page: Frame): Promise<void> {
@@ -24,6 +34,11 @@ function installFaults(page: Frame): Promise<void> {
       await write.call(this, (data as Blob).slice(0, 1000));
       throw new DOMException('磁盘已满', 'QuotaExceededError');
     };
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (message, transfer) {
+      if (strikes('no conversion')) queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error')));
+      else postMessage.call(this, message, transfer as StructuredSerializeOptions);
+    };
     const { play } = HTMLMediaElement.prototype;
     HTMLMediaElement.prototype.play = async function () {
       if (strikes('stall')) {
@@ -38,6 +53,8 @@ function installFaults(page: Frame): Promise<void> {
       if (slice !== 250) return start.call(this, slice);
       if (strikes('no frames')) this.stream.removeTrack(this.stream.getVideoTracks()[0]!);
       start.call(this, slice);
+      const began = performance.now();
+      if (strikes('late picture')) while (performance.now() - began < 500);
       if (strikes('encoder error'))
         queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error', { error: new Error('busy') })));
       if (strikes('cancel')) this.addEventListener('start', () => document.getElementById('autoEditRun')?.click());
@@ -57,7 +74,7 @@ export default {
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const page = await openEditing(app);
-    const { click, go, says, shows, seek } = editingSteps(page);
+    const { click, go, says, shows, seek, text } = editingSteps(page);
     await planEpisodes(app, page, [
       { seconds: 1, tone: 440, colour: [200, 30, 30] },
       { seconds: 1, fps: 2, colour: [30, 30, 200] },
@@ -147,7 +164,16 @@ export default {
     tell('an episode keeps its length although its clip stood still for 0.6 s');
 
     assert.deepEqual(await exportWith('hidden', 0), ['导出失败', '录制时页面已切到后台，导出已停止。请保持页面在前台。']);
+    const browser = await app.page.createCDPSession();
+    const minimised = await exportWith('', 0, async () => {
+      await browser.send('Page.close');
+      await app.page.click('.desktop-exit-modal [data-answer="minimize"]');
+    });
+    assert.match(minimised.join(), /^导出失败,.*页面已切到后台/);
     assert.deepEqual((await written()).names, []);
+    const { windowId } = await browser.send('Browser.getWindowForTarget');
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+    await app.page.waitForSelector('html:not([data-minimised])');
 
     const [badge, message] = await exportWith('encoder error', 0, () => app.open('video'));
     assert.equal(badge, '全部导出完成', message);
@@ -159,6 +185,24 @@ export default {
         ['vp8', 2, true],
       ],
     );
-    tell('a hidden window stops the export; an encoder that fails early is replaced, and another page may be in front');
+    tell(
+      'a hidden or minimised window stops the export; an encoder that fails early is replaced, and another page may be in front',
+    );
+
+    await app.open('editing');
+    await page.select('#autoEditFormat', 'mp4');
+    const failure = 'MP4 转换组件加载或运行失败，请改用 WebM 导出后重试。';
+    assert.deepEqual(await exportWith('no conversion', 0), ['导出失败', `${failure}；已完成集数仍可下载。`]);
+    const unconverted = await written();
+    assert.deepEqual(unconverted.names, ['/', '/第1集.webm']);
+    assert.equal(inspectEpisode(join(out, unconverted.paths[1]!)).stretches[0]?.clip, 1);
+    assert((await text('#autoEditOutputs')).includes(failure), 'the episode says why it is no MP4');
+    tell('an episode that can’t become an MP4 is saved as it was recorded');
+
+    await page.select('#autoEditFormat', 'webm');
+    await click('#autoEditMute');
+    const silent = await exportWith('late picture', 0);
+    assert.equal(silent[0], '全部导出完成', silent[1]);
+    tell('without sound an episode has its length although its first picture came late');
   },
 } satisfies Journey;

@@ -237,6 +237,13 @@ export class Recording {
     new FramePacer(capture, null).repeat();
     const captured = new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
     await guarded(captured, job, STALL_MS, STALLED);
+    recorder.pause();
+    // Pictures that the encoder still holds when it is stopped are lost.
+    for (let known = -1; known !== this.captureBytes; ) {
+      known = this.captureBytes;
+      await guarded(pause(WATCH_MS), job, STALL_MS, STALLED);
+      await this.flushRecording();
+    }
   }
 
   /** The recorder, its clock and the sound run and stand still together. */
