@@ -118,13 +118,17 @@ async function signInAgain(app: App, page: Frame): Promise<void> {
   await openModel(page, SOLD);
   await enter(page, '#modelVariant-0-price', '8');
 
-  const ended = app.cloud.arm('signed-out', { match: { path: '/api/admin/apis' } });
-  await press(page, '#pageRefreshBtn');
-  await page.waitForSelector('#loginView');
-  assert(ended.used);
-  await enter(page, '#username', 'owner');
-  await enter(page, '#password', SAMPLE_PASSWORD);
-  await press(page, '#loginBtn');
+  /** The sign-in has expired when the button is pressed. */
+  async function signInAfter(button: string, path: string): Promise<void> {
+    const ended = app.cloud.arm('signed-out', { match: { path } });
+    await press(page, button);
+    await page.waitForSelector('#loginView');
+    assert(ended.used);
+    await enter(page, '#username', 'owner');
+    await enter(page, '#password', SAMPLE_PASSWORD);
+    await press(page, '#loginBtn');
+  }
+  await signInAfter('#pageRefreshBtn', '/api/admin/apis');
   await page.waitForSelector('#page-api.active #modelEyeMaskMode[data-ready=true]');
   assert.deepEqual(
     [await valueIn(page, '[name=name]'), await valueIn(page, '[name=api_key]'), await valueIn(page, '#modelVariant-0-price')],
@@ -138,12 +142,22 @@ async function signInAgain(app: App, page: Frame): Promise<void> {
 
   await chooseTab(page, 'studioStyles');
   await shows(page, '#styleStatus', '已读取');
+  await signInAfter('#styleForm [type=submit]', '/api/admin/studio-styles');
+  await shows(page, '#styleStatus', '已读取');
   assert.equal(await valueIn(page, '#styleForm [name=name]'), '敦煌壁画');
   loseReply(app, 'PUT', '/api/admin/studio-styles');
   await press(page, '#styleForm [type=submit]');
   await page.waitForSelector('#styleStatus.fail');
   await press(page, '#styleForm [type=submit]');
   await shows(page, '#styleStatus', '公共画风已保存');
+
+  const merchant = '#page-payments.active [inputmode=numeric]';
+  await chooseTab(page, 'payments');
+  await page.waitForSelector(`${merchant}:enabled`);
+  await enter(page, merchant, '10087');
+  await signInAfter('#page-payments [type=submit]', '/api/admin/payments/settings/alipay');
+  await page.waitForSelector(`${merchant}:enabled`);
+  assert.equal(await valueIn(page, merchant), '10087');
 }
 
 async function offerReasoning(app: App, page: Frame): Promise<void> {

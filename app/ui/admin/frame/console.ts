@@ -5,6 +5,8 @@ import { messageOf } from '../../../rules/failure.ts';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { ConsoleData } from './data.ts';
 import { isFinanceTab, type TabKey } from './page-info.ts';
+import type { Message } from './parts.tsx';
+import { statusOf } from './request.ts';
 
 export interface ConsoleTab {
   /** Drawn in the tab's section while it is the current one; the section stays in the page when another is chosen. */
@@ -115,6 +117,12 @@ export class AdminConsole {
 
   readonly showLogin = (): void => {
     if (!this.signal.aborted) this.page.showLogin();
+  };
+
+  /** What a tab with `forget` says of a failure. An expired sign-in is more than a text: the form comes at once. */
+  readonly failure = (error: unknown): Message => {
+    if (statusOf(error) === 401) this.showLogin();
+    return { text: messageOf(error), kind: 'fail' };
   };
 
   /** Runs what the operator asked for: the error line is cleared, and a failure goes there. */

@@ -1,6 +1,5 @@
 // The announcement that pops up for every user. It can't be saved before it was read, and a reading never wipes what is typed.
 import './notices.css';
-import { messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Field } from '../../kit/design/field.tsx';
@@ -37,7 +36,7 @@ export function createAnnouncementTab(admin: AdminConsole): ConsoleTab {
       if (edited === sent) edited = null;
       message = { text: '公告已保存。', kind: 'ok' };
     } catch (error) {
-      message = { text: messageOf(error), kind: 'fail' };
+      message = admin.failure(error);
     }
     saving = false;
     admin.redraw();

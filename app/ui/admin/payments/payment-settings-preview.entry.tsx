@@ -2,11 +2,12 @@
 import '../admin.css';
 import { render } from 'preact';
 import { Button } from '../../kit/design/button.tsx';
+import { failed } from '../forms/controls.tsx';
 import { createPaymentsTab } from './payments.tsx';
 import { sampleRequest } from './sample-payments.ts';
 
 const demonstration = window.RozudovuDemo !== undefined;
-const tab = createPaymentsTab({ redraw }, sampleRequest);
+const tab = createPaymentsTab({ redraw, failure: failed }, sampleRequest);
 
 function redraw(): void {
   render(

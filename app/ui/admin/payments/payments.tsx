@@ -1,6 +1,5 @@
 // The two channels through which users top up, and their orders. Only the cloud marks an order paid.
 import './payments.css';
-import { messageOf } from '../../../rules/failure.ts';
 import { notice } from '../../../rules/notice.ts';
 import { own } from '../../../rules/records.ts';
 import { Button } from '../../kit/design/button.tsx';
@@ -12,7 +11,7 @@ import { Select } from '../../kit/design/select.tsx';
 import { type Column, Pager, Table } from '../../kit/design/table.tsx';
 import { latest } from '../../kit/scope.ts';
 import { beijingTimePadded } from '../../kit/times.ts';
-import type { ConsoleTab } from '../frame/console.ts';
+import type { AdminConsole, ConsoleTab } from '../frame/console.ts';
 import { bind, type Message, number, StatusLine, submitting } from '../frame/parts.tsx';
 import { type ConsoleRequestOptions, request as requestCloud } from '../frame/request.ts';
 
@@ -43,6 +42,7 @@ interface PaymentOrder {
   tradeId?: string;
 }
 
+type Page = Pick<AdminConsole, 'redraw' | 'failure'>;
 type PaymentRequest = <Reply>(path: string, options?: ConsoleRequestOptions) => Promise<Reply>;
 
 const BASE = '/api/admin/payments';
@@ -87,7 +87,7 @@ const ORDER_COLUMNS: Column<PaymentOrder>[] = [
   { head: '支付交易号', cell: order => order.tradeId || '—' },
 ];
 
-function createOrderList(redraw: () => void, request: PaymentRequest) {
+function createOrderList({ redraw, failure }: Page, request: PaymentRequest) {
   const loads = latest();
   let page = 1;
   let list: { orders?: PaymentOrder[]; more?: boolean } = {};
@@ -102,7 +102,7 @@ function createOrderList(redraw: () => void, request: PaymentRequest) {
     } catch (error) {
       if (!turn.current()) return;
       list = {};
-      emptyText = notice.error(messageOf(error));
+      emptyText = notice.error(failure(error).text);
     }
     redraw();
   }
@@ -134,12 +134,18 @@ function createOrderList(redraw: () => void, request: PaymentRequest) {
     </section>
   );
 
-  return { load, View };
+  function forget(): void {
+    loads.end();
+    list = {};
+    emptyText = '正在加载…';
+  }
+
+  return { load, forget, View };
 }
 
-/** Needs nothing of the console but its drawing and its requests, so the demonstration's page can show it too. */
-export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequest = requestCloud): ConsoleTab {
-  const orders = createOrderList(page.redraw, request);
+/** Needs little of the console, so the demonstration's page can show it too. */
+export function createPaymentsTab(page: Page, request: PaymentRequest = requestCloud): ConsoleTab {
+  const orders = createOrderList(page, request);
   const form = {
     provider: 'alipay',
     gateway: '',
@@ -184,7 +190,7 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
     try {
       await work();
     } catch (error) {
-      message = { text: messageOf(error), kind: 'fail' };
+      message = page.failure(error);
     }
     busy = false;
     page.redraw();
@@ -287,5 +293,12 @@ export function createPaymentsTab(page: { redraw(): void }, request: PaymentRequ
     );
   }
 
-  return { View, load };
+  /** What was typed stays with the settings that it changes, so that another operator's change is noticed. */
+  function forget(): void {
+    orders.forget();
+    form.merchantKey = '';
+    message = null;
+  }
+
+  return { View, load, forget };
 }

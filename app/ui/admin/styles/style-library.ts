@@ -1,5 +1,5 @@
 // The public art styles, and the working copy of the one that is being edited. One operation runs at a time.
-import { Failure, messageOf } from '../../../rules/failure.ts';
+import { Failure } from '../../../rules/failure.ts';
 import type { StylePrompts } from '../../../rules/studio-styles.ts';
 import { cut, isFilled } from '../../../rules/text.ts';
 import { shrinkToFit } from '../../kit/media/picture.ts';
@@ -248,7 +248,7 @@ export class StyleLibrary {
     try {
       this.status = { text: await work() };
     } catch (error) {
-      this.status = { text: messageOf(error), kind: 'fail' };
+      this.status = this.admin.failure(error);
     }
     this.busy = false;
     this.admin.redraw();
