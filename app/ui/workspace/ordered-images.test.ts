@@ -45,20 +45,23 @@ test.each<[string, object | number, number, copied: boolean, kept: boolean]>([
   ['is gone', 410, 200, false, false],
 ])('an image that %s', async (_, job, saving, copied, kept) => {
   answer(job, saving);
-  await noteOrderedImages([image('job')]);
+  const id = crypto.randomUUID();
+  await noteOrderedImages([image(id)]);
   followOrderedImages(() => 'demo');
   await pass(2 * MINUTE);
-  expect(asked.slice(0, 2)).toEqual(['GET /api/image-generation/jobs/job', copied && 'POST /api/library/assets'].filter(Boolean));
-  expect((await orderedImages('demo')).length > 0).toBe(kept);
+  const expected = [`GET /api/image-generation/jobs/${id}`, ...(copied ? ['POST /api/library/assets'] : [])];
+  await vi.waitFor(async () => expect([asked, (await orderedImages('demo')).length > 0]).toEqual([expected, kept]));
 });
 
-test('an order that never arrived is given up after a day', async () => {
+test('an order that never arrived is asked for ever more rarely, and given up after a day', async () => {
   answer(404);
-  await noteOrderedImages([image('job')]);
-  vi.setSystemTime(Date.now() + DAY);
+  await noteOrderedImages([image('lost')]);
   followOrderedImages(() => 'demo');
-  await pass(MINUTE);
-  expect(await orderedImages('demo')).toEqual([]);
+  await pass(20 * MINUTE);
+  expect(asked.length).toBeLessThan(6);
+  vi.setSystemTime(Date.now() + DAY);
+  await pass(2 * MINUTE);
+  await vi.waitFor(async () => expect(await orderedImages('demo')).toEqual([]));
 });
 
 test('the images of another account wait for it, and each page has a minute for its own', async () => {
@@ -70,6 +73,7 @@ test('the images of another account wait for it, and each page has a minute for 
   owner = 'demo';
   await noteOrderedImages([image('new')]);
   await pass(MINUTE);
+  await vi.waitFor(async () => expect(await orderedImages('demo')).toMatchObject([{ id: 'new-0' }]));
   expect(asked.filter(request => request.startsWith('GET'))).toEqual(['GET /api/image-generation/jobs/mine']);
   expect(await orderedImages('lin')).toHaveLength(1);
 });

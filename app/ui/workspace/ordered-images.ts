@@ -17,6 +17,8 @@ const EVERY_MS = 60_000;
 const GRACE_MS = 60_000;
 /** After that the cloud has no image any more, and an order that was still on its way has long arrived. */
 const DAY_MS = 86_400_000;
+/** An order that the cloud doesn't know was most likely refused. It is asked for ever more rarely. */
+const UNKNOWN_MOST_MS = 30 * 60_000;
 const AT_ONCE = 2;
 const ENDED = ['completed', 'failed', 'rejected', 'cancelled'];
 
@@ -24,13 +26,17 @@ const library: Pick<RozudovuLibrary, 'request'> = {
   request: (path, { body, ...options } = {}) => request(`/api/library${path}`, { ...options, text: body }),
 };
 
+/** When to ask again, by job. */
+const unknown = new Map<string, number>();
+
 /** A clock that was set back must not make an image wait. */
 const ageOf = ({ orderedAt }: OrderedImage): number => Math.abs(Date.now() - orderedAt);
 
 /** Forgets what can't come any more. A project that isn't found may lie on a disk that is away just now. */
 async function giveUp(images: OrderedImage[], error: unknown): Promise<void> {
   const { status } = objectOf(error);
-  await forgetOrderedImages(images.filter(image => status === GONE || (status === 404 && ageOf(image) > DAY_MS)));
+  const isHopeless = (image: OrderedImage) => (status === 400 || status === 404) && ageOf(image) > DAY_MS;
+  await forgetOrderedImages(images.filter(image => status === GONE || isHopeless(image)));
 }
 
 async function bringHome(image: OrderedImage, { status = '', images, deletedIndexes }: ImageGenerationJob): Promise<void> {
@@ -47,7 +53,9 @@ async function followJob(jobId: string, images: OrderedImage[], isCurrent: () =>
     const state = await readImageJob(jobId, { owner: images[0]?.owner });
     if (isCurrent()) for (const image of images) await bringHome(image, state);
   } catch (error) {
-    if (isCurrent()) await giveUp(images, error);
+    if (!isCurrent()) return;
+    if (objectOf(error)['status'] === 404) unknown.set(jobId, Date.now() + Math.min(UNKNOWN_MOST_MS, ...images.map(ageOf)));
+    await giveUp(images, error);
   }
 }
 
@@ -61,7 +69,8 @@ async function followAll(owner: string, isCurrent: () => boolean): Promise<void>
       due.filter(image => jobOf(image) === id),
       isCurrent,
     );
-  await Promise.all([...new Set(due.map(jobOf))].map(id => places.run(undefined, () => follow(id))));
+  const jobs = [...new Set(due.map(jobOf))].filter(id => (unknown.get(id) ?? 0) <= Date.now());
+  await Promise.all(jobs.map(id => places.run(undefined, () => follow(id))));
 }
 
 /** Follows the images of whoever is signed in; those of other accounts wait for them. */

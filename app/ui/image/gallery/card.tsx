@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { type MenuItem, OPENS_MENU, openMenu } from '../../kit/design/menu.tsx';
-import { type ImageResultRecord, isExpired, isMissing, lossOf } from '../records/record.ts';
+import { type ImageResultRecord, isExpired, isMissing, MISSING_FILE } from '../records/record.ts';
 import type { CardAction, Gallery } from './gallery.ts';
 import { localSaveNote, progressText, subtitleOf } from './texts.ts';
 
@@ -29,6 +29,7 @@ export interface CardProps {
 }
 
 const isWaiting = (record: ImageResultRecord) => Boolean(record.pending || record.error);
+const hasPicture = (record: ImageResultRecord) => !isWaiting(record) && !isExpired(record);
 const labelOf = ({ record, position }: CardProps) => record.name || `图片 ${position}`;
 
 /** Width by height. A failure needs room for its words and buttons. */
@@ -85,7 +86,7 @@ function More(card: CardProps): VNode {
       </span>,
     ),
     ...(isWaiting(record) ? [] : [item('rename', '重命名')]),
-    ...(isWaiting(record) || !gallery.parts.session.isLocal ? [] : [item('download', '另存副本')]),
+    ...(hasPicture(record) && gallery.parts.session.isLocal ? [item('download', '另存副本')] : []),
   ];
   return (
     <IconButton
@@ -131,6 +132,19 @@ function Waiting(card: CardProps): VNode {
   );
 }
 
+const Expired = (card: CardProps): VNode => (
+  <div class="work-state">
+    <Icon name="triangle-alert" />
+    <b>图片已过期</b>
+    <span class="row">
+      <Action card={card} action="details" quiet>
+        查看详情
+      </Action>
+      <Delete {...card} />
+    </span>
+  </div>
+);
+
 /** What can be done with the image's file. */
 function FileAction(card: CardProps): VNode {
   const { gallery, record } = card;
@@ -142,7 +156,6 @@ function FileAction(card: CardProps): VNode {
   if (!gallery.parts.localSaves.localImageEligible(record)) return action('download', '下载', { disabled: card.downloading });
   if (isMissing(record)) return action('reveal', '文件已移除', { disabled: true, title: '请恢复原文件或在作品中心重新导入' });
   if (record.localSaved) return action('reveal', '打开文件夹');
-  if (isExpired(record)) return action('retry-local-save', '图片已过期', { disabled: true, title: lossOf(record) });
   if (record.localSaveState === 'error') return action('retry-local-save', '重试保存');
   return action('retry-local-save', '保存中', { disabled: true, title: '正在自动保存到本地' });
 }
@@ -169,7 +182,12 @@ function Ready(card: CardProps): VNode {
       {/* The move to the local copy leaves this key, and with it the loaded preview, as it is. */}
       <Artwork key={record.remoteDataUrl || record.dataUrl} {...card} />
       <div class="work-actions">
-        <Action card={card} action="save" title={lossOf(record) || save} disabled={record.saved || lossOf(record) !== ''}>
+        <Action
+          card={card}
+          action="save"
+          title={isMissing(record) ? MISSING_FILE : save}
+          disabled={record.saved || isMissing(record)}
+        >
           {save}
         </Action>
         <FileAction {...card} />
@@ -208,14 +226,14 @@ function Caption({ gallery, record }: CardProps): VNode {
 
 const Content = (card: CardProps): VNode => (
   <>
-    <div class={isWaiting(card.record) ? 'work-frame viewfinder' : 'work-frame'}>
+    <div class={hasPicture(card.record) ? 'work-frame' : 'work-frame viewfinder'}>
       <Checkbox
         checked={card.selected}
         label={`选择 ${labelOf(card)}`}
         disabled={card.busy}
         onChange={() => card.gallery.toggle(card.record.id)}
       />
-      {isWaiting(card.record) ? <Waiting {...card} /> : <Ready {...card} />}
+      {hasPicture(card.record) ? <Ready {...card} /> : isWaiting(card.record) ? <Waiting {...card} /> : <Expired {...card} />}
       <More {...card} />
     </div>
     <Caption {...card} />
@@ -251,7 +269,7 @@ export class Card extends Component<CardProps, { near: boolean }> {
   /** A finished image opens; any other card is selected. */
   private press(): void {
     const { gallery, record } = this.props;
-    if (isWaiting(record)) gallery.toggle(record.id);
+    if (!hasPicture(record)) gallery.toggle(record.id);
     else gallery.openPreview(record.id);
   }
 

@@ -73,7 +73,7 @@ export const isMissing = (record: ImageResultRecord): boolean => record.localSav
 export const isInline = (address: string | undefined): address is `data:image/${string}` =>
   address?.startsWith('data:image/') === true;
 
-const MISSING_FILE = '本地文件已移除，请恢复原文件或在作品中心重新导入';
+export const MISSING_FILE = '本地文件已移除，请恢复原文件或在作品中心重新导入';
 export const EXPIRED_IMAGE = '图片已过期，请重新生成';
 
 /** The next local save of an image that the cloud no longer has: never. */

@@ -17,7 +17,8 @@ test.each([
   vi.stubGlobal('fetch', fetched);
   for (let minute = 0; minute < 3; minute++) {
     page.localSaves.saveReadyImagesLocally();
-    await pass(61_000);
+    await vi.waitFor(() => expect(page.localSaves.busy).toBe(false));
+    await pass(65_000);
   }
   const record = page.results.get(id)!;
   expect([record.localSaveState, record.localSaveError]).toEqual(['error', words]);

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, test, vi } from 'vitest';
 import { databases } from '../../../rules/databases.ts';
 import { database } from '../database.ts';
+import { noteOrderedImages, orderedImages } from '../ordered-images.ts';
 import { ProjectContext } from './context.ts';
 import { checkProjectIdle, removeProject } from './removal.ts';
 
@@ -90,6 +91,11 @@ it('warns of running work and removes all the same', async () => {
   for (const name of ['davedu:project-change', 'davedu:project-deleted']) window.addEventListener(name, () => fired.push(name));
   const mine = await context();
   await mine.select('p1');
+  const image = { owner: 'mei', address: '' };
+  await noteOrderedImages([
+    { ...image, id: 'a', projectId: 'p1' },
+    { ...image, id: 'b', projectId: 'p2' },
+  ]);
   await removeProject(mine, 'p1');
   expect(asks.mock.calls[0]?.[0]).toMatchObject({
     title: '删除项目「江上客栈」？',
@@ -99,6 +105,7 @@ it('warns of running work and removes all the same', async () => {
   expect(requests).toEqual(['DELETE /api/library/projects/p1']);
   expect([mine.projects, mine.current, mine.deleting]).toEqual([[], null, '']);
   expect(fired.slice(-2)).toEqual(['davedu:project-change', 'davedu:project-deleted']);
+  await vi.waitFor(async () => expect(await orderedImages('mei')).toMatchObject([{ id: 'b' }]));
 });
 
 it('removes nothing when the account changed while it asked', async () => {
