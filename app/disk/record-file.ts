@@ -32,7 +32,9 @@ export class LocalIndexFailure extends Error {
   }
 }
 
-export const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException | undefined)?.code ?? '';
+export const isMissing = (error: unknown): boolean => codeOf(error) === 'ENOENT';
+export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(error));
 
 /** For large records many times faster than a decoder; bytes that are no UTF-8 take the usual way. */
 const decode = (bytes: Uint8Array): string =>

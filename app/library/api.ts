@@ -2,6 +2,7 @@
  * The library's paths on the cloud origin. Pages speak to one address, and what is on this computer is answered here; null sends
  * a request on to the cloud. After a refusal nothing is sent on.
  */
+import { isDiskFull } from '../disk/record-file.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { readPieces } from '../rules/long-json.ts';
@@ -35,7 +36,8 @@ export async function info(library: MediaLibrary): Promise<LibraryInfo> {
 
 function refusal(error: unknown): Response {
   const { status, code, projects, retryAfter } = objectOf(error);
-  if (typeof status !== 'number' || status < 400 || status > 599) return refuse(500, `本地保存失败：${messageOf(error)}`);
+  if (typeof status !== 'number' || status < 400 || status > 599)
+    return refuse(500, `本地保存失败：${isDiskFull(error) ? '保存位置空间不足，请腾出空间后重试' : messageOf(error)}`);
   if (code === 'asset_in_use') return refuse(status, messageOf(error), { code, projects });
   if (code === 'video_result_pending')
     return refuse(status, messageOf(error), { code, result_pending: true, retry_after: Number(retryAfter) || 20 });

@@ -265,6 +265,33 @@ test.each(Object.entries(works))(
   360_000,
 );
 
+test.each<[string, (library: MediaLibrary) => Promise<unknown>]>([
+  [
+    'a Skill is saved',
+    async library => {
+      const body = JSON.stringify({ ...skill('二'), id: 'skill-2' });
+      const reply = await library.handle(new Request('https://cloud.test/api/library/assets', { method: 'POST', body }));
+      const { ok, error } = Object(await reply?.json());
+      if (!ok) throw new Error(error);
+    },
+  ],
+  ['the library moves', library => library.relocate(join(folder, 'disk'))],
+])('a disk that is full while %s is told in words', async (_name, work) => {
+  const told = new Set<string>();
+  for (let call = 1; ; call++) {
+    rmSync(folder, { recursive: true, force: true });
+    cpSync(join(base, 'first'), folder, { recursive: true });
+    const library = start();
+    await library.init();
+    disk.arm('full', call);
+    await work(library).catch((error: Error) => told.add(error.message));
+    const isBeyond = disk.passed();
+    disk.arm('', 0);
+    if (isBeyond) break;
+  }
+  expect([...told]).toEqual([expect.stringContaining('空间不足')]);
+});
+
 test('a record that another program holds is replaced a little later, or stays', async () => {
   const file = join(base, 'record.json');
   await atomicJson(file, 1);
