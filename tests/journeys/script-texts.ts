@@ -73,8 +73,14 @@ async function choosePrompt(app: App, page: Frame): Promise<void> {
   await press(page, '#promptFilePicker button', '使用所选提示词');
 }
 
-async function divideLongChapter(page: Frame): Promise<void> {
+async function divideLongChapter(app: App, page: Frame): Promise<void> {
   await confirmParts(page);
+  // A failed adaptation of what stood there before is nothing that dividing could lose.
+  await enter(page, '#novelSource', FIRST);
+  app.cloud.arm('studio.code', { code: 'upstream_rejected' });
+  await press(page, '#adaptationRun', '生成本集剧本');
+  await shows(page, '#adaptationStatus', '推理服务拒绝了本次请求');
+  await enter(page, '#novelSource', LONG);
   await press(page, '#adaptationRun', '生成本集剧本');
   await shows(page, '#adaptationStatus', '本集网文超过 12000 字，请先细分本集后转换');
   await press(page, '#studioManualEpisodes');
@@ -152,7 +158,7 @@ export default {
 
     await press(page, '#studioScript');
     await importText(page, homeFile(app, '长路.txt', LONG));
-    await divideLongChapter(page);
+    await divideLongChapter(app, page);
     await toStoryboard(page);
     const [, half, rest] = (await storedDraft(page, PROJECT)).episodes;
     assert.equal(`${half?.adaptation?.source}${rest?.script}`, DIVIDED);
