@@ -35,8 +35,8 @@ export interface DaveduBatchRunner {
   /** Lets one regenerated batch task through, also while its batch is paused. If its shot has no video, it is the shot's task now. */
   authoriseRetry(task: object): void;
   waitingStatus(task: object): TaskPresentation;
-  /** The task will never give a video: its shot may have another. */
-  freeShot(task: object): void;
+  /** The task will never give a video: its shot may have another, after the next start when the user has deleted its card. */
+  freeShot(task: object, isDeleted?: boolean): void;
   /** Puts the user's own draft back into the composer. */
   releaseComposer(): void;
   /** The same for the user, who puts something into the draft from elsewhere: no shot comes back while he goes on with it. */

@@ -18,9 +18,9 @@ export function installBatchRunner(): void {
   const dialog = new BatchDialog(session, run);
   const runner: DaveduBatchRunner = {
     canSubmit: (task: VideoTaskRecord) => run.canSubmit(task),
-    authoriseRetry: (task: VideoTaskRecord) => run.gate.authoriseRetry(task),
+    authoriseRetry: (task: VideoTaskRecord) => void run.takeRegenerated(task),
     waitingStatus: (task: VideoTaskRecord) => run.waitingStatus(task),
-    freeShot: (task: VideoTaskRecord) => run.freeShot(task),
+    freeShot: (task: VideoTaskRecord, isDeleted) => run.freeShot(task, isDeleted),
     releaseComposer: () => run.preview.clear(),
     useComposer: () => run.preview.giveWay(),
     open: () => dialog.open(),

@@ -54,6 +54,16 @@ test('a regenerated old video whose receipt is lost is settled by the age of its
   expect(task!.status).toBe('submit_failed');
 });
 
+test('a video can’t be ordered again while its outcome is open', async () => {
+  const running = await runningTask();
+  world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });
+  const [lost] = generate(page);
+  await page.pass(SECOND);
+  expect(lost!.status).toBe('reconciliation_required');
+  expect([running, lost!].map(task => page.regeneration.regenerateTask(task))).toEqual([false, false]);
+  expect(cards()).toHaveLength(2);
+});
+
 test('an archived video stays finished, though the history names no address for it', async () => {
   const task = await finishedTask();
   world.cloud.arm('video.archived', { withoutAddress: true, times: Number.POSITIVE_INFINITY });

@@ -5,7 +5,7 @@ import { refusal } from '../failure.ts';
 import { uid } from '../ids.ts';
 import { modelDisplayName } from '../models/catalog.ts';
 import { requireGenerationProject } from '../project.ts';
-import { filterAutomationImages } from './batch-references.ts';
+import { batchIdOf, filterAutomationImages } from './batch-references.ts';
 import { taskImageIdentity, uniqueReferenceImages } from './images.ts';
 import { isLocalTaskId } from './order.ts';
 import { taskList } from './state.ts';
@@ -198,7 +198,7 @@ export interface VideoTaskRecord {
   submissionRecovering?: boolean;
   historyRecoveryAttempted?: boolean;
   identityLookupAt?: number;
-  /** In memory only. The line broke while the order was on its way. */
+  /** In memory only. The line broke, or the page ended, while the order of a shot was on its way. */
   cutOff?: boolean;
 
   videoUrl?: string;
@@ -350,6 +350,7 @@ export function makePlaceholderTask(entry: StoredTaskEntry): VideoTaskRecord {
     restorePending: remote,
     error: entry.error || '',
     submissionPhase: entry.submissionPhase || '',
+    cutOff: uncertain && entry.submissionPhase === 'dispatching' && batchIdOf(entry) !== '',
     localOnly: Boolean(localOnly),
   };
 }

@@ -80,7 +80,7 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   const storedTaskEntries = taskList.storedTaskEntries.filter((entry, index) => {
     if (!matches(entry)) return true;
     // Of one that has become a card, only the card tells whether it has been sent since.
-    if (index >= storedTaskLoadedCount && isUnsent(entry)) window.DaveduBatchRunner?.freeShot(entry);
+    if (index >= storedTaskLoadedCount && givesNoVideo(entry)) window.DaveduBatchRunner?.freeShot(entry, true);
     taskList.cancelledTaskKeys.add(entry.parentTaskId);
     return false;
   });
@@ -89,13 +89,14 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
   if (!saved) throw new Failure(NOT_SAVED);
 }
 
-/** Whatever is still on its way stops before its request leaves. */
-const isUnsent = ({ parentTaskId, status, submissionPhase }: Deletable) =>
-  (!parentTaskId || isLocalTaskId(parentTaskId)) &&
-  (status === 'queued' || status === 'submit_failed' || (status === 'submitting' && submissionPhase === 'preparing'));
+/** What has failed, and what isn't sent yet: whatever is still on its way stops before its request leaves. */
+const givesNoVideo = ({ parentTaskId, status, submissionPhase }: Deletable) =>
+  status === 'failed' ||
+  ((!parentTaskId || isLocalTaskId(parentTaskId)) &&
+    (status === 'queued' || status === 'submit_failed' || (status === 'submitting' && submissionPhase === 'preparing')));
 
 export function markTaskCancelled(task: VideoTaskRecord): void {
-  if (isUnsent(task)) window.DaveduBatchRunner?.freeShot(task);
+  if (givesNoVideo(task)) window.DaveduBatchRunner?.freeShot(task, true);
   task.cancelled = true;
   releaseTask(task);
   taskList.cancelledTaskKeys.add(taskSelectionKey(task));

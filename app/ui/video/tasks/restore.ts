@@ -5,11 +5,17 @@ import { element } from '../elements.ts';
 import { setStatus } from '../status-line.ts';
 import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { batchIdOf } from './batch-references.ts';
-import { INTERRUPTED_PREPARATION, persistTaskList, readStoredTaskEntries, replacedTaskIds } from './entries.ts';
+import {
+  flushTaskPersistence,
+  INTERRUPTED_PREPARATION,
+  persistTaskList,
+  readStoredTaskEntries,
+  replacedTaskIds,
+} from './entries.ts';
 import { replacedTasksKey, taskRecordsStorageKey, taskStorageKey } from './keys.ts';
 import { displayTaskNo } from './numbers.ts';
 import { sortTasksByCreatedTime } from './order.ts';
-import { claimTask, keysElsewhere } from './ownership.ts';
+import { claimTask, isClaimed, keysElsewhere } from './ownership.ts';
 import { detailOf, dropDeletedTask, pollTaskUntilDone, reconcileTaskQueryError } from './polling.ts';
 import {
   hasRestoringTasks,
@@ -44,8 +50,8 @@ function settleUnsent(entries: readonly StoredTaskEntry[], elsewhere: ReadonlySe
         error: RECEIPT_MISSING,
       } satisfies Partial<StoredTaskEntry>);
     } else if (entry.status === 'queued') claimTask(entry);
-    // No model has failed with it: when its batch goes on, the shot gets another task.
-    else if (entry.error === INTERRUPTED_PREPARATION) window.DaveduBatchRunner?.freeShot(entry);
+    // No model has failed with it: when its batch goes on, the shot gets another task. What was edited on a card waits for the user.
+    else if (entry.error === INTERRUPTED_PREPARATION && batchIdOf(entry)) window.DaveduBatchRunner?.freeShot(entry);
   }
 }
 
@@ -166,16 +172,26 @@ export async function restoreNextStoredTaskBatch(): Promise<void> {
   }
 }
 
-/** The wanted tasks that another page has stored since this one has read the list. */
+/** The wanted tasks that another page has stored since this one has read the list. Cards of shots that wait are brought up to date. */
 async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promise<StoredTaskEntry[]> {
   const [key, generation] = [taskStorageKey(), taskList.taskClearGeneration];
   const elsewhere = await keysElsewhere();
+  await flushTaskPersistence().catch(() => undefined);
   const text = await DaveduTaskRecordStore.newest(key);
   if (taskStorageKey() !== key || taskList.taskClearGeneration !== generation) return [];
   const known = new Set([...taskList.tasks, ...taskList.storedTaskEntries].map(({ localId }) => localId));
-  const entries = readStoredTaskEntries(text).filter(entry => isWanted(entry) && !known.has(entry.localId));
+  // A shot that waits without belonging to this page may have been edited in another one, or have failed there.
+  const waiting = taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && !isClaimed(task));
+  const cards = new Map(waiting.map(task => [task.localId, task]));
+  const entries = readStoredTaskEntries(text).filter(
+    entry => isWanted(entry) && (!known.has(entry.localId) || cards.has(entry.localId)),
+  );
   settleUnsent(entries, elsewhere);
-  return entries;
+  return entries.filter(entry => {
+    const card = cards.get(entry.localId);
+    if (card) taskList.update(card, makePlaceholderTask(entry));
+    return !card;
+  });
 }
 
 /** Makes cards at once of the wanted tasks that the cloud doesn't know: its history brings only the others. */

@@ -83,23 +83,29 @@ export function batchRunShots(batch: Pick<BatchRecord, 'shots' | 'runScope' | 'r
   return shots.slice(from - 1, to);
 }
 
+/** What these rules read of a batch. A pass over its failed tasks needs no shots. */
+export type AttemptedBatch = Pick<BatchRecord, 'id' | 'projectId' | 'execution'> & Partial<Pick<BatchRecord, 'shots'>>;
+
 /** The tasks of one batch, and how they follow from each other. */
 export class BatchAttempts<T extends Attempt> {
   readonly tasks: T[];
   private readonly byId: Map<string, T>;
   /**
-   * Regenerations, retries and fallbacks, by the task that they were made for. Not all are tasks of the batch: one that the user
-   * has edited names no batch any more, nor does one that came from the cloud's history.
+   * Regenerations, retries and fallbacks, by the task that they were made for. Not all name the batch: one that the user has
+   * edited doesn't, nor does one that came from the cloud's history.
    */
   private readonly successors = new Map<string, T[]>();
 
   constructor(
-    private readonly batch: Pick<BatchRecord, 'id' | 'projectId' | 'execution'>,
+    private readonly batch: AttemptedBatch,
     tasks: readonly T[],
     private readonly control: BatchControl = {},
   ) {
     const isOwn = (task: T) => task.automationReferences?.batchId === batch.id;
-    const known = tasks.filter(task => task.projectId === batch.projectId && (isOwn(task) || task.sourceTaskId));
+    const named = new Set(batch.shots?.flatMap(taskIdsOf));
+    const known = tasks.filter(
+      task => task.projectId === batch.projectId && (isOwn(task) || task.sourceTaskId || named.has(task.localId)),
+    );
     this.tasks = known.filter(isOwn);
     this.byId = new Map(known.map(task => [task.localId, task]));
     for (const task of known) {
@@ -158,11 +164,12 @@ export class BatchAttempts<T extends Attempt> {
       return isOpen && this.relatedIds(shot).every(id => this.isOver(id));
     });
     for (const shot of freed) {
-      const wasDeleted = !this.byId.has(shot.taskId ?? '');
+      const id = shot.taskId ?? '';
+      const wasDeleted = own(this.control.fallbackAttempts ?? {}, id)?.deleted ?? !this.byId.has(id);
       replaceShotTask(shot, undefined);
       // What the user has deleted waits for the next start.
       if (wasDeleted && this.batch.execution)
-        this.batch.execution.errors[shot.id] = shot.preparationError = '等待中的任务已删除，下次运行时重新提交';
+        this.batch.execution.errors[shot.id] = shot.preparationError = '任务已删除，下次运行时重新提交';
     }
     return freed.length > 0;
   }
@@ -181,7 +188,42 @@ export class BatchAttempts<T extends Attempt> {
       replaceShotTask(shot, localId);
       found = true;
     }
+    for (const shot of shots) {
+      const successor = this.successorOf(shot);
+      if (successor) replaceShotTask(shot, successor);
+      found ||= successor !== undefined;
+    }
     return found;
+  }
+
+  /** What the user has made anew from a card, for a shot that has no video and waits for none. */
+  private successorOf(shot: BatchShot): string | undefined {
+    const current = this.byId.get(shot.taskId ?? '');
+    if (shot.taskId && !isConfirmedFailure(current) && !isExpired(current)) return undefined;
+    const earlier = new Set(taskIdsOf(shot));
+    const successors = this.relatedIds(shot).flatMap(id => {
+      const task = this.byId.get(id);
+      return task && !earlier.has(id) && !this.isGivenUp(id) && !this.isOver(id) ? [task] : [];
+    });
+    const hasVideo = (task: T) => task.status === 'succeed' && !isExpired(task);
+    const best = successors.find(hasVideo) ?? successors.find(task => !isExpired(task));
+    // Also a video that is lost was paid for: only the user has it made again.
+    return (best ?? (shot.taskId ? undefined : successors[0]))?.localId;
+  }
+
+  /**
+   * The user has made a card anew. If it is one of a shot without a video, the new task is the shot's from now on. Gives the
+   * shot's earlier tasks: no page may send them any more, or try the backup model for them.
+   */
+  follow(shots: readonly BatchShot[], localId: string): string[] {
+    const shot = shots.find(one => this.relatedIds(one).includes(localId));
+    const current = this.byId.get(shot?.taskId ?? '');
+    const isServed = current && current.localId !== localId && !isConfirmedFailure(current) && !isExpired(current);
+    if (!shot || isServed) return [];
+    const earlier = taskIdsOf(shot).filter(id => id !== localId);
+    if (shot.taskId !== localId) replaceShotTask(shot, localId);
+    // A task that this page doesn't know may wait in another one.
+    return earlier.filter(id => !this.byId.has(id) || isConfirmedFailure(this.byId.get(id)));
   }
 }
 

@@ -80,6 +80,8 @@ export interface FallbackAttempt {
   status: 'reserved' | 'queued' | 'error' | 'manual-retry';
   taskId?: string;
   error?: string;
+  /** The task was given up because the user has deleted its card. Older records don't say. */
+  deleted?: boolean;
 }
 
 export interface BatchControl {

@@ -1,30 +1,32 @@
 // The video page's tasks, as a batch sees them.
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
-import { type Attempt, BatchAttempts } from './attempts.ts';
+import { type Attempt, type AttemptedBatch, BatchAttempts } from './attempts.ts';
 import type { BatchControl, BatchRecord, BatchShot } from './batch.ts';
 
-/** What a regeneration calls the task that it was made for. A task from the cloud's history has no local id. */
-const nameOf = (task: { localId: string; parentTaskId?: string }) => task.localId || (task.parentTaskId ?? '');
+type Named = Pick<VideoTaskRecord, 'localId' | 'idempotencyKey' | 'parentTaskId'>;
+
+/** A task that another page has submitted comes here from the cloud's history: only its key still ends in its local id. */
+const localIdOf = (task: Named) => task.localId || (task.idempotencyKey.split(':').at(-1) ?? '');
+const nameOf = (task: Named) => localIdOf(task) || (task.parentTaskId ?? '');
 
 /** Stored tasks become cards only by and by. Until then each counts as an attempt whose outcome is open. */
-export function attemptsOf(
-  batch: Pick<BatchRecord, 'id' | 'projectId' | 'execution'>,
-  control: BatchControl,
-): BatchAttempts<Attempt> {
+export function attemptsOf(batch: AttemptedBatch, control: BatchControl): BatchAttempts<Attempt> {
   const cards = new Set(taskList.tasks.map(nameOf));
   const unread = taskList.storedTaskEntries
     .slice(taskList.storedTaskLoadedCount)
     .filter(entry => (entry.automationReferences?.batchId === batch.id || entry.sourceTaskId) && !cards.has(nameOf(entry)))
     .map(entry => ({ ...entry, status: 'restoring' }));
-  const named = [...taskList.tasks, ...unread].map(task =>
-    task.localId || !task.sourceTaskId ? task : { ...task, localId: nameOf(task) },
-  );
+  const tasks = [...taskList.tasks, ...unread];
+  // A card without a local id is made anew under the cloud's id.
+  const names = new Map(tasks.flatMap(task => (task.parentTaskId ? [[task.parentTaskId, nameOf(task)]] : [])));
+  const named = tasks.map(task => {
+    const sourceTaskId = names.get(task.sourceTaskId) ?? task.sourceTaskId;
+    const isNamed = task.localId && sourceTaskId === task.sourceTaskId;
+    return isNamed ? task : { ...task, localId: nameOf(task), sourceTaskId };
+  });
   return new BatchAttempts<Attempt>(batch, named, control);
 }
-
-/** A task that another page has submitted comes here from the cloud's history: only its key still ends in its local id. */
-const localIdOf = (task: VideoTaskRecord) => task.localId || (task.idempotencyKey.split(':').at(-1) ?? '');
 
 /** Looks up the tasks of any number of shots. */
 export function taskFinder(batch: BatchRecord): (shot: BatchShot) => VideoTaskRecord | undefined {

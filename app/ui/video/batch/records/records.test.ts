@@ -105,10 +105,47 @@ test('a shot whose record has forgotten its tasks gets them back, but not one th
   expect(retried.reunite(batchOf([{}]).shots)).toBe(false);
 });
 
+const edited = (localId: string, status: string, sourceTaskId: string, more: Partial<Attempt> = {}) =>
+  task(localId, status, { sourceTaskId, automationReferences: null, ...more });
+const LOST = { localResult: { state: 'expired' } };
+
+test.each<[string, Partial<BatchShot>, Attempt[], taskId: string | undefined]>([
+  ['a video from an edited prompt', { history: ['t'] }, [edited('r', 'succeed', 't')], 'r'],
+  [
+    'an open attempt after two that failed',
+    { history: ['t'] },
+    [edited('r', 'failed', 't'), edited('q', 'processing', 'r')],
+    'q',
+  ],
+  ['a video beside an open attempt', { history: ['t'] }, [edited('r', 'processing', 't'), edited('q', 'succeed', 't')], 'q'],
+  ['a video that was lost', { history: ['t'] }, [edited('r', 'succeed', 't', LOST)], 'r'],
+  ['only failures', { history: ['t'] }, [edited('r', 'failed', 't')], undefined],
+  ['a video that was given up', { history: ['t'] }, [edited('given-up', 'succeed', 't', LOST)], undefined],
+  ['a failed task and a video from its card', { taskId: 't' }, [edited('r', 'succeed', 't')], 'r'],
+  ['a video and a further version of it', { taskId: 'v' }, [task('v', 'succeed'), edited('r', 'succeed', 'v')], 'v'],
+])('a shot with %s', (_name, shot, tasks, taskId) => {
+  const batch = batchOf([shot]);
+  const control: BatchControl = { fallbackAttempts: { t: { status: 'manual-retry' }, 'given-up': { status: 'manual-retry' } } };
+  new BatchAttempts(batch, [task('t', 'failed'), ...tasks], control).reunite(batch.shots);
+  expect(batch.shots[0]?.taskId).toBe(taskId);
+});
+
+test('a card made anew stands for its shot in the place of whatever waits elsewhere, but not of a video', () => {
+  const tasks = [task('t', 'failed'), edited('r', 'queued', 't'), task('v', 'succeed')];
+  const follow = (shot: Partial<BatchShot>) => {
+    const batch = batchOf([{ taskId: 'other' }, shot]);
+    return [new BatchAttempts(batch, tasks).follow(batch.shots, 'r'), batch.shots[1]?.taskId];
+  };
+  expect(follow({ taskId: 't' })).toEqual([['t'], 'r']);
+  expect(follow({ taskId: 'elsewhere', history: ['t'] })).toEqual([['t', 'elsewhere'], 'r']);
+  expect(follow({ taskId: 'v', history: ['t'] })).toEqual([[], 'v']);
+});
+
 const EXECUTION = { options: {}, fixedPrompt: '', items: [{ id: 's2', fingerprint: '' }], errors: {} };
 
 test.each<[string, Partial<BatchShot>, Attempt[], isFree: boolean, isLeftOut: boolean]>([
   ['was deleted', { taskId: 't' }, [], true, true],
+  ['failed in another page', { taskId: 'elsewhere' }, [], true, false],
   ['never reached the cloud', { taskId: 't' }, [task('t', 'submit_failed')], true, false],
   ['has a successor', { taskId: 't' }, [task('r', 'processing', { sourceTaskId: 't' })], false, false],
   ['was deleted while it waited for the backup model', { taskId: 't', history: ['u'] }, [task('u', 'failed')], true, true],
@@ -116,7 +153,11 @@ test.each<[string, Partial<BatchShot>, Attempt[], isFree: boolean, isLeftOut: bo
 ])('a shot whose task was given up and %s', (_name, shot, tasks, isFree, isLeftOut) => {
   const execution = { ...EXECUTION, items: [{ id: 's1', fingerprint: '' }], errors: {} };
   const batch = batchOf([shot], { execution });
-  const fallbackAttempts = { u: { status: 'queued', taskId: 't' }, t: { status: 'manual-retry' } } as const;
+  const fallbackAttempts = {
+    u: { status: 'queued', taskId: 't' },
+    t: { status: 'manual-retry' },
+    elsewhere: { status: 'manual-retry', deleted: false },
+  } as const;
   expect(new BatchAttempts(batch, tasks, { fallbackAttempts }).free(batch.shots)).toBe(isFree);
   expect([batch.shots[0]?.taskId === undefined, 's1' in execution.errors]).toEqual([isFree, isLeftOut]);
 });

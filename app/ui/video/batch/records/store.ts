@@ -30,9 +30,9 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
 }
 
 /** These tasks get no fallback any more, and their shots are free for another. */
-export const giveUpTasks = (owner: string, batchId: string, localIds: readonly string[]): void =>
+export const giveUpTasks = (owner: string, batchId: string, localIds: readonly string[], deleted = false): void =>
   changeControl(owner, batchId, {
-    fallbackAttempts: Object.fromEntries(localIds.map(id => [id, { status: 'manual-retry' }])),
+    fallbackAttempts: Object.fromEntries(localIds.map(id => [id, { status: 'manual-retry', deleted }])),
   });
 
 /** Only the newest copy is kept: the store also holds drafts and task keys. */

@@ -60,11 +60,14 @@ export class BatchGate {
     }
   }
 
+  /** Its shot has been given another task, perhaps in another page. */
+  isGivenUp(task: VideoTaskRecord): boolean {
+    return own(readControl(signedInName(), batchIdOf(task)).fallbackAttempts ?? {}, task.localId) !== undefined;
+  }
+
   eligibleTask(task: VideoTaskRecord): boolean {
-    if (!taskIsActive(task)) return false;
+    if (!taskIsActive(task) || this.isGivenUp(task)) return false;
     if (this.grantOf(task)?.running && task.projectId === currentGenerationProjectId()) return true;
-    const control = this.releasingControl(batchIdOf(task));
-    // In another page the shot may have been given a new task: this one is over.
-    return control?.projectId === task.projectId && !own(control.fallbackAttempts ?? {}, task.localId);
+    return this.releasingControl(batchIdOf(task))?.projectId === task.projectId;
   }
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { authState } from '../../account/state.ts';
 import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { claimTask, isClaimed } from '../../tasks/ownership.ts';
@@ -53,6 +53,21 @@ test('a shot that waits belongs to no page while its batch is paused, and is pro
   wayToCloud.set({ obstacle: 'line' });
   expect(run.waitingStatus(task).text).toBe('批量已暂停');
   wayToCloud.set({ obstacle: '' });
+});
+
+test('a shot that waits here is never sent once another page has given up its task', () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  vi.stubGlobal('DaveduProjects', { list: () => [{ id: '' }], id: () => '' });
+  const batch = freshBatch('demo', '', SETTINGS);
+  const waiting = { localId: 't', status: 'queued', projectId: '', automationReferences: { batchId: batch.id } };
+  const task = waiting as unknown as VideoTaskRecord;
+  taskList.set({ tasks: [task] });
+  const run = new BatchRun(new BatchSession(), () => {});
+  run.setRunning(batch, true);
+  expect(run.gate.eligibleTask(task)).toBe(true);
+  giveUpTasks('demo', batch.id, ['t']);
+  expect([run.gate.eligibleTask(task), run.canSubmit(task)]).toEqual([false, false]);
+  vi.unstubAllGlobals();
 });
 
 test('no shot becomes free before the task list has been read', () => {

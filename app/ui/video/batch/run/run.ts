@@ -1,7 +1,9 @@
 // The switch of a batch's run in this page, and the way from the gate through the composer to the queue.
 import { Failure } from '../../../../rules/failure.ts';
+import { shared } from '../../../../rules/queue.ts';
 import { own } from '../../../../rules/records.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
+import { onView } from '../../../kit/page/visible.ts';
 import { signedInName } from '../../account/state.ts';
 import { element } from '../../elements.ts';
 import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
@@ -14,13 +16,15 @@ import { queueConcurrency } from '../../submit/batch/pacing.ts';
 import { prepareAutomationTask } from '../../submit/batch/references.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
-import { persistTaskList } from '../../tasks/entries.ts';
-import { claimTask } from '../../tasks/ownership.ts';
+import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
+import { claimTask, isClaimed, releaseTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
+import { restoreUnsentTasks } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
-import type { BatchExecution, BatchRecord, BatchSettings, BatchShot } from '../records/batch.ts';
+import { type BatchExecution, type BatchRecord, type BatchSettings, type BatchShot, freshBatch } from '../records/batch.ts';
+import { attemptsOf } from '../records/page-tasks.ts';
 import { runIsOver } from '../records/progress.ts';
-import { changeControl, giveUpTasks, readControl } from '../records/store.ts';
+import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
 import type { ComposerValue } from './composer-content.ts';
 import { BatchGate } from './gate.ts';
@@ -63,6 +67,9 @@ export class BatchRun {
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
   /** The task list that each batch was switched on for. */
   readonly generations = new WeakMap<BatchRecord, number>();
+  /** While this page was out of view another one may have changed the shots that wait. */
+  private wasAway = false;
+  private readonly rereading = shared<void>();
 
   /** `start` is what the composer's button does while a shot of the batch stands there. */
   constructor(
@@ -83,6 +90,7 @@ export class BatchRun {
       },
     });
     wayToCloud.onChange(() => this.meetObstacle());
+    onView(() => void this.letGo());
   }
 
   /** The switch, which stays on after the run: a video that the user has made anew may need the backup model. */
@@ -101,7 +109,40 @@ export class BatchRun {
   }
 
   canSubmit(task: VideoTaskRecord): boolean {
-    return this.gate.eligibleTask(task) && this.preview.ready(task);
+    const isOver = this.gate.isGivenUp(task);
+    if (!isOver && !this.gate.eligibleTask(task)) return false;
+    if (!this.preview.visible(task)) void this.letGo();
+    else if (isOver || this.wasAway) void this.rereading(batchIdOf(task), () => this.reread(batchIdOf(task)));
+    else return this.preview.ready(task);
+    return false;
+  }
+
+  /** Gives the shots that wait here unseen to whichever page goes on with them. */
+  async letGo(): Promise<void> {
+    const isAway = () => !this.preview.visible({ projectId: currentGenerationProjectId() });
+    if (!isAway()) return;
+    this.wasAway = true;
+    const waiting = () => taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && isClaimed(task));
+    if (!waiting().length) return;
+    try {
+      // Until an edit is on the disk, the other page would send what stood there before.
+      await flushTaskPersistence();
+      if (isAway()) waiting().forEach(releaseTask);
+    } catch {
+      // They stay with this page, which alone knows them as they are.
+    }
+  }
+
+  private async reread(batchId: string): Promise<void> {
+    await restoreUnsentTasks(entry => batchIdOf(entry) === batchId).catch(() => undefined);
+    this.wasAway = false;
+    for (const task of taskList.tasks) {
+      if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
+      taskList.update(task, { status: 'submit_failed', success: false, error: '本镜已另行提交，此任务未发送' });
+      releaseTask(task);
+      persistTaskList();
+    }
+    processTaskQueue();
   }
 
   waitingStatus(task: VideoTaskRecord): TaskPresentation {
@@ -195,15 +236,50 @@ export class BatchRun {
     this.session.say(OBSTACLES[obstacle], 'error');
   }
 
-  /** The task will never be sent: its shot may have another. */
-  freeShot(task: VideoTaskRecord): void {
-    const [owner, batchId, { localId }] = [signedInName(), batchIdOf(task), task];
+  /** The task will never give a video: its shot may have another. */
+  freeShot(task: VideoTaskRecord, isDeleted = false): void {
     try {
-      // A fallback that is under way for it must stay known.
-      const attempt = own(readControl(owner, batchId).fallbackAttempts ?? {}, localId);
-      if (batchId && (!attempt || attempt.status === 'error')) giveUpTasks(owner, batchId, [localId]);
+      const batchId = batchIdOf(task) || this.batchNaming(task);
+      if (batchId) this.giveUp(batchId, [task.localId], isDeleted);
     } catch {
       // The shot stays bound to a task that can be retried by hand.
+    }
+  }
+
+  /** A task that was edited on its card doesn't name its batch. */
+  private batchNaming({ localId, sourceTaskId, projectId }: VideoTaskRecord): string {
+    if (!sourceTaskId) return '';
+    const { batch } = this.storedBatch(projectId);
+    return batch.shots.some(({ taskId }) => taskId === localId) ? batch.id : '';
+  }
+
+  private giveUp(batchId: string, localIds: readonly string[], areDeleted = false): void {
+    const { fallbackAttempts = {} } = readControl(signedInName(), batchId);
+    // A fallback that is under way for one of them must stay known.
+    const isOpen = (id: string) => (own(fallbackAttempts, id)?.status ?? 'error') === 'error';
+    giveUpTasks(signedInName(), batchId, localIds.filter(isOpen), areDeleted);
+  }
+
+  /** The project's batch as it is stored, whether the panel has been opened or not. */
+  private storedBatch(projectId: string): StoredBatch {
+    return new StoredBatch(freshBatch(signedInName(), projectId, this.generatorSettings()));
+  }
+
+  /** The user has made a card anew. It is let through whatever its batch does, and no page makes another task for its shot. */
+  async takeRegenerated(task: VideoTaskRecord): Promise<void> {
+    this.gate.authoriseRetry(task);
+    const owner = signedInName();
+    // A shot that names a task of which the disk knows nothing would wait for it for ever.
+    await flushTaskPersistence().catch(() => undefined);
+    if (signedInName() !== owner || !taskList.tasks.includes(task)) return;
+    try {
+      const stored = this.storedBatch(task.projectId);
+      const { batch } = stored;
+      const earlier = attemptsOf(batch, readControl(owner, batch.id)).follow(batch.shots, task.localId);
+      stored.save();
+      if (earlier.length) this.giveUp(batch.id, earlier);
+    } catch {
+      // The task itself names the one that it was made for, which every page finds that reads it.
     }
   }
 

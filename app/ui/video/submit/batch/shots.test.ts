@@ -82,6 +82,28 @@ test('a shot that waits when its batch is paused goes on in another page that wa
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
 });
 
+test('a shot that both pages know is sent as it was edited last, whichever page goes on with it', async () => {
+  const world = await createWorld();
+  const [edited, other] = [await openPage(world, false), await openPage(world, false)];
+  const task = queueShot(edited);
+  await edited.pass(100);
+  void other.restore.restoreUnsentTasks(() => true);
+  await other.pass(1000);
+  const sourceText = '雨停了。';
+  const reviewFingerprint = JSON.stringify({ source: sourceText, bindings: [] });
+  Object.assign(task, { prompt: sourceText });
+  Object.assign(task.automationReferences!, { sourceText, reviewFingerprint });
+  edited.entries.persistTaskList();
+  await edited.pass(100);
+  edited.ownership.releaseTask(task);
+  void other.restore.restoreUnsentTasks(() => true);
+  await other.pass(1000);
+  release(other);
+  other.queue.processTaskQueue();
+  await other.pass(MINUTE);
+  expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([sourceText]);
+});
+
 test('a shot that was sent after a restart is not free when its card is deleted', async () => {
   const world = await createWorld();
   const before = await openPage(world, false);
@@ -96,21 +118,67 @@ test('a shot that was sent after a restart is not free when its card is deleted'
   expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
 });
 
-/** Cuts the pages off from the cloud. Gives the function that joins them again. */
-function cutOff(world: World): () => void {
+/** Cuts the pages off from the cloud, or from some of its paths. Gives the function that joins them again. */
+function cutOff(world: World, path = '', answer = (): Promise<Response> => Promise.reject(new TypeError('Failed to fetch'))) {
   const { fetch } = world.person;
-  world.person.fetch = () => Promise.reject(new TypeError('Failed to fetch'));
+  const isCut = (input: unknown) => input instanceof Request && input.url.includes(path);
+  world.person.fetch = (input, init) => (isCut(input) ? answer() : fetch(input, init));
   return () => void (world.person.fetch = fetch);
 }
+
+async function lampOf(world: World): Promise<ReferenceImageItem> {
+  const file = { type: 'image/png', extension: 'png', name: 'lamp.png' };
+  const url = await world.cloud.inside.uploads.keep('demo', new Uint8Array(2000), file);
+  const lamp = { id: 'lamp', assetId: 'lamp', name: '灯', automationContextId: 'hang-1', status: 'ok' as const, url };
+  return { ...lamp, imageNormalization: IMAGE_FORM };
+}
+
+/** Holds the orders up on their way, as the preparation of their pictures does. */
+const holdOrders = (world: World) =>
+  cutOff(world, POST.path, () => world.cloud.clock.sleep(60 * MINUTE).then(() => Response.error()));
+
+test('a card that is deleted while its order is on its way frees no shot', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  queueShot(page);
+  holdOrders(world);
+  await page.pass(5000);
+  expect(statuses(page)).toEqual(['submitting']);
+  void page.clearing.clearSelectedTasks(page.list.taskList.tasks);
+  await page.pass(1000);
+  expect([statuses(page), freeShot.mock.calls]).toEqual([[], []]);
+});
+
+test('a shot whose order had not left when the window closed is free, and no model has failed with it', async () => {
+  const world = await createWorld();
+  const before = await openPage(world);
+  queueShot(before);
+  const join = holdOrders(world);
+  await before.pass(5000);
+  before.dieIn(1);
+  await before.pass(MINUTE);
+  join();
+  const page = await openPage(world);
+  await page.pass(MINUTE);
+  expect([statuses(page), freeShot.mock.calls]).toEqual([['submit_failed'], [[page.list.taskList.tasks[0]]]]);
+});
+
+test('a shot whose picture can never be read is given up after a minute, and the next one is sent', async () => {
+  const world = await createWorld();
+  const page = await openPage(world);
+  const lamp = await lampOf(world);
+  cutOff(world, new URL(lamp.url!).pathname);
+  const [withPicture, next] = [queueShot(page, '@灯 亮起', [lamp]), queueShot(page)];
+  await page.pass(MINUTE);
+  expect([withPicture.status, next.status]).toEqual(['submit_failed', 'succeed']);
+});
 
 test('shots wait while the line is broken, and go on by themselves', async () => {
   const world = await createWorld();
   const page = await openPage(world);
-  const file = { type: 'image/png', extension: 'png', name: 'lamp.png' };
-  const url = await world.cloud.inside.uploads.keep('demo', new Uint8Array(2000), file);
-  const lamp = { id: 'lamp', assetId: 'lamp', name: '灯', automationContextId: 'hang-1', status: 'ok' as const, url };
+  const lamp = await lampOf(world);
   const join = cutOff(world);
-  const withPicture = queueShot(page, '@灯 亮起', [{ ...lamp, imageNormalization: IMAGE_FORM }]);
+  const withPicture = queueShot(page, '@灯 亮起', [lamp]);
   await page.pass(20_000);
   const next = queueShot(page);
   await page.pass(20_000);
