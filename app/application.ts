@@ -1,6 +1,7 @@
 /** Who this program is, where it keeps things, and the state that all of the main process shares. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LibraryPlaces } from './library/root.ts';
 import { createInvitationLinks } from './payments/invitations.ts';
 import { createWorkspaceLoader } from './road/workspace-loader.ts';
 import { createApp } from './shell/app.ts';
@@ -32,7 +33,12 @@ export const simulated = startOptions.cloud || (demo ? inUserData('experience') 
 /** A cloud that this program itself simulates always has sample works. */
 export const samples = startOptions.sampleWorks || (simulated !== '' && !simulated.startsWith('http://127.0.0.1:'));
 /** What a simulated cloud made doesn't mix with real works. */
-export const places = simulated ? namesOf('demo') : names;
+const places = simulated ? namesOf('demo') : names;
+export const libraryPlaces: LibraryPlaces = {
+  root: startOptions.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
+  legacyRoot: join(app.folder('documents'), places.oldLibraryFolder),
+  configFile: inUserData('local-media-settings.json'),
+};
 
 export const leaving = createLeaving();
 let mainWindow: MainWindow | null = null;

@@ -1,5 +1,17 @@
 /** The entry of the main process: one valid cloud, one instance, one window; then everything else. */
-import { app, dialogs, getWindow, startOptions, invitations, leave, leaving, readJson } from './application.ts';
+import {
+  app,
+  dialogs,
+  getWindow,
+  startOptions,
+  invitations,
+  leave,
+  leaving,
+  libraryPlaces,
+  readJson,
+  withLibrary,
+} from './application.ts';
+import { findLibrary } from './library/root.ts';
 import { messageOf } from './rules/failure.ts';
 import { checkOrigin } from './shell/flavour.ts';
 import { takeInstance } from './shell/instance.ts';
@@ -32,10 +44,14 @@ async function run(): Promise<void> {
     app.atEnd(instance.release);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, leave);
 
+    // The first page waits for the library, though not for long, and nobody knows when a user answers.
+    const root = withLibrary ? await findLibrary(libraryPlaces, dialogs) : '';
+    if (root === null) return leave();
+
     // The browser takes longest, so it starts first; the services, with all their code, come in while it does.
     const launch = await launchBrowser({ app, origin, headless: startOptions.headless, debugging: startOptions.debugging });
     const { start } = await import('./start.ts');
-    await start(launch);
+    await start(launch, root);
   } catch (error) {
     const message = messageOf(error, String(error));
     console.error(message);

@@ -14,9 +14,9 @@ import {
   invitations,
   leave,
   leaving,
+  libraryPlaces,
   loadWorkspace,
   names,
-  places,
   resources,
   samples,
   setWindow,
@@ -31,7 +31,7 @@ import { registerRelease } from './bridges/release.ts';
 import { createEyeMaskPreferences, createLocalEyeMask, localEyeMaskPreview } from './eye-mask/index.ts';
 import { registerJianying, repairDialog } from './jianying/index.ts';
 import { registerDownloadPreferences } from './library/downloads/index.ts';
-import { createLocalFirst, type LocalFirst } from './library/local-first.ts';
+import { createLocalFirst, type LocalFirst, openInterim } from './library/local-first.ts';
 import { registerPaymentCheckout } from './payments/cashier.ts';
 import { createAuthOwner } from './road/account-owner.ts';
 import { connectionModeMenu, createConnectionMode } from './road/connection-mode.ts';
@@ -93,8 +93,8 @@ function withSampleProjects(request: Request, origin: string): Request {
   return asksForList ? new Request(list, { headers: request.headers, signal: request.signal }) : request;
 }
 
-/** Builds the services in their order, while the browser makes its window. */
-export async function start(launch: Launch): Promise<void> {
+/** Builds the services in their order, while the browser makes its window. The library, if there is one, lies at `libraryRoot`. */
+export async function start(launch: Launch, libraryRoot: string): Promise<void> {
   const { origin } = launch;
   const shell = await openShell(launch, {
     title: 'DaveduAI',
@@ -143,24 +143,22 @@ export async function start(launch: Launch): Promise<void> {
     getLibrary: () => library?.library ?? null,
     repairEditorPaths: async owner => library && repairDialog({ library: library.library, owner, app, dialogs }),
   });
-  const library: LocalFirst | null = withLibrary
-    ? createLocalFirst({
-        root: startOptions.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
-        legacyRoot: join(app.folder('documents'), places.oldLibraryFolder),
-        configFile: inUserData('local-media-settings.json'),
-        origin,
-        networkFetch,
-        ...(simulated && { directFetch: network.exchange }),
-        getOwner: accountOwner.getOwner,
-        allowReceipts: startOptions.flavour !== 'development',
-        trashItem: shellOperations.trash,
-        showItemInFolder: shellOperations.showInFolder,
-        recordVideoSave: diagnostics.recordVideoSave,
-        resolveProjectLocation: localFiles.resolveProjectLocation,
-        getProjectReferenceDocuments: createDocumentReader({ getWindow, getOwner: accountOwner.getOwner, origin }),
-      })
-    : null;
-  await library?.init();
+  const libraryOptions = {
+    ...libraryPlaces,
+    origin,
+    networkFetch,
+    ...(simulated && { directFetch: network.exchange }),
+    getOwner: accountOwner.getOwner,
+    allowReceipts: startOptions.flavour !== 'development',
+    trashItem: shellOperations.trash,
+    showItemInFolder: shellOperations.showInFolder,
+    recordVideoSave: diagnostics.recordVideoSave,
+    resolveProjectLocation: localFiles.resolveProjectLocation,
+    getProjectReferenceDocuments: createDocumentReader({ getWindow, getOwner: accountOwner.getOwner, origin }),
+  };
+  const library: LocalFirst | null = withLibrary ? createLocalFirst(libraryOptions) : null;
+  await library?.init(libraryRoot);
+  const interim = openInterim(libraryOptions, libraryRoot);
 
   // The pages, and the road of their requests.
   const pageUpdates = await createUiUpdateService({
@@ -201,7 +199,16 @@ export async function start(launch: Launch): Promise<void> {
     eyeMaskPreview: request => localEyeMaskPreview(request, origin),
     eyeMaskSettings: eyeMaskPreferences.handle,
     localEyeMask,
-    ...(library && { library }),
+    ...(library && {
+      library: {
+        handle: library.handle,
+        prepare: library.prepare,
+        results: {
+          observe: (...passed) => library.results.observe(...passed),
+          recover: async owner => Promise.all([library.results.recover(owner), (await interim).recover(owner)]),
+        },
+      },
+    }),
     updates: appUpdates,
     getAssetHandler: () => assetHandler,
   });
@@ -300,6 +307,7 @@ export async function start(launch: Launch): Promise<void> {
   window.on('closed', () => {
     appUpdates.close();
     library?.close();
+    interim.then(all => all.close());
     pageUpdates.close();
     health.close();
     sleepAgain();

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { Failure } from '../rules/failure.ts';
 import { own } from '../rules/records.ts';
+import { withoutLinks } from '../shell/folders.ts';
 import type { Channels, NativeDialogs, ShellOperations } from '../shell/types.ts';
 
 /** What the bridges ask of the media library. */
@@ -47,12 +48,18 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     return found;
   };
 
+  /** The library takes no link on the way to its files, and many people reach a larger disk through one. */
+  async function chooseFolder(options: { title: string; startIn?: string }): Promise<string> {
+    const folder = await dialogs.chooseFolder(options);
+    return folder && withoutLinks(folder);
+  }
+
   async function chooseProjectFolder(files: LibraryOnBridge, owner: string) {
     if (choosingProjectFolder) return { cancelled: true };
     choosingProjectFolder = true;
     try {
       const startIn = files.accountRoot(owner);
-      const folder = await dialogs.chooseFolder({ title: '选择项目文件夹的保存位置', startIn });
+      const folder = await chooseFolder({ title: '选择项目文件夹的保存位置', startIn });
       files.assertOwner(owner);
       if (!folder) return { cancelled: true };
       const now = Date.now();
@@ -86,7 +93,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
   }
 
   async function moveLibrary(files: LibraryOnBridge, owner: string) {
-    const folder = await dialogs.chooseFolder({ title: '选择本地项目保存位置' });
+    const folder = await chooseFolder({ title: '选择本地项目保存位置' });
     files.assertOwner(owner);
     return folder ? files.relocate(folder) : files.info();
   }

@@ -12,7 +12,8 @@ import { type LibraryOptions, MediaLibrary } from './media-library.ts';
 import { type LocalProject, LocalProjects } from './projects.ts';
 import { requestJson } from './request-json.ts';
 import { LocalResults } from './results/local-results.ts';
-import { validId } from './storage.ts';
+import { interimRoots } from './root.ts';
+import { exists, validId } from './storage.ts';
 import { createSubmission, type Submission } from './submission.ts';
 import { readRemoteJson } from './transfers/remote-json.ts';
 
@@ -27,9 +28,30 @@ export interface LocalFirst extends Pick<Submission, 'prepare'> {
   readonly results: LocalResults;
   /** Null when nothing here answers. */
   handle(request: Request): Promise<Response | null>;
-  /** Has to end before the first request. */
-  init(): Promise<void>;
+  /** Has to end before the first request. It chooses a root unless one is given. */
+  init(root?: string): Promise<void>;
   close(): void;
+}
+
+/** Libraries that stood in for this one for a run. Nobody sees them, but what was ordered there still comes home there. */
+export async function openInterim(
+  options: LocalFirstOptions,
+  open: string,
+): Promise<{ recover(owner: string): Promise<unknown>; close(): void }> {
+  const roots = await interimRoots(options.configFile, open).catch(() => []);
+  const all = roots.map(root => ({ root, ...createLocalFirst({ ...options, root }) }));
+  await Promise.all(all.map(one => one.init(one.root)));
+  return {
+    recover: owner =>
+      Promise.all(
+        all.map(async ({ library, results }) => {
+          if (owner && (await exists(library.accountRoot(owner)))) await results.recover(owner);
+        }),
+      ),
+    close() {
+      for (const one of all) one.close();
+    },
+  };
 }
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
@@ -145,5 +167,5 @@ export function createLocalFirst(options: LocalFirstOptions): LocalFirst {
     return posted === '/api/desktop-local/migrate' ? answering(request, migrate) : library.handle(request);
   }
 
-  return { library, projects, results, handle, prepare, init: () => library.init(), close: () => results.close() };
+  return { library, projects, results, handle, prepare, init: root => library.init(root), close: () => results.close() };
 }

@@ -5,45 +5,52 @@
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
+import { isDiskFull } from '../disk/record-file.ts';
 import type { LibraryInfo, MediaLibrary } from './media-library.ts';
-import { writeRecord } from '../disk/record-file.ts';
+import { recordRoot } from './root.ts';
 import { exists } from './storage.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
 const occupied = () => refused('目标位置已有同名素材目录，请选择其他文件夹，以免覆盖');
 
-export function relocate(library: MediaLibrary, parent: string): Promise<LibraryInfo> {
-  return library.exclusive(async () => {
-    if (library.imageTransfers.size) throw refused('图片正在保存，请完成后再移动素材目录', 409);
-    if (library.assetTransfers.size || library.resultTransfers.size) throw refused('文件正在保存，请完成后再移动素材目录', 409);
-    const { root } = library;
-    const target = join(parent, basename(root));
-    const [from, to] = [root, target].map(path => path.toLowerCase()) as [string, string];
-    if (from === to) return library.info();
-    if (to.startsWith(from + sep)) throw refused('请选择当前素材目录以外的位置');
-    if (await exists(target)) throw occupied();
-
-    // Windows refuses to make the root of a drive, although it is there.
-    if (!(await exists(parent))) await mkdir(parent, { recursive: true });
-    await mkdir(target).catch(error => {
-      throw (error as NodeJS.ErrnoException).code === 'EEXIST' ? occupied() : error;
+export async function relocate(library: MediaLibrary, parent: string): Promise<LibraryInfo> {
+  return library
+    .exclusive(() => move(library, parent))
+    .catch(error => {
+      throw isDiskFull(error) ? refused('所选位置空间不足，素材目录没有移动。请腾出空间或选择其他文件夹') : error;
     });
-    try {
-      if (await exists(root))
-        await cp(root, target, {
-          recursive: true,
-          errorOnExist: true,
-          force: false,
-          verbatimSymlinks: true,
-          preserveTimestamps: true,
-        });
-      await writeRecord(library.configFile, { root: target });
-    } catch (error) {
-      // This call made the folder. Half a copy would refuse the next try.
-      await rm(target, { recursive: true, force: true }).catch(() => {});
-      throw error;
-    }
-    library.root = target;
-    return { ...(await library.info()), previousFilesKept: true };
+}
+
+async function move(library: MediaLibrary, parent: string): Promise<LibraryInfo> {
+  if (library.imageTransfers.size) throw refused('图片正在保存，请完成后再移动素材目录', 409);
+  if (library.assetTransfers.size || library.resultTransfers.size) throw refused('文件正在保存，请完成后再移动素材目录', 409);
+  const { root } = library;
+  const target = join(parent, basename(root));
+  const [from, to] = [root, target].map(path => path.toLowerCase()) as [string, string];
+  if (from === to) return library.info();
+  if (to.startsWith(from + sep)) throw refused('请选择当前素材目录以外的位置');
+  if (await exists(target)) throw occupied();
+
+  // Windows refuses to make the root of a drive, although it is there.
+  if (!(await exists(parent))) await mkdir(parent, { recursive: true });
+  await mkdir(target).catch(error => {
+    throw (error as NodeJS.ErrnoException).code === 'EEXIST' ? occupied() : error;
   });
+  try {
+    if (await exists(root))
+      await cp(root, target, {
+        recursive: true,
+        errorOnExist: true,
+        force: false,
+        verbatimSymlinks: true,
+        preserveTimestamps: true,
+      });
+    await recordRoot(library.configFile, target, root);
+  } catch (error) {
+    // This call made the folder. Half a copy would refuse the next try.
+    await rm(target, { recursive: true, force: true }).catch(() => {});
+    throw error;
+  }
+  library.root = target;
+  return { ...(await library.info()), previousFilesKept: true };
 }

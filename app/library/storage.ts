@@ -4,15 +4,16 @@
  */
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { lstat, mkdir } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
-import { isId, objectOf, own } from '../rules/records.ts';
+import { isId, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
-import { isMissing, parsedOnce, readRecord, recordText, writeBytes, writeRecord } from '../disk/record-file.ts';
+import { type LibraryPlaces, openRoot } from './root.ts';
+import { isMissing, parsedOnce, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
 /** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
 export const safeName = (text: unknown): string => fileName(String(text ?? ''), 'library');
@@ -67,10 +68,7 @@ export interface LibraryCatalog<Asset extends StoredAsset = StoredAsset> {
 /** The folders that one listing has examined. */
 export type SeenFolders = Map<string, Promise<void>>;
 
-export interface StorageOptions {
-  root: string;
-  legacyRoot?: string;
-  configFile: string;
+export interface StorageOptions extends LibraryPlaces {
   getOwner: () => string;
 }
 
@@ -120,15 +118,9 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     this.getOwner = options.getOwner;
   }
 
-  /** Chooses the root: the recorded one, else an older library that already stands, else the folder on the desktop. */
-  async init(): Promise<void> {
-    const { root } = objectOf(await readRecord<unknown>(this.configFile, {}));
-    if (typeof root === 'string' && root) this.root = root;
-    else if (this.legacyRoot && !(await exists(this.root)) && (await exists(this.legacyRoot))) {
-      this.root = this.legacyRoot;
-      await writeRecord(this.configFile, { root: this.root });
-    }
-    await mkdir(this.root, { recursive: true });
+  /** Opens the given root, or chooses one. */
+  async init(root?: string): Promise<void> {
+    this.root = root ?? (await openRoot(this));
   }
 
   /**

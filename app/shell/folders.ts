@@ -63,7 +63,7 @@ function userFolders(home: string): UserFolders {
 }
 
 /** Many of these are reached through a link, say to a larger disk, and the media library takes none on the way to its files. */
-function withoutLinks(folder: string): string {
+export function withoutLinks(folder: string): string {
   try {
     return realpathSync(folder);
   } catch {

@@ -1,0 +1,65 @@
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { MessageBox, NativeDialogs } from '../shell/types.ts';
+import { findLibrary } from './root.ts';
+import { key } from './storage.ts';
+
+const ACCOUNT = `demo-${key('demo')}`;
+let folder = '';
+let asked: string[] = [];
+beforeEach(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'root-')));
+  asked = [];
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const at = (...steps: string[]) => join(folder, ...steps);
+const recorded = async () => JSON.parse(await readFile(at('settings.json'), 'utf8'));
+
+/** The user gives these answers one after the other: buttons, and paths where he chooses a folder. */
+function start(...answers: string[]): Promise<string | null> {
+  const dialogs = {
+    message: async ({ message, buttons }: MessageBox) => {
+      asked.push(message);
+      return buttons ? buttons.indexOf(answers.shift() ?? '') : 0;
+    },
+    chooseFolder: async () => answers.shift() ?? '',
+  } as unknown as NativeDialogs;
+  return findLibrary({ root: at('desktop/library'), configFile: at('settings.json') }, dialogs);
+}
+
+it('makes a library for a new user, and never again one that is recorded', async () => {
+  expect(await start()).toBe(at('desktop/library'));
+  await writeFile(at('settings.json'), JSON.stringify({ root: at('disk/library') }));
+  expect(await start('退出')).toBeNull();
+  // Where a disk belongs, its empty place stays behind.
+  await mkdir(at('disk/library'), { recursive: true });
+  expect(await start('再试一次', '退出')).toBeNull();
+  expect(asked).toHaveLength(3);
+
+  // Whatever was made there would be hidden when the disk comes back.
+  expect(await start('选择其他位置', at('disk'), '退出')).toBeNull();
+  expect(asked.at(-2)).toContain('这里不能保存素材库');
+  expect(await readdir(at('disk/library'))).toEqual([]);
+  expect(await recorded()).toEqual({ root: at('disk/library') });
+});
+
+it('keeps looking for the old library while another stands in, until the user gives it up', async () => {
+  await writeFile(at('settings.json'), JSON.stringify({ root: at('disk/library') }));
+  await mkdir(at('other'));
+  expect(await start('选择其他位置', at('other'))).toBe(at('other/library'));
+  await mkdir(at('other/library', ACCOUNT));
+  for (const choice of [at('other'), at('other/library')])
+    expect(await start('选择其他位置', choice, '只用这一次')).toBe(at('other/library'));
+  expect(await recorded()).toEqual({ root: at('disk/library'), interim: [at('other/library')] });
+
+  await mkdir(at('disk/library', ACCOUNT), { recursive: true });
+  asked = [];
+  expect(await start()).toBe(at('disk/library'));
+  expect(asked).toEqual([]);
+  await rm(at('disk'), { recursive: true });
+  expect(await start('选择其他位置', at('other'), '以后都使用')).toBe(at('other/library'));
+  expect(await recorded()).toEqual({ root: at('other/library') });
+});
