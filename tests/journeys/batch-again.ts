@@ -45,6 +45,7 @@ export default {
     await furnishProject(app);
     let page = await open(app);
     await upload(app, page, SHOTS);
+    await says(page, '#batchRunnerDialog > footer', '运行时请停留在本页面，窗口可以最小化。');
     await page.select('#batchFallback', 'yunjing-2-lite 720p');
     app.cloud.arm('video.pending', { match: POST, times: SHOTS.length, ms: DAY });
     await press(page, '#batchStart');
@@ -64,6 +65,9 @@ export default {
     page = await open(app);
     await says(page, '#batchSummary', '3 个已过期');
     await says(page, '#batchNotice', '3 镜已过期');
+    await press(page, '#batchMinimize');
+    await says(page, '.batch-dock', '完成 0/3 · 3 个已过期');
+    await press(page, '.batch-dock');
     assert.deepEqual(videosOnDisk(app), []);
     tell('three videos ended while the program was closed for two days; the batch says that they have expired');
 

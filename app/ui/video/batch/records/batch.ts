@@ -33,7 +33,7 @@ export interface BatchExecution {
   items: { id: string; fingerprint: string }[];
   /** Why a shot could not be prepared in this run, by shot id. */
   errors: Record<string, string>;
-  /** Milliseconds; older records lack it. */
+  /** Milliseconds. The later run counts in every page; older records lack it. */
   startedAt?: number;
 }
 

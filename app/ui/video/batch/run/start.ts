@@ -124,7 +124,9 @@ function begin(run: BatchRun, batch: BatchRecord, order: Order, settings: BatchS
     if (order.isRetry) releaseFailedShots(run, batch, shots);
     const items = wanted.map(shot => ({ id: shot.id, fingerprint: session.plans.of(shot).fingerprint }));
     const fixedPrompt = run.preview.held?.draft.fixedPrompt ?? currentFixedPrompt();
-    batch.execution = { options, fixedPrompt, items, errors: {}, startedAt: Date.now() };
+    // The clock may have been set back since the run before.
+    const startedAt = Math.max(Date.now(), (before.execution?.startedAt ?? 0) + 1);
+    batch.execution = { options, fixedPrompt, items, errors: {}, startedAt };
     run.prepared.delete(batch);
     session.save();
     run.setRunning(batch, true);
