@@ -5,7 +5,7 @@ import { freshBatch } from '../records/batch.ts';
 import { batchProgress } from '../records/progress.ts';
 import { BatchRun } from '../run/run.ts';
 import { BatchSession } from '../session.ts';
-import { noticeLine } from './controls.ts';
+import { noticeLine, type Standing } from './controls.ts';
 
 test('a broken line is told of until it is mended, whatever is prepared meanwhile', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
@@ -26,4 +26,19 @@ test('a broken line is told of until it is mended, whatever is prepared meanwhil
   expect(line()).toContain('暂时连不上云端');
   wayToCloud.set({ obstacle: '' });
   expect(line()).toBe('第 1 镜已准备好');
+});
+
+test.each<[ids: (string | undefined)[], running: boolean, said: RegExp]>([
+  [['lost', 'saved'], false, /^1 镜已过期.*。1 镜已完成/],
+  [['lost', undefined], false, /^1 镜已过期[^。]*。$/],
+  [['lost', undefined], true, /^已准备好$/],
+])('of the shots %j, with a run under way or not (%s), the notice tells %s', (ids, running, said) => {
+  const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
+  const shots = ids.map((taskId, index) => ({ id: String(index), title: '', text: '雨', taskId }));
+  const batch = { ...freshBatch('demo', '', settings), shots };
+  const taskFor: Standing['taskFor'] = ({ taskId }) =>
+    taskId ? { status: 'succeed', localResult: { state: taskId === 'lost' ? 'expired' : 'saved' } } : undefined;
+  const progress = batchProgress(batch, new BatchSession().attempts(batch));
+  const standing = { ...progress, batch, busy: false, running, clearing: false, delay: '', taskFor };
+  expect(noticeLine(standing, { text: '已准备好', kind: 'plain' })).toMatch(said);
 });

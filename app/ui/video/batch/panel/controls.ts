@@ -66,12 +66,12 @@ function results({ batch, taskFor }: Standing) {
   };
 }
 
-/** Once every shot has its outcome: how many, and where to look. */
+/** Once every shot has its outcome: how many, and where to look. Videos that are lost are named as soon as nothing runs. */
 function outcome(standing: Standing): string {
   const { areFinal, failed, expired, done } = results(standing);
-  if (!areFinal) return '';
-  const failures = failed ? `${failed} 镜失败，原因见“查看分镜”。` : '';
   const lost = expired ? `${expired} 镜已过期，云端视频未能保存到本项目，可重新生成。` : '';
+  if (!areFinal) return standing.running ? '' : lost;
+  const failures = failed ? `${failed} 镜失败，原因见“查看分镜”。` : '';
   return `${failures}${lost}${done ? `${done} 镜已完成，视频自动保存到本项目，可在“作品中心”查看。` : ''}`;
 }
 
