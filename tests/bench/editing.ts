@@ -15,6 +15,7 @@ import { type App, startApp } from '../harness.ts';
 const FPS = 24;
 const EPISODE_SECONDS = 60;
 const PREVIEW_SECONDS = 5;
+const FILM_SECONDS = 10;
 const LARGE_BYTES = 2 * 1024 ** 3;
 
 /** Two seconds of noise, repeated until the file is large enough. */
@@ -27,6 +28,11 @@ function makeLargeClip(folder: string): string {
   return large;
 }
 
+const fileField = (page: Frame): Promise<ElementHandle<HTMLInputElement>> =>
+  page.evaluateHandle(() =>
+    document.body.appendChild(Object.assign(document.createElement('input'), { type: 'file', hidden: true })),
+  );
+
 async function measureLargeClip(app: App, page: Frame): Promise<Line> {
   const path = makeLargeClip(app.home);
   const session = await app.browser.target().createCDPSession();
@@ -36,9 +42,7 @@ async function measureLargeClip(app: App, page: Frame): Promise<Line> {
     String(execFileSync('ps', ['-o', 'rss=', '-p', pages.join()]))
       .split('\n')
       .reduce((sum, kib) => sum + Number(kib) / 1024, 0);
-  const field: ElementHandle<HTMLInputElement> = await page.evaluateHandle(() =>
-    document.body.appendChild(Object.assign(document.createElement('input'), { type: 'file', hidden: true })),
-  );
+  const field = await fileField(page);
   await field.uploadFile(path);
   const before = memory();
   let most = before;
@@ -99,6 +103,33 @@ async function measurePlan(page: Frame): Promise<Line> {
   return { name: 'plan of 200 clips', value: round(Math.max(...times.map(median))), unit: 'ms', aim: '≤ 100' };
 }
 
+/** A film with grain as a browser records it, and what becomes of it as an MP4. */
+async function measureConversion(app: App, page: Frame): Promise<Line[]> {
+  const path = join(app.home, 'film.webm');
+  const film = `-f lavfi -i testsrc2=s=1920x1080:r=30:d=${FILM_SECONDS} -vf noise=alls=12:allf=t,format=yuv420p`;
+  const recorded = '-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -row-mt 1 -b:v 13685760';
+  execFileSync(ffmpeg.path, ['-v', 'error', '-y', ...`${film} ${recorded}`.split(' '), path]);
+  const field = await fileField(page);
+  await field.uploadFile(path);
+  const { ms, bytes } = await field.evaluate(async ({ files }) => {
+    const bytes = await files![0]!.arrayBuffer();
+    const worker = new Worker('/media-compat-worker.js');
+    const began = performance.now();
+    return new Promise<{ ms: number; bytes: number }>((done, fail) => {
+      worker.onmessage = ({ data }) => {
+        if (data.bytes) done({ ms: performance.now() - began, bytes: data.bytes.byteLength });
+        if (data.error) fail(new Error(data.error));
+      };
+      worker.postMessage({ id: 1, kind: 'video', quality: 'editing-original', frameRate: 30, bytes }, [bytes]);
+    });
+  });
+  const name = 'film with grain at 1920x1080 as MP4';
+  return [
+    { name: `${name}: time for each second`, value: round(ms / 1000 / FILM_SECONDS), unit: 's', aim: '≤ 2.5' },
+    { name: `${name}: size`, value: round((bytes * 8) / 1_000_000 / FILM_SECONDS), unit: 'Mbit/s', aim: '≤ 120' },
+  ];
+}
+
 /** The share of the clip's frames that reach the canvas while the project plays. */
 async function previewedShare(page: Frame): Promise<number> {
   const { click } = editingSteps(page);
@@ -139,8 +170,7 @@ async function measureEpisode(app: App, page: Frame, size: string): Promise<Line
   if (badge !== '全部导出完成')
     return [previewed, { name: `${name}: frames kept`, value: 0, unit: '%', aim: '≥ 95', detail: message }];
   const [, saved = ''] = await copyPickedFolder(page, app.home);
-  const path = join(app.home, saved);
-  const { frames, pictureSeconds, soundSeconds } = inspectEpisode(path);
+  const { frames, pictureSeconds, soundSeconds } = inspectEpisode(join(app.home, saved));
   const kept = new Set(frames.map(frame => frame.number)).size / (EPISODE_SECONDS * FPS);
   return [
     previewed,
@@ -152,7 +182,6 @@ async function measureEpisode(app: App, page: Frame, size: string): Promise<Line
       aim: '≤ 80',
     },
     { name: `${name}: export as MP4`, value: round(seconds), unit: 's', aim: '≤ 120' },
-    { name: `${name}: size as MP4`, value: round(statSync(path).size / 1024 ** 2), unit: 'MiB', aim: '≤ 60' },
   ];
 }
 
@@ -166,6 +195,7 @@ async function onEditingPage(measure: (app: App, page: Frame) => Promise<Line[]>
 }
 
 export default (async () => [
+  ...(await onEditingPage(measureConversion)),
   ...(await onEditingPage(async (app, page) => [await measurePlan(page), await measureLargeClip(app, page)])),
   ...(await onEditingPage((app, page) => measureEpisode(app, page, '320x180'))),
   ...(await onEditingPage((app, page) => measureEpisode(app, page, '1280x720'))),
