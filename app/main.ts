@@ -24,10 +24,10 @@ async function run(): Promise<void> {
   // Neither a signal nor the environment opens the debugger's port or switches the check of certificates off.
   if (process.platform !== 'win32') process.on('SIGUSR1', () => {});
   delete process.env['NODE_TLS_REJECT_UNAUTHORIZED'];
-  // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
-  if (process.platform === 'linux' && !knowsUtf8()) process.env['LC_ALL'] = 'C.UTF-8';
   // Nobody else would end a program whose test or start script has died. The browser ends with its pipe.
   process.once('disconnect', startOptions.debugging ? () => process.exit() : leave);
+  // In a locale without UTF-8 the browser and the choosers would lose every file with a Chinese name.
+  if (process.platform === 'linux' && !(await knowsUtf8())) process.env['LC_ALL'] = 'C.UTF-8';
   try {
     const origin = checkOrigin(startOptions.origin || readJson('config.json')['cloudOrigin']);
     const folders = { userData: app.folder('userData'), temp: app.folder('temp') };

@@ -63,3 +63,21 @@ it('keeps looking for the old library while another stands in, until the user gi
   expect(await start('选择其他位置', at('other'), '以后都使用')).toBe(at('other/library'));
   expect(await recorded()).toEqual({ root: at('other/library') });
 });
+
+it('finds the library on a disk that has got another name, whichever folder on the way is chosen, with the projects on it', async () => {
+  for (const choice of [at('new'), at('new/films'), at('new/films/library')]) {
+    const [here, away, lost] = [at('old/films/library', ACCOUNT, 'a'), at('elsewhere/b'), at('old/gone')];
+    const account = at('new/films/library', ACCOUNT);
+    for (const path of [join(account, 'a'), away]) await mkdir(path, { recursive: true });
+    const projects = { a: { root: here }, b: { root: away }, c: { root: lost } };
+    await writeFile(join(account, '素材索引.json'), JSON.stringify({ version: 1, projects, assets: {} }));
+    await writeFile(join(account, '项目与草稿.json'), 'damaged');
+    await writeFile(at('settings.json'), JSON.stringify({ root: at('old/films/library') }));
+
+    expect(await start('选择其他位置', choice)).toBe(at('new/films/library'));
+    expect(await recorded()).toEqual({ root: at('new/films/library') });
+    const catalog = JSON.parse(await readFile(join(account, '素材索引.json'), 'utf8'));
+    expect(catalog.projects).toEqual({ a: { root: join(account, 'a') }, b: { root: away }, c: { root: lost } });
+    expect(await readFile(join(account, '项目与草稿.json'), 'utf8')).toBe('damaged');
+  }
+});

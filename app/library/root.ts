@@ -128,9 +128,14 @@ async function bringProjects(from: string, to: string): Promise<void> {
 async function openAt(chosen: string, missing: string, configFile: string, dialogs: NativeDialogs): Promise<string> {
   const settings = await readSettings(configFile);
   const place = withoutLinks(chosen);
-  const inner = basename(place) === basename(missing) ? place : join(place, basename(missing));
-  const found = (await isLibrary(inner)) ? inner : (await isLibrary(place)) ? place : undefined;
+  const steps = missing.split(sep);
+  // Who knows his disk by a new name chooses the disk, or any folder on the way to the library, or the library itself.
+  const ways = steps.map((_step, index) => join(place, ...steps.slice(index))).reverse();
+  const candidates = [place, ...ways];
+  const stands = await Promise.all(candidates.map(isLibrary));
+  const found = candidates.find((_path, index) => stands[index]);
   if (!found) {
+    const inner = basename(place) === basename(missing) ? place : join(place, basename(missing));
     // The disk may come back to this very place, and would hide whatever was made there without it.
     if (inner === withoutLinks(missing)) throw new Failure('原来的素材库应在这里');
     await mkdir(inner, { recursive: true });

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
@@ -37,13 +37,11 @@ export const onPath = (name: string): boolean =>
   (process.env['PATH'] ?? '').split(delimiter).some(folder => folder !== '' && existsSync(join(folder, name)));
 
 /** Asks the system: the name of a locale that isn't installed promises what nobody keeps. */
-export function knowsUtf8(): boolean {
-  try {
-    return execFileSync('locale', ['charmap'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim() === 'UTF-8';
-  } catch {
-    return false;
-  }
-}
+export const knowsUtf8 = (): Promise<boolean> =>
+  runProgram('locale', ['charmap']).then(
+    ({ output }) => output.trim() === 'UTF-8',
+    () => false,
+  );
 
 const READ_INPUT =
   '$in = (New-Object IO.StreamReader([Console]::OpenStandardInput(), [Text.Encoding]::UTF8)).ReadToEnd() | ConvertFrom-Json;' +

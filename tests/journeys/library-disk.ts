@@ -75,8 +75,8 @@ export default {
     mkdirSync(disk);
     app.desktop.answer(QUESTION, '退出');
     await app.start({ open: false });
-    await app.ended();
     assert.ok(questions()[0]?.text.includes(library));
+    await app.ended();
     assert.deepEqual([readdirSync(disk), readFileSync(settings, 'utf8')], [[], before]);
     tell('without the disk a question names the folder; nothing was made in its place');
 
