@@ -163,13 +163,24 @@ async function keepAside(file: string): Promise<void> {
 /** Some editors save a text that nobody has changed with a mark before it and other line ends. */
 const plain = (text: string): string => lineFeeds(text.replace(/^\uFEFF/, ''));
 
-function scriptIn(record: string | undefined): { id?: unknown; text?: unknown } {
+interface Script {
+  text?: unknown;
+  /** Of the draft, and which of its versions: a page writes both, others neither. */
+  id?: unknown;
+  draftRevision?: unknown;
+}
+
+function scriptIn(record: string | undefined): Script {
   try {
     return objectOf(objectOf(JSON.parse(record ?? '')).value);
   } catch {
     return {};
   }
 }
+
+/** Whether `next` goes on from what was written before it. An old copy of the draft, come back from a backup, does not. */
+const goesOn = (written: Script, next: Script): boolean =>
+  written.id === next.id && !(Number(written.draftRevision) > Number(next.draftRevision));
 
 /**
  * The script as files. The text is for the user, who may write in it: while the draft is the same it is left alone, and before it is
@@ -181,9 +192,8 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
   if (found === undefined) await atomicText(textFile, text);
   else if (before !== record && plain(found) !== plain(text)) {
     const written = scriptIn(before);
-    const isOurs =
-      written.id === objectOf(draft.value).id && typeof written.text === 'string' && plain(found) === plain(written.text);
-    if (!isOurs && found.trim()) await keepAside(textFile);
+    const isUntouched = typeof written.text === 'string' && plain(found) === plain(written.text);
+    if (found.trim() && !(isUntouched && goesOn(written, objectOf(draft.value)))) await keepAside(textFile);
     await atomicText(textFile, text);
   }
   // Last: it tells what the program wrote into the other.

@@ -120,8 +120,8 @@ test('the script’s file is replaced only when what the user or another draft w
   const folder = join(project.localFolder, '剧本');
   const file = join(folder, '剧本.txt');
   let revision = 0;
-  const put = async (id: string, text: string) => {
-    const value = { version: 1, text, assets: [], id };
+  const put = async (id: string, text: string, draftRevision = revision) => {
+    const value = { version: 1, text, assets: [], id, draftRevision };
     expect(await call('PUT', 'workflow/p1/draft', { revision, mutationId: `m${revision++}`, value })).toMatchObject({ revision });
     expect(await readFile(file, 'utf8')).toBe(text);
   };
@@ -148,6 +148,10 @@ test('the script’s file is replaced only when what the user or another draft w
   ] as const)
     await put(id, text);
   expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '另一稿']);
+  await put('b', '旧备份里的另一稿', 1);
+  await put('b', '旧备份里的一稿', 2);
+  await put('b', '更旧的', 1);
+  expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '旧备份里的一稿', '更旧的']);
 });
 
 test('projects of the cloud are listed, copied when they are used, and missed without harm', async () => {

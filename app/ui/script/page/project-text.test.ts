@@ -35,7 +35,15 @@ afterEach(() => {
 
 function opened(...scripts: string[]) {
   const draft = draftOf(...scripts.map((script, index) => episodeOf(script, { title: `${index + 1}` })));
-  const page = { owner: 'demo', projectId: 'inn', draft, dead: false, conflict: false, stopped: () => page.conflict };
+  const page = {
+    owner: 'demo',
+    projectId: 'inn',
+    draft,
+    doc: { revision: 7 },
+    dead: false,
+    conflict: false,
+    stopped: () => page.conflict,
+  };
   const text = createProjectText(page as unknown as ScriptPage);
   const settle = async () => {
     text.follow();
@@ -50,7 +58,10 @@ function opened(...scripts: string[]) {
 test('the script comes into the project’s document once it rests, beside what else that holds', async () => {
   const { draft, settle } = opened('甲', ' ', '乙');
   await settle();
-  expect(document).toEqual({ revision: 5, value: { ...CLOUD, text: '# 1\n\n甲\n\n---\n\n# 3\n\n乙', id: draft.id } });
+  expect(document).toEqual({
+    revision: 5,
+    value: { ...CLOUD, text: '# 1\n\n甲\n\n---\n\n# 3\n\n乙', id: draft.id, draftRevision: 7 },
+  });
   await settle();
   expect(writes).toBe(1);
 });

@@ -21,7 +21,7 @@ export function createProjectText(page: ScriptPage) {
   const current = () => {
     const { draft } = page;
     const text = draft && !page.dead && !page.stopped() ? wholeScript(draft, MAX_SCRIPT) : '';
-    return draft && text ? { text, id: draft.id } : undefined;
+    return draft && text ? { text, id: draft.id, draftRevision: page.doc?.revision } : undefined;
   };
 
   async function write(): Promise<void> {
