@@ -71,7 +71,9 @@ export function createCuts(
   }
 
   function previewEpisodeEnd(index: number): void {
-    const episode = review.episodes()[index];
+    const episodes = review.episodes();
+    // Where the first episode takes in a short rest, the second would have ended with it.
+    const episode = episodes[index] ?? episodes.at(-1);
     if (!episode) return;
     preview.showTimelinePoint(Math.max(episode.timelineStart, episode.timelineEnd - BEFORE_ENDING), true, episode.timelineEnd);
   }
