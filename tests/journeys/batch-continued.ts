@@ -1,31 +1,90 @@
-// After a restart two video pages know the shot that was waiting: the workspace's own, and the one in the script workbench.
+// Two video pages know a storyboard's batch: the workspace's own one, and the one in the script workbench.
 import assert from 'node:assert/strict';
-import { chooseModel, enterProject, orders, PROJECT, press, says } from '../batch-page.ts';
+import type { Frame } from 'puppeteer-core';
+import {
+  chooseModel,
+  enterProject,
+  holdCountdown,
+  openPanel,
+  POST,
+  PROJECT,
+  press,
+  says,
+  type VideoWindow,
+} from '../batch-page.ts';
+import type { App } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 import { openScript } from '../script-steps.ts';
 import { handOverStoryboard, reopenBatch } from '../storyboard.ts';
 
+/** The shots that were paid for, each with its last words. */
+const paid = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ prompt }) => /镜头.*/.exec(prompt)?.[0]);
+
+/** The balance runs out during the run: cards fail, and the batch is paused. */
+async function runOutOfMoney(app: App, page: Frame, start: () => Promise<unknown>): Promise<void> {
+  const refusals = app.cloud.arm('refuse', {
+    status: 402,
+    code: 'insufficient_credits',
+    match: POST,
+    times: Number.POSITIVE_INFINITY,
+  });
+  await start();
+  await says(page, '#batchNotice', '余额不足，本批已暂停');
+  // The shot after it may be on its way already.
+  await page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
+  refusals.disarm();
+}
+
+const pressOnCard = (page: Frame, shot: string, action: string) =>
+  press(page, `.status-submit_failed:has([title*="${shot}"]) .task-actions > :enabled::-p-text(${action})`);
+
 export default {
-  title: 'A storyboard whose run ended with the window goes on in the workbench, and every shot is paid once',
+  title: 'A storyboard whose failed cards are made anew and whose run changes pages goes on, and every shot is paid once',
   async run({ start, tell }) {
     const app = await start({ as: 'demo' });
     const [, before] = await handOverStoryboard(app);
+    const first = await enterProject(app);
+    await openPanel(first);
+    await runOutOfMoney(app, first, async () => {
+      await press(first, '#batchStart');
+      await chooseModel(first, 'yunjing-2-pro', '720p', 5);
+    });
+    await press(first, '#batchClose');
+    await pressOnCard(first, '镜头1', '重新提交');
+    await app.until(() => paid(app).length === 1);
+    await openScript(app, PROJECT.id);
     await press(before, '#batchStart');
-    await chooseModel(before, 'yunjing-2-pro', '720p', 5);
-    await app.until(() => orders(app).length === 1);
     await says(before, '#batchShotNote', '第 2 镜');
+    assert.equal(paid(app).length, 1);
+    tell('the first shot was sent again from its card, with the panel closed; the workbench went on with the second');
     await app.quit();
     await app.start();
-    tell('the window was closed while the second shot waited');
+
+    const workspace = await enterProject(app);
+    const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
+    await runOutOfMoney(app, embedded, () => press(embedded, '#batchStart'));
+    tell('the window was closed while the second shot waited, and the workbench sent it afterwards');
 
     await enterProject(app);
-    const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
+    await openPanel(workspace);
+    await pressOnCard(workspace, '镜头2', '修改提示词');
+    await workspace.waitForSelector('#editPromptModal[open]');
+    await app.page.keyboard.type('雨停了。');
+    await press(workspace, '#sendEditedPromptBtn');
+    await app.until(() => paid(app).length === 2);
+    await holdCountdown(workspace);
+    await press(workspace, '#batchStart');
+    await says(workspace, '#batchShotNote', '第 3 镜');
+    tell('its prompt was changed on its card; the run went on with the third shot on the video page');
+
+    await openScript(app, PROJECT.id);
     await press(embedded, '#batchStart');
     await says(embedded, '#batchSummary', '3 个完成');
-    assert.deepEqual(
-      orders(app).map(({ input }) => /镜头\d/.exec(input.prompt)?.[0]),
-      ['镜头1', '镜头2', '镜头3'],
-    );
-    tell('"继续后续任务" in the workbench sent the rest, each shot once');
+    assert.deepEqual(paid(app), [
+      '镜头1：临江客栈里，沈青梧守着柜台。',
+      '镜头2：斗笠客推门而入。雨停了。',
+      '镜头3：沈青梧吹灭了灯。',
+    ]);
+    tell('and with the same shot in the workbench; three videos were paid');
   },
 } satisfies Journey;

@@ -10,6 +10,7 @@ import { projectEditor } from '../composer/drafts.ts';
 import { PlanCache } from '../planning/plan-cache.ts';
 import { currentGenerationProjectId } from '../project.ts';
 import { Store } from '../store.ts';
+import { batchIdOf } from '../tasks/batch-references.ts';
 import { ensureStoredTaskIndex, restoreUnsentTasks } from '../tasks/restore.ts';
 import { taskList } from '../tasks/state.ts';
 import type { Attempt, BatchAttempts } from './records/attempts.ts';
@@ -35,6 +36,8 @@ export class BatchSession extends Store {
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
+  /** Tasks of shots that this page doesn't know and has looked for: they were sent, or deleted. */
+  private readonly sought = new Set<string>();
 
   get batch(): BatchRecord | undefined {
     return this.stored?.batch;
@@ -180,8 +183,20 @@ export class BatchSession extends Store {
   async loadTasks(batch: BatchRecord): Promise<void> {
     if (!(await ensureStoredTaskIndex())) throw new Failure('任务记录尚未读取完成，请点击同步记录重试，原记录保留');
     if (this.current !== batch) return;
-    await restoreUnsentTasks(entry => entry.automationReferences?.batchId === batch.id);
+    await restoreUnsentTasks(entry => batchIdOf(entry) === batch.id);
     if (this.current === batch) this.sync();
+  }
+
+  /** A shot that another page has made a task for may wait there still: of that only the disk knows, not the cloud. */
+  async seekTasks(): Promise<void> {
+    const batch = this.current;
+    if (!batch || !taskList.taskStorageReadyKey) return;
+    const attempts = this.attempts(batch);
+    const unknown = batch.shots.flatMap(({ taskId = '' }) => (taskId && !attempts.knows(taskId) ? [taskId] : []));
+    if (unknown.every(id => this.sought.has(id))) return;
+    for (const id of unknown) this.sought.add(id);
+    await restoreUnsentTasks(entry => batchIdOf(entry) === batch.id).catch(() => undefined);
+    this.changed();
   }
 
   /** A list that can't be read is no empty library: shots would be paid for without their references. */

@@ -123,6 +123,7 @@ export class BatchDialog {
     try {
       // Another page may be running this batch, and a shot may have become free.
       if (!session.busy) session.newest();
+      if (run.preview.visible(batch)) void session.seekTasks();
     } catch (error) {
       session.fail(error);
     }

@@ -115,6 +115,10 @@ export class BatchAttempts<T extends Attempt> {
     }
   }
 
+  knows(localId: string): boolean {
+    return this.byId.has(localId);
+  }
+
   /** A task may still give a video, or nobody knows yet what has become of it. */
   get areOpen(): boolean {
     return this.tasks.some(task => !isConfirmedFailure(task) && task.status !== 'succeed' && task.status !== 'cancelled');
