@@ -6,6 +6,8 @@ import type { LibraryAsset } from '../../kit/contracts/projects.ts';
 /** A file of this computer, a record of an earlier save, or an asset that only the cloud has. */
 export interface Work extends LibraryAsset {
   originalName?: string;
+  /** Of a generated picture: its job's id, "-" and its number there. */
+  sourceImageId?: string;
   projectName?: string;
   taskNo?: string;
   workNo?: string;
