@@ -23,6 +23,9 @@ import type { Journey } from '../journey.ts';
 const SHOTS = ['沈青梧站在临江客栈的檐下。', '斗笠客推门而入。', '沈青梧吹灭了红灯笼。'];
 const CORRECTED = ['沈青梧站在临江客栈的檐下。', '斗笠客收伞，推门而入。', '沈青梧吹灭了红灯笼。', '雨停了。'];
 
+const NEW = '渡船靠岸。';
+const BACKUP = 'yunjing-2-lite 720p';
+
 const prompts = (app: App) => orders(app).map(({ input }) => input.prompt.split('\n').at(-1));
 
 async function open(app: App): Promise<Frame> {
@@ -46,7 +49,7 @@ export default {
     let page = await open(app);
     await upload(app, page, SHOTS);
     await says(page, '#batchRunnerDialog > footer', '运行时请停留在本页面，窗口可以最小化。');
-    await page.select('#batchFallback', 'yunjing-2-lite 720p');
+    await page.select('#batchFallback', BACKUP);
     app.cloud.arm('video.pending', { match: POST, times: SHOTS.length, ms: DAY });
     await press(page, '#batchStart');
     await chooseModel(page, 'yunjing-2-pro', '720p', 5);
@@ -102,5 +105,21 @@ export default {
     await says(page, '#batchModelEarlier', '2 镜');
     await press(page, '#batchModelEarlier input');
     await page.waitForSelector('#batchModelConfirm:disabled');
+    await press(page, '#batchModelDialog .close');
+
+    await page.select('#batchFallback', '');
+    await upload(app, page, [SHOTS[0]!, NEW], true);
+    app.cloud.arm('video.fail', { match: POST, atOnce: true, times: 2 });
+    await press(page, '#batchStart');
+    await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+    await says(page, '#batchSummary', '2 个失败');
+    await page.select('#batchFallback', BACKUP);
+    await press(page, '#batchRetry');
+    await press(page, '#batchModelEarlier input');
+    assert.match(await chooseModel(page, 'yunjing-2-pro', '720p', 5), /^重试失败分镜 1 镜 · 预估 /);
+    await says(page, '#batchSummary', '1 个完成');
+    await app.cloud.log.quiet(2_500, POST);
+    assert.deepEqual(prompts(app).slice(8), [SHOTS[0], NEW, NEW]);
+    tell('a failed shot that was left out was not bought by the backup model either');
   },
 } satisfies Journey;
