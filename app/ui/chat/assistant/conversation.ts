@@ -15,6 +15,8 @@ export interface Attachment {
 export interface AssistantImageJob {
   /** Sent unchanged at every attempt. */
   payload: ImageJobRequest;
+  /** Absent in the records of older versions. */
+  orderedAt?: number;
   status: string;
   urls?: string[];
   error?: string;

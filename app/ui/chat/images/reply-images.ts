@@ -28,6 +28,8 @@ const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
 /** With these the cloud refuses the order itself, which no later attempt can change. */
 const REFUSED_FOR_GOOD = [400, 410, 422];
+/** For so long the cloud surely knows every order that it has taken. Later it may have forgotten one that was paid. */
+const KNOWN_MS = 86_400_000;
 /** Asking again would tell nothing new: nobody is signed in, or the cloud doesn't know the job. */
 const UNANSWERABLE = [401, 403, 404, 410];
 
@@ -198,7 +200,8 @@ export class ReplyImages {
     const prompt = editor?.prompt.trim();
     if (!editor || !prompt || prompt.length > MAX_IMAGE_PROMPT) throw new Failure('图片描述须为 1–2048 字，请编辑后再生成');
     const { ratio, resolution } = editor;
-    return { payload: { jobId: newImageJobId(), prompt, ratio, resolution, count: 1, steps: 6 }, status: 'processing' };
+    const payload = { jobId: newImageJobId(), prompt, ratio, resolution, count: 1, steps: 6 };
+    return { payload, orderedAt: Date.now(), status: 'processing' };
   }
 
   private saveImage(id: string, image: AssistantImageJob): void {
@@ -207,17 +210,19 @@ export class ReplyImages {
 
   private async watch(id: string, job: AssistantImageJob, create: boolean): Promise<ImageGenerationJob> {
     let state: ImageGenerationJob = { status: 'pending' };
+    const isKnown = Date.now() - (job.orderedAt ?? this.host.turn(id).createdAt) < KNOWN_MS;
     await watchImageJob({
       job: job.payload,
       create,
-      resend: 'on-resume',
+      resend: isKnown ? 'on-resume' : 'never',
       request: this.requestOptions,
       wanted: () => !this.host.dead && IN_PROGRESS.includes(state.status ?? ''),
       onState(read) {
         state = read;
       },
       onFailure: ({ error, method, status }) => {
-        if (method === 'POST' && REFUSED_FOR_GOOD.includes(status))
+        const isForgotten = !isKnown && status === 404;
+        if (isForgotten || (method === 'POST' && REFUSED_FOR_GOOD.includes(status)))
           this.saveImage(id, { ...job, status: 'failed', error: failureText(error) });
         throw error;
       },

@@ -1,0 +1,70 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AssistantConversation, AssistantImageJob } from '../assistant/conversation.ts';
+import type { AssistantHost } from '../assistant/host.ts';
+import { LocalProjectDocument } from '../../kit/stored.ts';
+import { ReplyImages } from './reply-images.ts';
+import { ChatImageStore } from './store.ts';
+
+const HOUR = 3_600_000;
+const PATH = '/api/image-generation/jobs';
+const asked: string[] = [];
+
+/** A conversation with one reply, whose picture was ordered and never seen to end. */
+function conversation(job: Partial<AssistantImageJob>, createdAt = 0) {
+  const payload = { jobId: 'job', prompt: '灯', ratio: '1:1', count: 1, steps: 6 };
+  const turn = { id: 't', question: '', answer: '灯', mode: 'chat', createdAt, image: { payload, status: 'processing', ...job } };
+  localStorage.setItem('k', JSON.stringify({ history: [turn] }));
+  const doc = new LocalProjectDocument<AssistantConversation>('k');
+  const host = {
+    ...{ owner: 'demo', linkedProjectId: '', key: 'k', doc, dead: false, busy: false, activity: null },
+    life: new AbortController().signal,
+    turn: () => doc.value.history![0]!,
+    save: (value: AssistantConversation) => doc.save(value),
+    ...{ guard() {}, render() {}, redraw() {} },
+  } as unknown as AssistantHost;
+  const images = new ReplyImages(host, new ChatImageStore('demo'), async () => {});
+  return { host, images, image: () => doc.value.history![0]!.image! };
+}
+
+/** Answers requests for the job in this order. */
+function answer(...replies: [status: number, body: object][]): void {
+  vi.stubGlobal('fetch', async (path: string, { method = 'GET' }: RequestInit) => {
+    if (path.includes('/images/')) return new Response('png', { headers: { 'Content-Type': 'image/png' } });
+    asked.push(`${method} ${path}`);
+    const [status, body] = replies.shift()!;
+    return Response.json(body, { status });
+  });
+}
+const MADE = { status: 'completed', images: [{ index: 0, dataUrl: `${PATH}/job/images/0` }] };
+
+beforeEach(() => {
+  asked.length = 0;
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  const request = async (_name: string, _options: object, work: (lock: object) => unknown) => work({});
+  Object.assign(navigator, { locks: { request } });
+});
+
+test('an image that was left behind ends by itself, and the conversation stays free meanwhile', async () => {
+  const { host, images, image } = conversation({});
+  answer([200, { status: 'queued' }], [200, MADE]);
+  images.followUnfinished();
+  images.followUnfinished();
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(host.busy).toBe(false);
+  await vi.waitFor(() => expect(image()).toMatchObject({ status: 'completed', urls: [`${PATH}/job/images/0`] }));
+  expect(asked).toEqual([`GET ${PATH}/job`, `GET ${PATH}/job`]);
+});
+
+test.each<[string, Partial<AssistantImageJob>, number, string]>([
+  ['an hour ago', { orderedAt: Date.now() - HOUR }, 0, 'completed'],
+  ['two days ago', { orderedAt: Date.now() - 48 * HOUR }, 0, 'failed'],
+  ['by an older version, for a reply of today,', {}, Date.now() - HOUR, 'completed'],
+  ['by an older version, at some time,', {}, 0, 'failed'],
+])('an image ordered %s that the cloud doesn’t know', async (_, job, createdAt, status) => {
+  const { images, image } = conversation(job, createdAt);
+  answer([404, { error: '任务不存在' }], [200, MADE]);
+  await images.generateImage('t').catch(() => {});
+  expect(image().status).toBe(status);
+  expect(asked).toEqual([`GET ${PATH}/job`, ...(status === 'completed' ? [`POST ${PATH}`] : [])]);
+});
