@@ -3,15 +3,13 @@
 import { objectOf } from '../../../rules/records.ts';
 import { pool } from '../../../rules/queue.ts';
 import { library } from '../../kit/assets/project-exchange.tsx';
-import { copyImage } from '../../kit/image-copy.ts';
+import { copyImage, GONE } from '../../kit/image-copy.ts';
 import { jobImagePath } from '../../kit/image-job.ts';
 import type { CanvasBoard, CanvasImageJob } from '../board/document.ts';
 import type { BoardStore } from '../board/store.ts';
 
 const AT_ONCE = 2;
 const RETRY_AFTER_MS = 60_000;
-/** The cloud no longer has the picture, or the user has removed its copy. */
-const GONE = 410;
 
 /** Copies what the open board's jobs have made so far. Nothing waits for it. */
 export function createImageCopies(store: BoardStore): () => void {

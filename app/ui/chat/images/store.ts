@@ -6,6 +6,7 @@ import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import { BlobCache } from '../../kit/blob-cache.ts';
 import { database } from '../../kit/database.ts';
+import { GONE } from '../../kit/image-copy.ts';
 
 const IMAGE_ADDRESS = /^\/api\/image-generation\/jobs\/[A-Za-z0-9_-]+\/images\/[0-3]$/;
 const ENDED = '登录会话已结束';
@@ -27,8 +28,6 @@ interface KeptImage {
 }
 
 const kept = database<{ images: KeptImage }>(databases.chatImages, { durable: true });
-/** The cloud no longer has the image, or the user has removed its copy. */
-const GONE = 410;
 
 interface StoreOptions {
   fetcher?: typeof fetch;
