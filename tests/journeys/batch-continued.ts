@@ -30,8 +30,9 @@ async function runOutOfMoney(app: App, page: Frame, start: () => Promise<unknown
   });
   await start();
   await says(page, '#batchNotice', '余额不足，本批已暂停');
-  // The shot after it may be on its way already.
+  // The shot after it may be on its way already. Once refused, it is free like the others.
   await page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
+  await page.waitForFunction(() => !/失败|生成中/.test(document.querySelector('#batchSummary')?.textContent ?? ''));
   refusals.disarm();
 }
 
