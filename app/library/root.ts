@@ -48,7 +48,7 @@ const isThere = (path: string): Promise<boolean> =>
     () => false,
   );
 
-/** From now on the library lies at `root`; with `copied` it was copied there, and what is owed to the copy's source comes along. */
+/** From now on the library lies at `root`. What was still owed to the one that was copied there has come along. */
 export async function recordRoot(configFile: string, root: string, copied?: string): Promise<void> {
   const interim = (await readSettings(configFile)).interim.filter(one => one !== root && one !== copied);
   await writeRecord(configFile, { root, ...(interim.length && { interim }) });
