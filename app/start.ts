@@ -158,7 +158,7 @@ export async function start(launch: Launch, libraryRoot: string): Promise<void> 
   };
   const library: LocalFirst | null = withLibrary ? createLocalFirst(libraryOptions) : null;
   await library?.init(libraryRoot);
-  const interim = openInterim(libraryOptions, libraryRoot);
+  const interim = library && openInterim(libraryOptions, library.library);
 
   // The pages, and the road of their requests.
   const pageUpdates = await createUiUpdateService({
@@ -205,7 +205,7 @@ export async function start(launch: Launch, libraryRoot: string): Promise<void> 
         prepare: library.prepare,
         results: {
           observe: (...passed) => library.results.observe(...passed),
-          recover: async owner => Promise.all([library.results.recover(owner), (await interim).recover(owner)]),
+          recover: async owner => Promise.all([library.results.recover(owner), (await interim)?.recover(owner)]),
         },
       },
     }),
@@ -307,7 +307,7 @@ export async function start(launch: Launch, libraryRoot: string): Promise<void> 
   window.on('closed', () => {
     appUpdates.close();
     library?.close();
-    interim.then(all => all.close());
+    interim?.then(all => all.close());
     pageUpdates.close();
     health.close();
     sleepAgain();

@@ -132,6 +132,12 @@ const inBlocks = (texts: Iterator<Text, void>): ReadableStream<Uint8Array> =>
     },
   });
 
+/** The library that knows the project: this one, unless only another that stood in for it does. */
+async function homeOf(library: MediaLibrary, owner: string, projectId: string): Promise<MediaLibrary> {
+  for (const one of [library, ...library.interim]) if (await one.getProject?.(owner, projectId)) return one;
+  return library;
+}
+
 /** A new asset (POST) or a new version (PUT). An asset of the cloud is edited in a local copy; the cloud's own stays as it is. */
 async function save(library: MediaLibrary, request: Request, owner: string, id: string | undefined): Promise<Response> {
   const pieces = await readPieces(request.body);
@@ -160,7 +166,8 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
     input.projectId &&
     ['character', 'scene', 'prop', 'reference', 'image'].includes(stringOf(input.kind)) &&
     /^\/api\/image-generation\/jobs\/[\w-]+\/images\/[0-3]$/.test(stringOf(dataUrl));
-  return done(picture ? await library.saveImage(owner, input, request) : await library.saveAsset(owner, input, stored, request));
+  if (!picture) return done(await library.saveAsset(owner, input, stored, request));
+  return done(await (await homeOf(library, owner, stringOf(input.projectId))).saveImage(owner, input, request));
 }
 
 /** The user's own words on a Skill. They have a version of their own: the Skill itself doesn't change by them. */

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createLocalFirst, type LocalFirst } from './local-first.ts';
+import { createLocalFirst, type LocalFirst, openInterim } from './local-first.ts';
 import { picture, testCloud } from './test-media.ts';
 
 const ORIGIN = 'https://cloud.test';
@@ -13,18 +13,20 @@ let files: Parameters<typeof testCloud>[0];
 let asked: string[];
 let local: LocalFirst;
 
+const optionsAt = (root: string) => ({
+  root: join(folder, root),
+  configFile: join(folder, 'settings.json'),
+  origin: ORIGIN,
+  networkFetch: (request: Request) => testCloud(files, asked)(request),
+  getOwner: () => OWNER,
+  trashItem: async () => {},
+  showItemInFolder: () => {},
+});
+
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'local-first-'));
   [files, asked] = [{}, []];
-  local = createLocalFirst({
-    root: join(folder, 'root'),
-    configFile: join(folder, 'settings.json'),
-    origin: ORIGIN,
-    networkFetch: request => testCloud(files, asked)(request),
-    getOwner: () => OWNER,
-    trashItem: async () => {},
-    showItemInFolder: () => {},
-  });
+  local = createLocalFirst(optionsAt('root'));
   await local.init();
 });
 afterEach(() => {
@@ -122,4 +124,19 @@ test.each([
 ])('%s with the body "%s" for the owner %s is refused in our own words', async (path, body, owner) => {
   const reply = await local.handle(new Request(ORIGIN + path, { method: 'POST', body, headers: { 'X-Workspace-Owner': owner } }));
   expect([reply?.status, (await reply?.json())?.error]).toEqual([400, expect.stringMatching(/^[^A-Za-z]+$/)]);
+});
+
+test('a picture that was ordered while another library stood in is saved there', async () => {
+  const address = '/api/image-generation/jobs/lamp/images/0';
+  files = { [address]: picture(1).bytes };
+  const other = createLocalFirst(optionsAt('interim'));
+  const road = JSON.stringify({ id: 'road', name: '路' });
+  const headers = { 'X-Workspace-Owner': OWNER };
+  await other.handle(new Request(`${ORIGIN}/api/library/projects`, { method: 'POST', body: road, headers }));
+  await writeFile(join(folder, 'settings.json'), JSON.stringify({ interim: [other.library.root] }));
+  const interim = await openInterim(optionsAt('root'), local.library);
+  const save = { id: 'lamp', name: '灯', kind: 'prop', projectId: 'road', dataUrl: address };
+  expect(await call('POST', '/api/library/assets', save)).toMatchObject({ status: 200, asset: { localSaved: true } });
+  expect(await readdir(join(other.library.accountRoot(OWNER), '路', '图片'))).toHaveLength(1);
+  interim.close();
 });

@@ -36,11 +36,12 @@ export interface LocalFirst extends Pick<Submission, 'prepare'> {
 /** Libraries that stood in for this one for a run. Nobody sees them, but what was ordered there still comes home there. */
 export async function openInterim(
   options: LocalFirstOptions,
-  open: string,
+  open: MediaLibrary,
 ): Promise<{ recover(owner: string): Promise<unknown>; close(): void }> {
-  const roots = await interimRoots(options.configFile, open).catch(() => []);
+  const roots = await interimRoots(options.configFile, open.root).catch(() => []);
   const all = roots.map(root => ({ root, ...createLocalFirst({ ...options, root }) }));
   await Promise.all(all.map(one => one.init(one.root)));
+  open.interim = all.map(({ library }) => library);
   return {
     recover: owner =>
       Promise.all(

@@ -128,6 +128,8 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   getProject?: (owner: string, id: string) => Promise<KnownProject | null | undefined>;
   /** Also knows a removed project while a result that was bound to it before is being saved. */
   getResultProject?: (owner: string, id: string, taskId: string) => Promise<KnownProject | null | undefined>;
+  /** Those that stood in for this one for a run. Pictures that were ordered there are still saved there. */
+  interim: readonly MediaLibrary[] = [];
   readonly options: LibraryOptions;
   readonly transferPolicy: Readonly<TransferBudgets>;
   readonly transferPools: Readonly<Record<'image' | 'library' | 'migration' | 'local', Pool>>;
