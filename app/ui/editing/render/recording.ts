@@ -188,7 +188,9 @@ export class Recording {
   async finish(): Promise<Blob> {
     const { recorder, job } = this;
     const type = recorder.mimeType || this.mime;
+    await this.drainEncoder();
     await this.closePicture();
+    await this.drainEncoder();
     await mediaEvent(recorder, 'stop', job, 15_000, '封装视频超时，请重试。', () => recorder.stop());
     check(job);
     const blob = new Blob(this.chunks.splice(0), { type });
@@ -232,16 +234,19 @@ export class Recording {
     const { recorder, capture, job, lateBy = 0 } = this;
     recorder.resume();
     // A file without sound begins with its first picture: the time before that would be missing.
-    const held = capture.stream.getAudioTracks().length ? 0 : lateBy * 1000;
-    await guarded(pause(held), job, held + STALL_MS, STALLED);
+    const held = lateBy * 1000;
+    if (!capture.stream.getAudioTracks().length) await guarded(pause(held), job, held + STALL_MS, STALLED);
     new FramePacer(capture, null).repeat();
     const captured = new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
     await guarded(captured, job, STALL_MS, STALLED);
     recorder.pause();
-    // Pictures that the encoder still holds when it is stopped are lost.
+  }
+
+  /** An encoder that is behind takes no further picture, and stopped now, it would lose those that it holds. */
+  private async drainEncoder(): Promise<void> {
     for (let known = -1; known !== this.captureBytes; ) {
       known = this.captureBytes;
-      await guarded(pause(WATCH_MS), job, STALL_MS, STALLED);
+      await guarded(pause(WATCH_MS), this.job, STALL_MS, STALLED);
       await this.flushRecording();
     }
   }
