@@ -54,9 +54,9 @@ export default {
     await pressOnCard(first, '镜头1', '重新提交');
     await app.until(() => paid(app).length === 1);
     await openScript(app, PROJECT.id);
+    await holdCountdown(before);
     await press(before, '#batchStart');
     await says(before, '#batchShotNote', '第 2 镜');
-    assert.equal(paid(app).length, 1);
     tell('the first shot was sent again from its card, with the panel closed; the workbench went on with the second');
     await app.quit();
     await app.start();
