@@ -133,12 +133,9 @@ export async function discardEmptyCreation(
   }
 }
 
-/** Undefined when there is no such file. What is there and can't be read is not replaced. */
-const textOf = (file: string): Promise<string | undefined> =>
-  readFile(file, 'utf8').catch(error => {
-    if (!isMissing(error)) throw error;
-    return undefined;
-  });
+/** Undefined when there is no such file; null when another program holds it, or it lies in a cloud drive that is out of reach. */
+const textOf = (file: string): Promise<string | null | undefined> =>
+  readFile(file, 'utf8').catch(error => (isMissing(error) ? undefined : null));
 
 /** Autosaves come often and change one thing: what already stands on the disk isn't written again. */
 async function writeIfChanged(file: string, text: string): Promise<void> {
@@ -188,7 +185,9 @@ const goesOn = (written: Script, next: Script): boolean =>
  */
 async function writeScript(textFile: string, draftFile: string, draft: ProjectDocumentRecord, text: string): Promise<void> {
   const record = recordText(draft);
-  const [found, before] = [await textOf(textFile), await textOf(draftFile)];
+  const [found, before] = [await textOf(textFile), (await textOf(draftFile)) ?? undefined];
+  // What can't be read is not replaced, and keeps nobody out of the project: the next change or opening tries again.
+  if (found === null) return;
   if (found === undefined) await atomicText(textFile, text);
   else if (before !== record && plain(found) !== plain(text)) {
     const written = scriptIn(before);

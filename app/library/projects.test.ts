@@ -154,6 +154,18 @@ test('the script’s file is replaced only when what the user or another draft w
   expect(await texts()).toEqual(['早先的', '我的批注', '戊', '另一稿', '旧备份里的一稿', '更旧的']);
 });
 
+test('a script’s file that can’t be read keeps nobody out of the project, and is written once it can', async () => {
+  const { project } = await create();
+  const file = join(project.localFolder, '剧本', '剧本.txt');
+  await mkdir(file);
+  const value = { version: 1, text: '甲', assets: [] };
+  expect(await call('PUT', 'workflow/p1/draft', { revision: 0, mutationId: 'a', value })).toMatchObject({ status: 200 });
+  expect(await call('GET', 'workflow/p1/config')).toMatchObject({ status: 200 });
+  await rm(file, { recursive: true });
+  expect(await call('GET', 'workflow/p1/draft')).toMatchObject({ status: 200, value });
+  expect(await readFile(file, 'utf8')).toBe('甲');
+});
+
 test('projects of the cloud are listed, copied when they are used, and missed without harm', async () => {
   await create();
   files['/api/library/projects'] = Buffer.from(
