@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { MessageBox, NativeDialogs } from '../shell/types.ts';
-import { findLibrary } from './root.ts';
+import { findLibrary, recordRoot } from './root.ts';
 import { key } from './storage.ts';
 
 const ACCOUNT = `demo-${key('demo')}`;
@@ -62,6 +62,22 @@ it('keeps looking for the old library while another stands in, until the user gi
   await rm(at('disk'), { recursive: true });
   expect(await start('选择其他位置', at('other'), '以后都使用')).toBe(at('other/library'));
   expect(await recorded()).toEqual({ root: at('other/library') });
+});
+
+it('asks before it goes on with a copy that a move has left behind', async () => {
+  const [first, second, third] = [at('desktop/library'), at('b/library'), at('c/library')];
+  for (const root of [first, second]) await mkdir(join(root, ACCOUNT), { recursive: true });
+  await recordRoot(at('settings.json'), second, first);
+  await recordRoot(at('settings.json'), third, second);
+  for (const [choice, copy] of [
+    [at('desktop'), first],
+    [at('b'), second],
+  ] as const) {
+    expect(await start('选择其他位置', choice, '只用这一次')).toBe(copy);
+    expect((await recorded()).root).toBe(third);
+  }
+  await recordRoot(at('settings.json'), at('d/library'), second);
+  expect(await recorded()).toEqual({ root: third, interim: [first, at('d/library')], copies: [first, second] });
 });
 
 it('finds the library on a disk that has got another name, whichever folder on the way is chosen, with the projects on it', async () => {

@@ -20,8 +20,10 @@ export interface LibraryPlaces {
 
 interface Settings {
   root?: string;
-  /** Libraries that were begun for one run while this one was out of reach. */
+  /** Libraries that were used for one run while this one was out of reach. */
   interim: string[];
+  /** What moves have left behind. */
+  copies: string[];
 }
 
 const TITLE = '找不到素材库';
@@ -37,10 +39,13 @@ class MissingLibrary extends Failure {
 }
 
 async function readSettings(configFile: string): Promise<Settings> {
-  const { root, interim } = objectOf(await readRecord<unknown>(configFile, {}));
-  const texts = (Array.isArray(interim) ? interim : []).filter(one => typeof one === 'string');
-  return { ...(typeof root === 'string' && root && { root }), interim: texts };
+  const { root, interim, copies } = objectOf(await readRecord<unknown>(configFile, {}));
+  const texts = (list: unknown) => (Array.isArray(list) ? list : []).filter(one => typeof one === 'string');
+  return { ...(typeof root === 'string' && root && { root }), interim: texts(interim), copies: texts(copies) };
 }
+
+const writeSettings = (configFile: string, { root, interim, copies }: Settings): Promise<void> =>
+  writeRecord(configFile, { root, ...(interim.length && { interim }), ...(copies.length && { copies }) });
 
 const isThere = (path: string): Promise<boolean> =>
   access(path).then(
@@ -48,10 +53,17 @@ const isThere = (path: string): Promise<boolean> =>
     () => false,
   );
 
-/** From now on the library lies at `root`. What was still owed to the one that was copied there has come along. */
+/**
+ * From now on the library lies at `root`. What was still owed to the one that was `copied` there has come along; if that one only
+ * stood in for a run, so does its copy.
+ */
 export async function recordRoot(configFile: string, root: string, copied?: string): Promise<void> {
-  const interim = (await readSettings(configFile)).interim.filter(one => one !== root && one !== copied);
-  await writeRecord(configFile, { root, ...(interim.length && { interim }) });
+  const settings = await readSettings(configFile);
+  const others = (list: string[]) => list.filter(one => one !== root && one !== copied);
+  const [interim, copies] = [others(settings.interim), others(settings.copies)];
+  if (copied) copies.push(copied);
+  const isInterim = copied !== undefined && settings.interim.includes(copied);
+  await writeSettings(configFile, isInterim ? { ...settings, interim: [...interim, root], copies } : { root, interim, copies });
 }
 
 /** The recorded root, else an older library that already stands, else the folder on the desktop, which alone may be made. */
@@ -125,8 +137,11 @@ async function bringProjects(from: string, to: string): Promise<void> {
 }
 
 /** Opens the library that lies at the chosen place, for good; or begins one there that only this run uses. */
-async function openAt(chosen: string, missing: string, configFile: string, dialogs: NativeDialogs): Promise<string> {
+async function openAt(chosen: string, missing: string, places: LibraryPlaces, dialogs: NativeDialogs): Promise<string> {
+  const { configFile, root, legacyRoot } = places;
   const settings = await readSettings(configFile);
+  const useOnce = (interim: string) =>
+    writeSettings(configFile, { ...settings, interim: [...new Set([...settings.interim, interim])] });
   const place = withoutLinks(chosen);
   const steps = missing.split(sep);
   // Who knows his disk by a new name chooses the disk, or any folder on the way to the library, or the library itself.
@@ -139,19 +154,23 @@ async function openAt(chosen: string, missing: string, configFile: string, dialo
     // The disk may come back to this very place, and would hide whatever was made there without it.
     if (inner === withoutLinks(missing)) throw new Failure('原来的素材库应在这里');
     await mkdir(inner, { recursive: true });
-    await writeRecord(configFile, { ...settings, interim: [...new Set([...settings.interim, inner])] });
+    await useOnce(inner);
     return inner;
   }
-  if (settings.interim.includes(found)) {
+  // Whoever moved his library before finds its old copy at the usual place, without all that was made since.
+  if ([...settings.interim, ...settings.copies, root, legacyRoot].includes(found)) {
     const answer = await dialogs.message({
       type: 'question',
       title: TITLE,
       message: '以后都使用这个素材库吗？',
-      detail: `${found}\n\n它是之前临时新建的。只用这一次的话，下次启动仍会先找原来的素材库。`,
+      detail: `${found}\n\n它不是上次使用的素材库，可能没有最近的作品。只用这一次的话，下次启动仍会先找原来的素材库。`,
       buttons: ['以后都使用', '只用这一次'],
       defaultId: 1,
     });
-    if (answer !== 0) return found;
+    if (answer !== 0) {
+      await useOnce(found);
+      return found;
+    }
   }
   await bringProjects(missing, found);
   await recordRoot(configFile, found);
@@ -183,7 +202,7 @@ export async function findLibrary(places: LibraryPlaces, dialogs: NativeDialogs)
     const chosen = await dialogs.chooseFolder({ title: '选择素材库的位置' });
     if (!chosen) continue;
     try {
-      return await openAt(chosen, missing.root, places.configFile, dialogs);
+      return await openAt(chosen, missing.root, places, dialogs);
     } catch {
       const detail = '请检查磁盘空间和文件夹权限，或选择其他位置。';
       await dialogs.message({ type: 'error', title: TITLE, message: `这里不能保存素材库：\n${chosen}`, detail });
