@@ -41,7 +41,7 @@ function refusal(error: unknown): Response {
   if (code === 'asset_in_use') return refuse(status, messageOf(error), { code, projects });
   if (code === 'video_result_pending')
     return refuse(status, messageOf(error), { code, result_pending: true, retry_after: Number(retryAfter) || 20 });
-  return refuse(status, messageOf(error));
+  return refuse(status, messageOf(error), code === 'file_missing' ? { code } : {});
 }
 
 /** What a page shows first of a long list. Generated videos are results, and stand elsewhere. */

@@ -31,7 +31,7 @@ export async function storedFile(
   const path = await library.resolveRecord(owner, record, asset, catalog ?? (await library.snapshot(owner)));
   const entry = await lstat(path).catch(error => {
     if (!isMissing(error)) throw error;
-    throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 404 });
+    throw new Failure('本地文件已移动或删除，请从原文件重新导入', { status: 404, code: 'file_missing' });
   });
   if (!entry.isFile() || entry.size !== record.size) throw new Failure('本地文件不完整，请从原文件重新导入', { status: 409 });
   return { path, record, modifiedMs: entry.mtimeMs };

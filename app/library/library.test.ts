@@ -462,6 +462,8 @@ test("an upscaled video is served at its task's own address, the last attempt fi
   files['/api/user/tasks/t1/content'] = video(1);
   await saveVideo({ id: 'auto-1' });
   expect(await at('tasks/t1/content')).toEqual(video(1));
+  await rm(inProject('视频'), { recursive: true });
+  expect(await at('tasks/t1/content')).toMatchObject({ code: 'file_missing' });
 });
 
 test('the library moves as a copy, and a failed move leaves no trace', async () => {

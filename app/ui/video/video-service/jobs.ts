@@ -88,8 +88,12 @@ async function keptVideo(owner: string, taskId: string): ReturnType<Service['pol
   const headers = { ...ownerHeader(owner), Range: 'bytes=0-63' };
   const signal = AbortSignal.timeout(KEPT_MS);
   const reply = await owned(owner, fetch(videoUrl, { headers, cache: 'no-store', signal }));
-  if (reply.status === 404 || reply.status === 410)
-    return { state: 'failed', error: derodoFailureDetail(await reply.json().catch(() => null)) };
+  if (reply.status === 404 || reply.status === 410) {
+    const refusal = objectOf(await reply.json().catch(() => null));
+    // It was saved here. Its project's disk may be away, and shows it again once it is back.
+    if (refusal.code === 'file_missing') return { state: 'succeeded', videoUrl };
+    return { state: 'failed', error: derodoFailureDetail(refusal) };
+  }
   void reply.body?.cancel().catch(() => {});
   return reply.ok ? { state: 'succeeded', videoUrl } : { state: 'processing', retryAfterMs: PENDING_MS };
 }

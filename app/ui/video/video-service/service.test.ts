@@ -48,12 +48,13 @@ const ARCHIVED = { status: 'succeeded', history_archived: true, media_expired: t
 test.each([
   ['has expired there', 200, ARCHIVED, 206, { state: 'succeeded' }],
   ['has been deleted there', 410, { code: 'task_deleted' }, 206, { state: 'succeeded' }],
+  ['lies on a disk that is away', 200, ARCHIVED, 404, { state: 'succeeded' }],
   ['is nowhere any more', 200, ARCHIVED, 410, { state: 'failed', error: '视频已过保存期限' }],
   ['is still being saved', 200, ARCHIVED, 409, { state: 'processing' }],
 ])('a video that %s is looked for on this computer', async (_, status, answer, kept, result) => {
   vi.stubGlobal('fetch', async (path: string) =>
     path === '/api/user/tasks/t/content'
-      ? Response.json({ error: '视频已过保存期限' }, { status: kept })
+      ? Response.json({ error: '视频已过保存期限', ...(kept === 404 && { code: 'file_missing' }) }, { status: kept })
       : Response.json(answer, { status }),
   );
   expect(await videoService.poll('t', RUN)).toMatchObject(result);
