@@ -52,22 +52,24 @@ describe.skipIf(lacksFaceData)('the face network', () => {
     expect(rectangles).toEqual([{ x1: 188, y1: 93, x2: 260, y2: 110 }]);
   });
 
-  it.each([
-    [30, 'classic', 0],
-    [90, 'soft-black', 0],
-    [165, 'face-eyes-mouth', 245],
-    [225, 'classic', 0],
-  ])('covers both eyes of a head turned by %i° in the mode %s', async (angle, mode, colour) => {
+  // A tilt is hardest to tell from level.
+  it.each([-25, -16, 12, 20, 90, 125, 225])('covers both eyes of a head turned by %i° in each mode', async angle => {
     const turned = await sharp(frontalPortrait).rotate(angle, { background: 'grey' }).png().toBuffer();
-    const { bytes, rectangles } = await maskReferenceImage(turned, mode);
-    const { pixels, width, height } = await pixelsOf(bytes);
     const [sin, cos] = [Math.sin((angle * Math.PI) / 180), Math.cos((angle * Math.PI) / 180)];
-    for (const across of [201 - 256, 247 - 256]) {
-      const down = 102 - 256;
-      const x = Math.round(width / 2 + across * cos - down * sin);
-      const y = Math.round(height / 2 + across * sin + down * cos);
-      expect(Math.abs(pixels[4 * (y * width + x)]! - colour)).toBeLessThan(10);
-      expect(rectangles.some(({ x1, y1, x2, y2 }) => x >= x1 && x <= x2 && y >= y1 && y <= y2)).toBe(true);
+    for (const [mode, colour] of [
+      ['classic', 0],
+      ['soft-black', 0],
+      ['face-eyes-mouth', 245],
+    ] as const) {
+      const { bytes, rectangles } = await maskReferenceImage(turned, mode);
+      const { pixels, width, height } = await pixelsOf(bytes);
+      for (const across of [201 - 256, 247 - 256]) {
+        const down = 102 - 256;
+        const x = Math.round(width / 2 + across * cos - down * sin);
+        const y = Math.round(height / 2 + across * sin + down * cos);
+        expect(Math.abs(pixels[4 * (y * width + x)]! - colour), mode).toBeLessThan(10);
+        expect(rectangles.some(({ x1, y1, x2, y2 }) => x >= x1 && x <= x2 && y >= y1 && y <= y2)).toBe(true);
+      }
     }
   });
 

@@ -4,7 +4,7 @@ import { detectFaces } from './detector/faces.ts';
 import type { Box, FaceRow, MaskRectangle, Picture } from './types.ts';
 
 const SCORE = 14;
-/** Of a level face in a clear picture: it needs no second look. */
+/** Of a clear face that is level, or tilted a little: it isn't looked at in the other directions. */
 const SURE = 0.93;
 /** Of a first look that shows a face at all. */
 const FOUND = 0.75;
@@ -15,6 +15,9 @@ const TURNED = { score: 0.9, gain: 0.015 };
 
 const STEPS = 12;
 const STEP = (2 * Math.PI) / STEPS;
+/** In steps: 8°. A bar for a level face covers both eyes of one that is tilted less. */
+const TILTED = 8 / 30;
+const isNearLevel = (step: number) => [0, 1, STEPS - 1].includes(step);
 /** Of the cut-out, in sizes of the face. */
 const ROOM = 2.2;
 const LOOK_SIDE = 160;
@@ -62,23 +65,37 @@ function cut({ pixels, width, height }: Picture, { x, y, side, angle }: Cutout):
   return seen;
 }
 
+/**
+ * Between two steps both score alike: the top of the curve through three scores is the face's own direction. Given in steps from
+ * the middle one.
+ */
+function summit([before = 0, middle = 0, after = 0]: number[]): number {
+  const bend = 2 * middle - before - after;
+  return bend > 0 ? Math.max(-0.5, Math.min(0.5, (after - before) / (2 * bend))) : 0;
+}
+
 /** Undefined when the face is level, or none. */
-function lookAgain(picture: Picture, [x = 0, y = 0, w = 0, h = 0]: FaceRow): TurnedFace | undefined {
+function lookAgain(picture: Picture, face: FaceRow): TurnedFace | undefined {
+  const [x = 0, y = 0, w = 0, h = 0] = face;
   const side = Math.ceil(ROOM * Math.max(w, h));
   const look = (angle: number): TurnedFace => {
     const cutout = { x: x + w / 2, y: y + h / 2, side, angle };
     const [row] = detectFaces(cut(picture, cutout), LOOK_SIDE, LOOK_SIDE, { scoreThreshold: FAINT, multiScale: false });
     return { row: row ? scaled(row, side / LOOK_SIDE) : [], cutout };
   };
-  const scoreOf = ({ row }: TurnedFace) => row[SCORE] ?? 0;
-  const looks = Array.from({ length: STEPS }, (_, index) => look(index * STEP));
+  const scoreOf = (seen: TurnedFace | undefined) => seen?.row[SCORE] ?? 0;
+  const isSure = face[SCORE]! >= SURE;
+  const looks = Array.from({ length: STEPS }, (_, step) => (isSure && !isNearLevel(step) ? undefined : look(step * STEP)));
   const scores = looks.map(scoreOf);
   const best = scores.indexOf(Math.max(...scores));
-  if (scores[best]! < Math.max(TURNED.score, scores[0]! + TURNED.gain)) return undefined;
-  // Between two steps both score alike: the top of the curve through the neighbours' scores is the face's own direction.
-  const [before, top, after] = [-1, 0, 1].map(by => scores[(best + by + STEPS) % STEPS]!) as [number, number, number];
-  const exact = look((best + (after - before) / (2 * (2 * top - before - after) || 1)) * STEP);
-  return scoreOf(exact) >= TURNED.score ? exact : looks[best];
+  const isTurned = scores[best]! >= Math.max(TURNED.score, scores[0]! + TURNED.gain);
+  const guess = best + summit([-1, 0, 1].map(by => scores[(best + by + STEPS) % STEPS]!));
+  // A head that is tilted a little is nearly as clear when it is looked at level.
+  const isTilted = isNearLevel(best) && Math.min(Math.abs(guess), STEPS - guess) >= TILTED;
+  if (!isTurned && !isTilted) return undefined;
+  const exact = look((guess + summit([-1, 0, 1].map(by => scoreOf(look((guess + by) * STEP))))) * STEP);
+  if (scoreOf(exact) >= TURNED.score) return exact;
+  return isTurned ? looks[best] : undefined;
 }
 
 /** Whether the box lies on a head whose direction is known already. */
@@ -89,7 +106,7 @@ export function seeFaces(picture: Picture): SeenFaces {
   const seen: SeenFaces = { level: [], turned: [] };
   for (const row of detectFaces(picture.pixels, picture.width, picture.height, { scoreThreshold: FAINT })) {
     if (seen.turned.some(face => isOn(row, face))) continue;
-    const turned = row[SCORE]! < SURE ? lookAgain(picture, row) : undefined;
+    const turned = lookAgain(picture, row);
     if (turned) seen.turned.push(turned);
     else if (row[SCORE]! >= FOUND) seen.level.push(row);
   }
