@@ -20,6 +20,10 @@ import { handOverStoryboard, reopenBatch } from '../storyboard.ts';
 /** The shots that were paid for, each with its last words. */
 const paid = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ prompt }) => /镜头.*/.exec(prompt)?.[0]);
 
+/** Every order has its answer. */
+const allAnswered = (page: Frame) =>
+  page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
+
 /** The balance runs out during the run: cards fail, and the batch is paused. */
 async function runOutOfMoney(app: App, page: Frame, start: () => Promise<unknown>): Promise<void> {
   const refusals = app.cloud.arm('refuse', {
@@ -31,7 +35,7 @@ async function runOutOfMoney(app: App, page: Frame, start: () => Promise<unknown
   await start();
   await says(page, '#batchNotice', '余额不足，本批已暂停');
   // The shot after it may be on its way already. Once refused, it is free like the others.
-  await page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
+  await allAnswered(page);
   await page.waitForFunction(() => !/失败|生成中/.test(document.querySelector('#batchSummary')?.textContent ?? ''));
   refusals.disarm();
 }
@@ -53,6 +57,7 @@ export default {
     await press(first, '#batchClose');
     await pressOnCard(first, '镜头1', '重新提交');
     await app.until(() => paid(app).length === 1);
+    await allAnswered(first);
     await openScript(app, PROJECT.id);
     await holdCountdown(before);
     await press(before, '#batchStart');
