@@ -4,18 +4,26 @@ import { pause } from '../../../rules/waits.ts';
 /** True while the document is visible and, inside the workspace, its frame is the one shown. */
 export const inView = (): boolean => document.visibilityState !== 'hidden' && window.RozudovuWorkspace?.isActive() !== false;
 
+/** Where the window's own state stands. A top window of another origin has none. */
+function rootOfWindow(): Element | null {
+  try {
+    return window.top?.document.documentElement ?? null;
+  } catch {
+    return null;
+  }
+}
+
 /**
  * Nobody can look at the window. The pages of a minimised one count as visible all the same, so that their runs go on; but their
  * players hardly paint.
  */
-export const isOutOfSight = (): boolean =>
-  document.hidden || window.top?.document.documentElement.hasAttribute('data-minimised') === true;
+export const isOutOfSight = (): boolean => document.hidden || rootOfWindow()?.hasAttribute('data-minimised') === true;
 
 export function onOutOfSight(listener: () => void): void {
   const check = () => isOutOfSight() && listener();
   document.addEventListener('visibilitychange', check);
-  if (window.top)
-    new MutationObserver(check).observe(window.top.document.documentElement, { attributeFilter: ['data-minimised'] });
+  const root = rootOfWindow();
+  if (root) new MutationObserver(check).observe(root, { attributeFilter: ['data-minimised'] });
 }
 
 /** Calls back whenever this page comes into view or leaves it. */
