@@ -106,6 +106,17 @@ export default {
     assert.equal(app.cloud.inside.studio.requests.records.size, 0);
     tell('pasted text became a new episode of three shots; no model was asked');
 
+    await press(page, '#studioScript');
+    await enter(page, '#novelSource', `${PASTED}改>`);
+    await press(page, '#studioIntake .close');
+    await press(page, '#studioCutAgain.primary');
+    await shows(page, '#studioManualDestination', '替换当前分镜');
+    await press(page, '#studioManualSave');
+    await page.waitForSelector('#studioIntake', { hidden: true });
+    assert.equal(await page.$('#studioCutAgain'), null);
+    assert.match((await stored(2))?.shots?.at(-1)?.text ?? '', /改>$/);
+    tell('after a change of the script the orange button cut the shots anew');
+
     await keepTyped(app, page);
     tell('typed text was asked about at every way out, and was still there after the studio had closed the dialog');
   },

@@ -5,6 +5,7 @@ import { studioEpisodeHeading } from '../../../../rules/prompt-display.ts';
 import { Button } from '../../../kit/design/button.tsx';
 import { Icon } from '../../../kit/design/icon.tsx';
 import { needsAdaptation } from '../../core/adaptation.ts';
+import { studioStale } from '../../core/batches.ts';
 import type { StudioEpisode } from '../../core/types.ts';
 import { checkEpisode } from '../episodes/reports.ts';
 import {
@@ -31,7 +32,10 @@ function ShotTools({ studio }: StudioProps): VNode {
   const draft = studio.draft();
   const episode = studio.episode();
   const hasShots = Boolean(episode?.shots?.length);
-  const unfinished = episode?.shotBatch?.complete === false || isOutdated(studio);
+  const batch = episode?.shotBatch;
+  /** No model is asked for shots that the user cuts. */
+  const isCutOutdated = batch?.method === 'manual' && studioStale(batch, episode, draft);
+  const unfinished = batch?.complete === false || isOutdated(studio) || isCutOutdated;
   const { Button: RepairButton } = studio.plugins.repair;
   const check = () => studio.message(checkEpisode(studio.session.openDraft(), episode));
   return (
@@ -42,12 +46,17 @@ function ShotTools({ studio }: StudioProps): VNode {
       <h2 id="studioHeading" class="only-read">
         分镜创作
       </h2>
-      <StepHint studio={studio} batch={episode?.shotBatch} />
+      <StepHint studio={studio} batch={batch} />
       <RepairButton />
       {!reportsInDialog(studio) && (
         <>
           <StopButton studio={studio} />
           <SplitRunButton studio={studio} kind="primary" renews />
+          {isCutOutdated && (
+            <Action id="studioCutAgain" studio={studio} kind="primary" aria-haspopup="dialog" run={navigation.openManual}>
+              手动切分镜
+            </Action>
+          )}
         </>
       )}
       {hasShots && (
