@@ -92,6 +92,7 @@ export default {
 
     await app.quit();
     app.cloud.clock.advance(48 * HOUR);
+    app.cloud.arm('image.forget', { times: 1000 });
     await app.start();
     const images = await openImages(app, 'inn');
     await images.waitForSelector('.work .work-on-disk');

@@ -8,8 +8,24 @@ import type { LibraryAsset, RozudovuLibrary } from './contracts/projects.ts';
 import { forgetOrderedImages } from './ordered-images.ts';
 
 const SAVE_MS = 180_000;
+const PROBE_MS = 15_000;
 /** The cloud no longer has the picture, or the user has removed its copy: it can't be copied any more. */
 export const GONE = 410;
+
+/** The status with which the library answers for a file, without reading it; 0 when it doesn't answer. */
+export const probeFile = (address: string, owner?: string): Promise<number> =>
+  fetch(address, {
+    method: 'HEAD',
+    credentials: 'same-origin',
+    cache: 'no-store',
+    headers: owner === undefined ? {} : { [HEADER_NAMES.owner]: encodeURIComponent(owner) },
+    signal: AbortSignal.timeout(PROBE_MS),
+  }).then(
+    ({ status }) => status,
+    () => 0,
+  );
+
+export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 interface ImageOrigin {
   owner: string;

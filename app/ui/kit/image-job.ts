@@ -5,10 +5,13 @@ import { resourcePath } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
 import { MAX_PROMPT } from '../../rules/script/asset-prompts.ts';
 import { pause } from '../../rules/waits.ts';
+import { localMode } from './desktop.ts';
+import { isSuccess, probeFile } from './image-copy.ts';
 import { request, RequestFailure, type RequestOptions } from './request.ts';
 
 export const MAX_IMAGE_PROMPT = MAX_PROMPT;
 const REQUEST_MS = 45_000;
+const FORGOTTEN = [404, 410];
 const WAIT = { betweenAnswersMs: 2500, factor: 1.5, mostMs: 15_000 };
 
 export type ImageAssetKind = 'character' | 'scene' | 'prop';
@@ -108,7 +111,18 @@ export const readImageJob = (jobId: string, options: ImageRequestOptions = {}): 
 function jobRequest(job: ImageJobRequest, method: JobMethod, options: ImageRequestOptions = {}): Promise<ImageGenerationJob> {
   return method === 'POST'
     ? imageRequest('/api/image-generation/jobs', { timeoutMs: REQUEST_MS, ...options, method, json: job })
-    : readImageJob(job.jobId, options);
+    : readImageJob(job.jobId, options).catch(error => savedJob(job, error, options));
+}
+
+/** The cloud has forgotten the job. Its images may have come home meanwhile, and are read at the same addresses then. */
+async function savedJob({ jobId, count }: ImageJobRequest, error: unknown, { owner }: ImageRequestOptions) {
+  if (!localMode() || !(error instanceof RequestFailure && FORGOTTEN.includes(error.status ?? 0))) throw error;
+  const all = Array.from({ length: count }, (_, index) => ({ index, dataUrl: jobImagePath(jobId, index) }));
+  const statuses = await Promise.all(all.map(({ dataUrl }) => probeFile(dataUrl, owner)));
+  const images = all.filter(({ index }) => isSuccess(statuses[index] ?? 0));
+  if (!images.length) throw error;
+  const failures = all.filter(image => !images.includes(image)).map(({ index }) => ({ index, error: '图片已过期' }));
+  return { status: 'completed', images, failures, failed: failures.length };
 }
 
 export interface JobFailure {

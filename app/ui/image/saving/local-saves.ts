@@ -1,33 +1,16 @@
 // Every finished image is copied into its project's folder without being asked for, since the cloud keeps it only for a while.
-import { HEADER_NAMES } from '../../../rules/cloud-paths.ts';
 import { Failure } from '../../../rules/failure.ts';
 import { objectOf } from '../../../rules/records.ts';
 import type { StudioImageScope } from '../../kit/contracts/image.ts';
 import type { LibraryAsset } from '../../kit/contracts/projects.ts';
-import { copyImage, GONE, localAssetId } from '../../kit/image-copy.ts';
+import { copyImage, GONE, isSuccess, localAssetId, probeFile } from '../../kit/image-copy.ts';
 import { expiryOf } from '../../kit/media/gallery-media.tsx';
 import { EXPIRED_IMAGE, type ImageResultRecord, isInline, isMissing, isReady, lossOf, NO_RETRY } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
 
 const AT_ONCE = 2;
-const PROBE_MS = 15_000;
 const RETRY_AFTER_MS = 60_000;
-
-/** The status with which the library answers for a file, without reading it; 0 when it doesn't answer. */
-export const probeFile = (address: string, owner: string): Promise<number> =>
-  fetch(address, {
-    method: 'HEAD',
-    credentials: 'same-origin',
-    cache: 'no-store',
-    headers: { [HEADER_NAMES.owner]: encodeURIComponent(owner) },
-    signal: AbortSignal.timeout(PROBE_MS),
-  }).then(
-    ({ status }) => status,
-    () => 0,
-  );
-
-export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
 /** Where the library fetches the image. */
 function sourceOf(address = ''): string {

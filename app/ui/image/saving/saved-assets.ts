@@ -1,10 +1,10 @@
 // Keeps what the records say about files and assets in step with the library, which other pages and the user's file manager change.
 import { resourcePath } from '../../../rules/cloud-paths.ts';
+import { isSuccess, probeFile } from '../../kit/image-copy.ts';
 import { type ImageResultRecord, isMissing } from '../records/record.ts';
 import type { ImageResults } from '../records/results.ts';
 import type { Session } from '../session.ts';
 import type { AssetCatalog, AssetStore } from './asset-stores.ts';
-import { isSuccess, probeFile } from './local-saves.ts';
 
 const PROBES_AT_ONCE = 4;
 
