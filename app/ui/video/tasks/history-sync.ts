@@ -27,7 +27,13 @@ import {
 } from './record.ts';
 import { lookupSubmission, recoverPendingTaskSubmissions } from './recovery.ts';
 import { attachSubmittedTaskIdentity, reconcileDuplicateTaskRecords } from './removal.ts';
-import { loadStoredTaskIndex, raiseTaskNumbers, restoreNextStoredTaskBatch, restoreTaskDetailsOnce } from './restore.ts';
+import {
+  learnStoredTasks,
+  loadStoredTaskIndex,
+  raiseTaskNumbers,
+  restoreNextStoredTaskBatch,
+  restoreTaskDetailsOnce,
+} from './restore.ts';
 import { taskList } from './state.ts';
 
 /** A row of the cloud's task history, in either spelling. */
@@ -321,6 +327,13 @@ class HistorySync extends Store {
 }
 export const historySync = new HistorySync();
 
+/** The ids and keys of the rows whose tasks this page doesn't know. */
+function unknownNames(rows: readonly HistoryRow[]): Set<string> {
+  const known = new Set([...taskList.tasks, ...taskList.storedTaskEntries].map(({ parentTaskId }) => parentTaskId));
+  const names = rows.flatMap(row => (known.has(rowId(row)) ? [] : [rowId(row), requestKey(row)]));
+  return new Set(names.filter(Boolean));
+}
+
 /** Merges one page; the new tasks follow `anchor`, the last task of the page before. */
 function mergePage(rows: readonly HistoryRow[], bindings: LocalBindings, anchor: VideoTaskRecord | null): VideoTaskRecord | null {
   const known = lookups();
@@ -392,8 +405,13 @@ export async function restoreServerTaskHistory(options: { silent?: boolean } = {
     await reconcileTaskHistoryIdentities();
     if (!current()) return;
     let anchor: VideoTaskRecord | null = null;
+    let isStoredElsewhere = true;
     for await (const rows of historyPages()) {
       if (!current() || !rows.length) return;
+      // A card made of the row alone would be stored without the batch, and its shot could be sold again.
+      const unknown = isStoredElsewhere ? unknownNames(rows) : new Set<string>();
+      if (unknown.size) isStoredElsewhere = await learnStoredTasks(unknown);
+      if (!current()) return;
       anchor = mergePage(rows, bindings, anchor);
       followRunningTasks();
     }

@@ -180,18 +180,29 @@ async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promis
   const text = await DaveduTaskRecordStore.newest(key);
   if (taskStorageKey() !== key || taskList.taskClearGeneration !== generation) return [];
   const known = new Set([...taskList.tasks, ...taskList.storedTaskEntries].map(({ localId }) => localId));
-  // A shot that waits without belonging to this page may have been edited in another one, or have failed there.
+  // A shot that waits without belonging to this page may have been edited or sent in another one, or have failed there.
   const waiting = taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && !isClaimed(task));
   const cards = new Map(waiting.map(task => [task.localId, task]));
   const entries = readStoredTaskEntries(text).filter(
-    entry => isWanted(entry) && (!known.has(entry.localId) || cards.has(entry.localId)),
+    entry => cards.has(entry.localId) || (isWanted(entry) && !known.has(entry.localId)),
   );
   settleUnsent(entries, elsewhere);
   return entries.filter(entry => {
     const card = cards.get(entry.localId);
     if (card) taskList.update(card, makePlaceholderTask(entry));
+    if (card?.parentTaskId) void restoreTaskDetailsOnce(card);
     return !card;
   });
+}
+
+/**
+ * Learns what another page has stored of the tasks with these ids or keys, and tells whether there was anything. The cloud knows
+ * less of them.
+ */
+export async function learnStoredTasks(names: ReadonlySet<string>): Promise<boolean> {
+  const added = await newEntries(entry => names.has(entry.parentTaskId) || names.has(entry.idempotencyKey));
+  if (added.length) taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries, ...added] });
+  return added.length > 0;
 }
 
 /** Makes cards at once of the wanted tasks that the cloud doesn't know: its history brings only the others. */

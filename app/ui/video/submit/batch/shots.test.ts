@@ -104,6 +104,37 @@ test('a shot that both pages know is sent as it was edited last, whichever page 
   expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([sourceText]);
 });
 
+test('a shot that the other page has sent is no longer open to an edit here', async () => {
+  const world = await createWorld();
+  const [sending, other] = [await openPage(world, false), await openPage(world, false)];
+  queueShot(sending);
+  await sending.pass(100);
+  void other.restore.restoreUnsentTasks(() => true);
+  await other.pass(1000);
+  expect(statuses(other)).toEqual(['queued']);
+  release(sending);
+  sending.queue.processTaskQueue();
+  await sending.pass(5000);
+  void other.restore.restoreUnsentTasks(() => true);
+  await other.pass(1000);
+  expect(statuses(other)).toEqual(['succeed']);
+});
+
+test('a shot stays one of its batch when the other page has met it in the history only', async () => {
+  const world = await createWorld();
+  const [running, other] = [await openPage(world), await openPage(world, false)];
+  queueShot(running);
+  await running.pass(5000);
+  void other.historySync.restoreServerTaskHistory();
+  await other.pass(1000);
+  expect(statuses(other)).toEqual(['succeed']);
+  const next = await openPage(world, false);
+  const batches = [other.list.taskList.tasks, next.list.taskList.storedTaskEntries].map(tasks =>
+    tasks.map(({ automationReferences }) => automationReferences?.batchId),
+  );
+  expect(batches).toEqual([['hang-1'], ['hang-1']]);
+});
+
 test('a shot that was sent after a restart is not free when its card is deleted', async () => {
   const world = await createWorld();
   const before = await openPage(world, false);
