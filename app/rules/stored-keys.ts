@@ -132,6 +132,8 @@ export const lockNames = {
   canvasVideo: (owner: string, job: string) => `canvas-video:${owner}:${job}`,
   chatTranscribe: (owner: string, file: string) => `chat-transcribe:${owner}:${file}`,
   workflowVideo: (owner: string, scope: string) => `workflow-video:${owner}:${scope}`,
+  /** Held while a shot of the project's batch is given its task: the pages that run the batch take turns. */
+  batchTasks: (owner: string, projectId: string) => `davedu-batch-tasks:${owner}:${projectId}`,
   /** Held while a script's missing pictures are looked for and stored as jobs. */
   studioImages: (owner: string, documentId: string) => `davedu-studio-images:${owner}:${documentId}`,
   chatWorkspace: storedKeys.chatWorkspace,

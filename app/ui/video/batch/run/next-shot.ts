@@ -2,6 +2,8 @@
 // waits there, and nobody waits for the cloud's receipt of the shot before.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { own } from '../../../../rules/records.ts';
+import { lockNames } from '../../../../rules/stored-keys.ts';
+import { whenFree } from '../../../kit/locks.ts';
 import { isSaved } from '../../assets/helpers.ts';
 import type { PageAsset } from '../../assets/state.ts';
 import { assetListState } from '../../assets/store.ts';
@@ -17,6 +19,7 @@ import { flushTaskPersistence } from '../../tasks/entries.ts';
 import { makeGenerationTask, type VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
 import type { BatchExecution, BatchRecord, BatchShot } from '../records/batch.ts';
+import { taskFinder } from '../records/page-tasks.ts';
 import { remainingExecution } from '../records/progress.ts';
 import { type BatchRun, boundReferences, type PreparedReferences } from './run.ts';
 
@@ -95,7 +98,7 @@ function makeShotTask(
     ...boundReferences(plan.bindings),
   };
   const previousId = shot.history?.at(-1);
-  const previous = taskList.tasks.find(task => task.localId === previousId && task.projectId === batch.projectId);
+  const previous = taskFinder(batch)({ ...shot, taskId: previousId });
   const task = makeGenerationTask({
     taskNo: taskList.takeTaskNo(),
     prompt: shot.text,
@@ -107,8 +110,8 @@ function makeShotTask(
     options: execution.options,
     automationReferences,
     projectId: batch.projectId,
-    versionGroupId: previous?.versionGroupId || previous?.localId,
-    sourceTaskId: previous?.localId,
+    versionGroupId: previous && (previous.versionGroupId || previousId),
+    sourceTaskId: previous && previousId,
   });
   prepareAutomationTask(task);
   return task;
@@ -126,20 +129,28 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
   };
   const { assets } = unchangedPlan('提示词或素材已变化，请重新匹配此镜后运行');
   const prepared = await prepareReferences(run, preparation, assets);
-  const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');
-
-  // No wait lies between this look at the shot and its task's place in the queue.
-  session.sync();
-  if (shot.taskId || batch.execution !== preparation.execution) return;
-  const task = makeShotTask(preparation, plan, prepared);
-  const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
-  if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText })) throw new Failure('本镜未能加入提交队列');
-  run.preview.ready(task);
-  // Only now: a shot that names a task of which the disk knows nothing would wait for it for ever. The other way round it finds it.
-  await flushTaskPersistence().catch(() => undefined);
-  if (taskList.tasks.includes(task)) Object.assign(shot, { taskId: task.localId, preparationError: undefined });
-  session.saveQuietly();
-  session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
+  // Until shot and task know each other on the disk, another page that runs the batch would make the shot a second one.
+  const isQueued = await whenFree(
+    lockNames.batchTasks(batch.owner, batch.projectId),
+    async () => {
+      const plan = unchangedPlan('素材在本镜准备期间发生变化，请重新匹配');
+      // No wait lies between this look at the shot and its task's place in the queue.
+      session.sync();
+      if (shot.taskId || batch.execution !== preparation.execution) return false;
+      const task = makeShotTask(preparation, plan, prepared);
+      const statusText = `批量挂机：第 ${number} 镜显示两秒后提交`;
+      if (!enqueueTasks([task], { generation: run.generations.get(batch), statusText }))
+        throw new Failure('本镜未能加入提交队列');
+      run.preview.ready(task);
+      // Only now: a shot that names a task of which the disk knows nothing would wait for it for ever. The other way round it finds it.
+      await flushTaskPersistence().catch(() => undefined);
+      if (taskList.tasks.includes(task)) Object.assign(shot, { taskId: task.localId, preparationError: undefined });
+      session.saveQuietly();
+      return true;
+    },
+    preparation.signal,
+  );
+  if (isQueued) session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
 }
 
 /** The shot is left out of this run and stays there to be retried. */
@@ -184,6 +195,7 @@ export async function prepareNextShot(run: BatchRun): Promise<void> {
   }
   if (taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batch.id) || !run.preview.visible(batch))
     return;
+  if (run.hasToReread(batch.id)) return;
   // Coming back to a project, its library is empty for a moment: every shot would look changed.
   if (projectEditor.projectEditorRestoring || assetListState() === 'reading') return;
 

@@ -2,7 +2,9 @@
 import { Failure } from '../../../../rules/failure.ts';
 import { shared } from '../../../../rules/queue.ts';
 import { own } from '../../../../rules/records.ts';
+import { lockNames } from '../../../../rules/stored-keys.ts';
 import type { TaskPresentation } from '../../../kit/contracts/video.ts';
+import { whenFree } from '../../../kit/locks.ts';
 import { onView } from '../../../kit/page/visible.ts';
 import { signedInName } from '../../account/state.ts';
 import { element } from '../../elements.ts';
@@ -67,8 +69,8 @@ export class BatchRun {
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
   /** The task list that each batch was switched on for. */
   readonly generations = new WeakMap<BatchRecord, number>();
-  /** While this page was out of view another one may have changed the shots that wait. */
-  private wasAway = false;
+  /** The batches that another page may have gone on with while this one was out of view. */
+  private readonly unread = new Set<string>();
   private readonly rereading = shared<void>();
 
   /** `start` is what the composer's button does while a shot of the batch stands there. */
@@ -90,7 +92,7 @@ export class BatchRun {
       },
     });
     wayToCloud.onChange(() => this.meetObstacle());
-    onView(() => void this.letGo());
+    onView(shown => void (shown ? this.meetShots() : this.letGo()));
   }
 
   /** The switch, which stays on after the run: a video that the user has made anew may need the backup model. */
@@ -112,16 +114,22 @@ export class BatchRun {
     const isOver = this.gate.isGivenUp(task);
     if (!isOver && !this.gate.eligibleTask(task)) return false;
     if (!this.preview.visible(task)) void this.letGo();
-    else if (isOver || this.wasAway) void this.rereading(batchIdOf(task), () => this.reread(batchIdOf(task)));
-    else return this.preview.ready(task);
+    else if (!this.hasToReread(batchIdOf(task), isOver)) return this.preview.ready(task);
     return false;
+  }
+
+  /** Whether the batch's tasks have to be read from the disk first, which is begun then. */
+  hasToReread(batchId: string, isOver = false): boolean {
+    if (!isOver && !this.unread.has(batchId)) return false;
+    void this.rereading(batchId, () => this.reread(batchId));
+    return true;
   }
 
   /** Gives the shots that wait here unseen to whichever page goes on with them. */
   async letGo(): Promise<void> {
     const isAway = () => !this.preview.visible({ projectId: currentGenerationProjectId() });
     if (!isAway()) return;
-    this.wasAway = true;
+    for (const id of [...this.gate.authorised.keys(), ...taskList.tasks.map(batchIdOf)]) if (id) this.unread.add(id);
     const waiting = () => taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && isClaimed(task));
     if (!waiting().length) return;
     try {
@@ -133,9 +141,14 @@ export class BatchRun {
     }
   }
 
+  /** A shot that another page is sending must show here, or its failed card would be made anew beside it. */
+  private async meetShots(): Promise<void> {
+    if (taskList.taskStorageReadyKey) await restoreUnsentTasks(entry => batchIdOf(entry) !== '').catch(() => undefined);
+  }
+
   private async reread(batchId: string): Promise<void> {
     await restoreUnsentTasks(entry => batchIdOf(entry) === batchId).catch(() => undefined);
-    this.wasAway = false;
+    this.unread.delete(batchId);
     for (const task of taskList.tasks) {
       if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
       taskList.update(task, { status: 'submit_failed', success: false, error: '本镜已另行提交，此任务未发送' });
@@ -269,18 +282,18 @@ export class BatchRun {
   async takeRegenerated(task: VideoTaskRecord): Promise<void> {
     this.gate.authoriseRetry(task);
     const owner = signedInName();
-    // A shot that names a task of which the disk knows nothing would wait for it for ever.
-    await flushTaskPersistence().catch(() => undefined);
-    if (signedInName() !== owner || !taskList.tasks.includes(task)) return;
-    try {
+    const follow = async () => {
+      // A shot that names a task of which the disk knows nothing would wait for it for ever.
+      await flushTaskPersistence().catch(() => undefined);
+      if (signedInName() !== owner || !taskList.tasks.includes(task)) return;
       const stored = this.storedBatch(task.projectId);
       const { batch } = stored;
       const earlier = attemptsOf(batch, readControl(owner, batch.id)).follow(batch.shots, task.localId);
       stored.save();
       if (earlier.length) this.giveUp(batch.id, earlier);
-    } catch {
-      // The task itself names the one that it was made for, which every page finds that reads it.
-    }
+    };
+    // Should it fail, the task itself names the one that it was made for, which every page finds that reads it.
+    await whenFree(lockNames.batchTasks(owner, task.projectId), follow).catch(() => undefined);
   }
 
   private pauseFor(task: VideoTaskRecord): void {

@@ -1,0 +1,98 @@
+// Two video pages run the same batch, and the user changes between them at the worst moments.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import {
+  chooseModel,
+  chooseRange,
+  enterProject,
+  openPanel,
+  POST,
+  PROJECT,
+  press,
+  says,
+  type VideoWindow,
+} from '../batch-page.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { openScript } from '../script-steps.ts';
+import { handOverStoryboard, reopenBatch } from '../storyboard.ts';
+
+const SLOW_MS = 5_000;
+const MAKE_ANEW = '.status-failed .task-actions > :enabled::-p-text(重新提交)';
+
+async function run(page: Frame, button: string, shot: number): Promise<void> {
+  await chooseRange(page, shot, 1);
+  await press(page, button);
+  await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+}
+
+/** Orders take long to leave the page, as with large pictures. */
+const slowLine = (page: Frame) =>
+  page.evaluate(ms => {
+    const { fetch } = window;
+    window.fetch = async (input, init) => {
+      if (input instanceof Request && input.method === 'POST' && input.url.endsWith('/v1/videos'))
+        await new Promise(resolve => setTimeout(resolve, ms));
+      return fetch(input, init);
+    };
+  }, SLOW_MS);
+
+/** A shot that begins to wait takes long to reach the disk. */
+const slowDisk = (page: Frame) =>
+  page.evaluate(ms => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (value, key) {
+      const end = Date.now() + ms;
+      const keepOpen = () => {
+        if (Date.now() < end) this.get('none').onsuccess = keepOpen;
+      };
+      if (value.raw?.includes('"status":"queued"')) keepOpen();
+      return put.call(this, value, key);
+    };
+  }, SLOW_MS);
+
+const hasTask = (page: Frame, status: string) =>
+  page.waitForFunction(status => (window as unknown as VideoWindow).state.tasks.some(task => task.status === status), {}, status);
+
+/** The shots that have a video, by their numbers. */
+const paid = (app: App) =>
+  [...app.cloud.inside.tasks.tasks.values()].flatMap(({ failure, prompt }) => (failure ? [] : [/镜头(\d)/.exec(prompt)?.[1]]));
+
+export default {
+  title: 'Whoever changes between two pages that run the same batch while a shot is stored or sent pays for it once',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const [, before] = await handOverStoryboard(app);
+    app.cloud.arm('video.fail', { match: POST, atOnce: true });
+    await run(before, '#batchStart', 1);
+    await says(before, '#batchSummary', '1 个失败');
+    await app.quit();
+    await app.start();
+
+    const workspace = await enterProject(app);
+    await workspace.waitForSelector(MAKE_ANEW);
+    const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
+    await slowLine(embedded);
+    await run(embedded, '#batchRetry', 1);
+    await hasTask(embedded, 'submitting');
+    await enterProject(app);
+    await hasTask(workspace, 'reconciliation_required');
+    assert.equal(await workspace.$(MAKE_ANEW), null);
+    await app.until(() => paid(app).length === 1);
+    tell('while the workbench sent a failed shot again, its card could not be made anew on the video page');
+
+    await openPanel(workspace);
+    await run(workspace, '#batchStart', 2);
+    await says(workspace, '#batchSummary', '2 个完成');
+    await openScript(app, PROJECT.id);
+    await slowDisk(embedded);
+    await run(embedded, '#batchStart', 3);
+    await hasTask(embedded, 'queued');
+    await enterProject(app);
+    await says(workspace, '#batchSummary', '3 个完成');
+    await openScript(app, PROJECT.id);
+    await app.cloud.log.quiet(3_000, POST);
+    assert.deepEqual(paid(app), ['1', '2', '3']);
+    tell('while the workbench stored the last shot, the video page went on with the run, and three videos were paid');
+  },
+} satisfies Journey;
