@@ -79,15 +79,22 @@ interface ParsedOnce<T> {
  */
 export function parsedOnce<T>(): ParsedOnce<T> {
   let kept: { stamp: string; value: Promise<T> } | undefined;
+  const seen = new Set<string>();
   const stampOf = async (file: string) => {
     const entry = await stat(file, { bigint: true }).catch(() => null);
+    if (entry) seen.add(file);
     const stamp = entry && [file, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join('|');
     return { stamp, age: entry ? Date.now() - Number(entry.ctimeMs) : 0 };
   };
   const parsed = async (file: string, read: () => Promise<T>) => {
     // Taken before reading: what is read may be newer than its stamp, never older.
     const { stamp, age } = await stampOf(file);
-    if (!stamp) return read();
+    if (!stamp) {
+      // Its disk has gone while the program runs. A new record in its place would hide that, also from the next start.
+      if (seen.has(file) && !(await stampOf(dirname(file))).stamp)
+        throw new Failure('找不到素材库，请确认它所在的磁盘已连接后重试', { status: 503 });
+      return read();
+    }
     if (kept?.stamp === stamp) return kept.value;
     const mine = { stamp, value: read() };
     kept = mine;

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -124,6 +124,21 @@ test.each([
 ])('%s with the body "%s" for the owner %s is refused in our own words', async (path, body, owner) => {
   const reply = await local.handle(new Request(ORIGIN + path, { method: 'POST', body, headers: { 'X-Workspace-Owner': owner } }));
   expect([reply?.status, (await reply?.json())?.error]).toEqual([400, expect.stringMatching(/^[^A-Za-z]+$/)]);
+});
+
+test('a library whose disk goes away in the middle is never begun anew in its place, and is there again with the disk', async () => {
+  await call('POST', '/api/library/projects', { id: 'p1', name: '分镜' });
+  await local.results.recover(OWNER);
+  const { root } = local.library;
+  await rename(root, `${root}-away`);
+  await mkdir(root);
+  const list = () => call('GET', '/api/library/projects?storage=local');
+  expect(await list()).toMatchObject({ status: 503, error: '找不到素材库，请确认它所在的磁盘已连接后重试' });
+  await expect(local.results.recover(OWNER)).rejects.toThrow('找不到素材库');
+  expect(await readdir(root)).toEqual([]);
+  await rmdir(root);
+  await rename(`${root}-away`, root);
+  expect(await list()).toMatchObject({ projects: [{ id: 'p1' }] });
 });
 
 test('a picture that was ordered while another library stood in is saved there', async () => {
