@@ -61,6 +61,7 @@ test.each<[string, Later, number, string[]]>([
   vi.setSystemTime(Date.now() + 3_600_000);
   if (fault) cloud.arm(fault, { status: 409, match: { path: /\/check$/ } });
   if (!shown) await panel.open('demo');
+  panel.choose({ amount: panel.amount });
   for (const title of titles) {
     await panel.confirm();
     expect([orders.size, panel.scan.title]).toEqual([count, title]);

@@ -128,7 +128,9 @@ export class RechargePanel {
   }
 
   choose(choice: { amount?: number; provider?: string }): void {
-    if (this.locked) return;
+    const { amount = this.amount, provider = this.provider } = choice;
+    // Who picks the same once more may have paid for it already: the next confirmation still looks.
+    if (this.locked || (amount === this.amount && provider === this.provider)) return;
     Object.assign(this, choice);
     this.#normalizeAmount();
     this.#resetOrder();
