@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { copyFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -106,6 +106,21 @@ describe('a finished video', () => {
     expect((await videos()).sort()).toEqual(['12-2.mp4', '12.mp4']);
     expect((await cards()).map(({ state }) => state)).toEqual(['saved', 'saved']);
     expect((await row(answer.task_id))?.state).toBe('saved');
+  });
+
+  it('that was moved away and has expired since is whole again once its file is back', async () => {
+    const { answer } = await t.order();
+    await t.results.drain();
+    const [file, elsewhere] = [join(t.projectFolder, '视频/12.mp4'), join(t.projectFolder, '12.mp4')];
+    await rename(file, elsewhere);
+    cloud.arm('video.gone', { as: 'expired', match: { task: answer.task_id } });
+    await t.call('POST', 'project-results', { action: 'retry', ids: [(await cards())[0]?.id] });
+    await t.results.drain();
+    expect((await cards())[0]).toMatchObject({ state: 'expired', unavailableReason: 'expired' });
+    await rename(elsewhere, file);
+    const whole = { state: 'saved', error: '', unavailableReason: '' };
+    expect((await cards())[0]).toMatchObject({ ...whole, localVideoUrl: expect.stringContaining('/content') });
+    expect((await t.call('GET', 'results')).body.downloads[0]).toMatchObject({ state: 'saved', error: '' });
   });
 
   it('that fails is tried again later and later, and never when the task is gone', async () => {

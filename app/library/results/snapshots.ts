@@ -110,7 +110,8 @@ function stateOf(asset: LibraryAsset, file: FoundFile | undefined): { fileState:
 }
 
 function download(row: LocalResultRow, listed: ListedAsset | undefined): object {
-  if (row.state === 'discarded' || row.state === 'expired') return row;
+  const isBack = row.state === 'expired' && listed?.state.fileState === 'saved';
+  if (row.state === 'discarded' || (row.state === 'expired' && !isBack)) return row;
   if (listed) {
     const { id, name, projectId } = listed.asset;
     const { fileState, fileError } = listed.state;
@@ -241,11 +242,15 @@ async function projectResult(listing: Listing, { results }: TaskJournal, row: Lo
 
   let state: string = upscaling ? 'upscale_waiting' : delivered.state;
   let error = (upscaling ? row.upscale?.error : delivered.error) ?? '';
+  let unavailableReason = delivered.unavailableReason ?? '';
   let filePath = '';
-  if (state === 'saved') {
+  if (state === 'saved' || (state === 'expired' && asset)) {
     const file = asset?.relative ? await findFile(listing, asset, asset) : undefined;
-    if (file && !file.problem) filePath = file.path;
-    else {
+    if (file && !file.problem) {
+      filePath = file.path;
+      // A file that was away while the cloud let go of the video may be back.
+      [state, error, unavailableReason] = ['saved', '', ''];
+    } else if (state === 'saved') {
       state = 'missing';
       error = file?.problem ? RESULT_TEXTS[file.problem] || file.message || '' : '未找到本地文件，请重试保存';
     }
@@ -274,7 +279,7 @@ async function projectResult(listing: Listing, { results }: TaskJournal, row: Lo
     assetId: asset?.id ?? '',
     filePath,
     error,
-    unavailableReason: delivered.unavailableReason ?? '',
+    unavailableReason,
     upscale: row.upscale ?? null,
     upscaleAttempt: upscaled?.upscaleAttempt ?? 0,
     localVideoUrl: state === 'saved' && asset ? dto(asset).dataUrl : '',
