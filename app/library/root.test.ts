@@ -64,20 +64,19 @@ it('keeps looking for the old library while another stands in, until the user gi
   expect(await recorded()).toEqual({ root: at('other/library') });
 });
 
-it('asks before it goes on with a copy that a move has left behind', async () => {
+it('goes on with a copy that a move has left behind only when the user wants it for good', async () => {
   const [first, second, third] = [at('desktop/library'), at('b/library'), at('c/library')];
   for (const root of [first, second]) await mkdir(join(root, ACCOUNT), { recursive: true });
   await recordRoot(at('settings.json'), second, first);
   await recordRoot(at('settings.json'), third, second);
-  for (const [choice, copy] of [
-    [at('desktop'), first],
-    [at('b'), second],
-  ] as const) {
-    expect(await start('选择其他位置', choice, '只用这一次')).toBe(copy);
-    expect((await recorded()).root).toBe(third);
-  }
-  await recordRoot(at('settings.json'), at('d/library'), second);
-  expect(await recorded()).toEqual({ root: third, interim: [first, at('d/library')], copies: [first, second] });
+  const interim = [first, second].map(copy => `${copy} (临时)`);
+  expect(await start('选择其他位置', at('desktop'), '临时新建一个')).toBe(interim[0]);
+  expect(await start('选择其他位置', at('b'), '临时新建一个')).toBe(interim[1]);
+  // Also an interim one can be moved, and stays one.
+  await recordRoot(at('settings.json'), at('d/library'), interim[1]);
+  expect(await recorded()).toMatchObject({ root: third, interim: [interim[0], at('d/library')] });
+  expect(await start('选择其他位置', at('desktop'), '以后都使用')).toBe(first);
+  expect((await recorded()).root).toBe(first);
 });
 
 it('finds the library on a disk that has got another name, whichever folder on the way is chosen, with the projects on it', async () => {

@@ -20,7 +20,7 @@ export interface LibraryPlaces {
 
 interface Settings {
   root?: string;
-  /** Libraries that were used for one run while this one was out of reach. */
+  /** Libraries that were begun for one run while this one was out of reach. */
   interim: string[];
   /** What moves have left behind. */
   copies: string[];
@@ -140,8 +140,11 @@ async function bringProjects(from: string, to: string): Promise<void> {
 async function openAt(chosen: string, missing: string, places: LibraryPlaces, dialogs: NativeDialogs): Promise<string> {
   const { configFile, root, legacyRoot } = places;
   const settings = await readSettings(configFile);
-  const useOnce = (interim: string) =>
-    writeSettings(configFile, { ...settings, interim: [...new Set([...settings.interim, interim])] });
+  const begin = async (folder: string): Promise<string> => {
+    await mkdir(folder, { recursive: true });
+    await writeSettings(configFile, { ...settings, interim: [...new Set([...settings.interim, folder])] });
+    return folder;
+  };
   const place = withoutLinks(chosen);
   const steps = missing.split(sep);
   // Who knows his disk by a new name chooses the disk, or any folder on the way to the library, or the library itself.
@@ -153,24 +156,23 @@ async function openAt(chosen: string, missing: string, places: LibraryPlaces, di
     const inner = basename(place) === basename(missing) ? place : join(place, basename(missing));
     // The disk may come back to this very place, and would hide whatever was made there without it.
     if (inner === withoutLinks(missing)) throw new Failure('原来的素材库应在这里');
-    await mkdir(inner, { recursive: true });
-    await useOnce(inner);
-    return inner;
+    return begin(inner);
   }
-  // Whoever moved his library before finds its old copy at the usual place, without all that was made since.
-  if ([...settings.interim, ...settings.copies, root, legacyRoot].includes(found)) {
+  const isInterim = settings.interim.includes(found);
+  // It lacks all that was made since. A run in it would write old records into folders of projects that the other knows better.
+  const isCopy = [...settings.copies, root, legacyRoot].includes(found);
+  if (isInterim || isCopy) {
     const answer = await dialogs.message({
       type: 'question',
       title: TITLE,
       message: '以后都使用这个素材库吗？',
-      detail: `${found}\n\n它不是上次使用的素材库，可能没有最近的作品。只用这一次的话，下次启动仍会先找原来的素材库。`,
-      buttons: ['以后都使用', '只用这一次'],
+      detail: isInterim
+        ? `${found}\n\n它是之前临时新建的。只用这一次的话，下次启动仍会先找原来的素材库。`
+        : `${found}\n\n它是以前移动素材库时留下的，没有之后的作品。临时新建一个的话，下次启动仍会先找原来的素材库。`,
+      buttons: ['以后都使用', isInterim ? '只用这一次' : '临时新建一个'],
       defaultId: 1,
     });
-    if (answer !== 0) {
-      await useOnce(found);
-      return found;
-    }
+    if (answer !== 0) return isInterim ? found : begin(`${found} (临时)`);
   }
   await bringProjects(missing, found);
   await recordRoot(configFile, found);
