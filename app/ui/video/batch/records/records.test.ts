@@ -197,6 +197,19 @@ test('a page with an older copy never makes a submitted shot unsubmitted', () =>
   expect(storedNow()).toMatchObject({ runFrom: 2, shots: running.batch.shots });
 });
 
+test('a shot that was edited in one page is sent like that from the other, which may have edited another one', () => {
+  const [edited, older] = twoPages();
+  Object.assign(edited.batch.shots[1]!, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] });
+  edited.save();
+  older.batch.shots[0]!.text = '雪';
+  older.save();
+  expect(older.batch.shots).toMatchObject([{ text: '雪' }, { text: '雨停了', selection: [{ assetId: 'a', name: '灯' }] }]);
+  edited.sync();
+  expect([edited.batch.shots, storedNow().shots]).toEqual([older.batch.shots, older.batch.shots]);
+  edited.replace({ ...edited.batch, shots: [{ id: 'new', title: '', text: '雾' }] });
+  expect([older.sync(), older.batch.shots.length]).toEqual([false, 1]);
+});
+
 test('a page with an older run goes on with the one that was begun last', () => {
   const [last, older] = twoPages();
   const run = (startedAt: number, ...ids: string[]) => ({

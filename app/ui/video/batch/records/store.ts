@@ -65,6 +65,24 @@ function takeOver(own: BatchRecord, other: BatchRecord): boolean {
   return true;
 }
 
+/** What the user has changed in the other page counts here too, unless it was changed here as well since `before`. */
+function takeEdits<T extends object>(own: T, other: T, before: T | undefined, fields: readonly (keyof T)[]): void {
+  if (!before) return;
+  for (const field of fields) {
+    const [mine, theirs, first] = [own, other, before].map(one => JSON.stringify(one[field]));
+    if (mine === first && theirs !== first) own[field] = other[field];
+  }
+}
+
+function takeAllEdits(own: BatchRecord, other: BatchRecord, before: BatchRecord | undefined): void {
+  takeEdits(own, other, before, ['voiceRoles', 'fallbackModel', 'fallbackResolution']);
+  const [others, earlier] = [other, before].map(batch => new Map(batch?.shots.map(shot => [shot.id, shot])));
+  for (const shot of own.shots)
+    takeEdits(shot, others?.get(shot.id) ?? shot, earlier?.get(shot.id), ['text', 'selection', 'styleRef']);
+}
+
+const shotIds = (batch: BatchRecord) => batch.shots.map(({ id }) => id).join();
+
 /** One page's copy of the batch of an account and project. */
 export class StoredBatch {
   batch: BatchRecord;
@@ -101,7 +119,10 @@ export class StoredBatch {
       return true;
     }
     const wasUnchanged = JSON.stringify(this.batch) === this.ownText;
-    const isSame = other.id === this.batch.id && takeOver(this.batch, other);
+    // A document that was read or split anew keeps the batch while nothing is submitted.
+    const isSplitAnew = wasUnchanged && shotIds(other) !== shotIds(this.batch);
+    const isSame = other.id === this.batch.id && !isSplitAnew && takeOver(this.batch, other);
+    if (isSame) takeAllEdits(this.batch, other, this.recordOf(this.ownText));
     if (!isSame) this.batch = other;
     if (!isSame || wasUnchanged) this.ownText = JSON.stringify(this.batch);
     return isSame;
