@@ -1,5 +1,6 @@
 // Every page writes the account's whole task list, and knows only its own copy. What another page has added meanwhile comes back
-// from the cloud's history, except for tasks that the cloud never took: without their record nobody could make them anew.
+// from the cloud's history, except for tasks that the cloud never took, without whose record nobody could make them anew, and for
+// the batch that a shot belongs to.
 import { isObject, type JsonObject } from '../../../rules/records.ts';
 
 function rowsOf(text: string): JsonObject[] {
@@ -12,7 +13,7 @@ function rowsOf(text: string): JsonObject[] {
 }
 
 /** Most tasks that wait are sent by themselves at the next start. That must not happen to one that nobody has seen since. */
-const isKept = (row: JsonObject) => Boolean(row.local_only) && (row.status !== 'queued' || Boolean(row.automation_references));
+const isKept = (row: JsonObject) => Boolean(row.automation_references) || (Boolean(row.local_only) && row.status !== 'queued');
 
 function withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
   const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
@@ -40,8 +41,9 @@ export class OtherPagesTasks {
     // Only a plain list can be added to.
     if (!this.rows.length || !own.startsWith('[')) return own;
     const shown = new Set(rowsOf(own).flatMap(row => [row.parent_task_id, row.local_id]));
-    const others = this.rows.filter(row => !shown.has(row.parent_task_id) && !shown.has(row.local_id));
-    return others.length ? JSON.stringify([...JSON.parse(own), ...others]) : own;
+    // What this page knows by now is its own to delete.
+    this.rows = this.rows.filter(row => !shown.has(row.parent_task_id) && !shown.has(row.local_id));
+    return this.rows.length ? JSON.stringify([...JSON.parse(own), ...this.rows]) : own;
   }
 
   /** The joined list has reached the disk. */

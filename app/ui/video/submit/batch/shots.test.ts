@@ -125,14 +125,17 @@ test('a shot stays one of its batch when the other page has met it in the histor
   const [running, other] = [await openPage(world), await openPage(world, false)];
   queueShot(running);
   await running.pass(5000);
+  // Its own list doesn't know the shot yet.
+  queueShot(other, '雨停了。');
+  await other.pass(100);
   void other.historySync.restoreServerTaskHistory();
   await other.pass(1000);
-  expect(statuses(other)).toEqual(['succeed']);
+  expect(statuses(other)).toEqual(['queued', 'succeed']);
   const next = await openPage(world, false);
   const batches = [other.list.taskList.tasks, next.list.taskList.storedTaskEntries].map(tasks =>
     tasks.map(({ automationReferences }) => automationReferences?.batchId),
   );
-  expect(batches).toEqual([['hang-1'], ['hang-1']]);
+  expect(batches.flat()).toEqual(Array(4).fill('hang-1'));
 });
 
 test('a shot that was sent after a restart is not free when its card is deleted', async () => {
