@@ -186,11 +186,9 @@ export class Recording {
   }
 
   async finish(): Promise<Blob> {
-    const { recorder, job } = this;
+    const { recorder, capture, job } = this;
     const type = recorder.mimeType || this.mime;
-    await this.drainEncoder();
-    await this.closePicture();
-    await this.drainEncoder();
+    await (capture.stream.getAudioTracks().length ? this.closePicture() : this.closeMutePicture());
     await mediaEvent(recorder, 'stop', job, 15_000, '封装视频超时，请重试。', () => recorder.stop());
     check(job);
     const blob = new Blob(this.chunks.splice(0), { type });
@@ -230,16 +228,24 @@ export class Recording {
   }
 
   /** The last frame may be long past. Without one more, the picture would end before the sound. */
-  private async closePicture(): Promise<void> {
-    const { recorder, capture, job, lateBy = 0 } = this;
+  private async closePicture(heldMs = 0): Promise<void> {
+    const { recorder, capture, job } = this;
     recorder.resume();
-    // A file without sound begins with its first picture: the time before that would be missing.
-    const held = lateBy * 1000;
-    if (!capture.stream.getAudioTracks().length) await guarded(pause(held), job, held + STALL_MS, STALLED);
+    if (heldMs) await guarded(pause(heldMs), job, heldMs + STALL_MS, STALLED);
     new FramePacer(capture, null).repeat();
     const captured = new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
     await guarded(captured, job, STALL_MS, STALLED);
-    recorder.pause();
+  }
+
+  /**
+   * A file without sound is as long as its picture. It begins with the first frame, so the time before that is added at its end,
+   * and nothing that the encoder holds may be lost.
+   */
+  private async closeMutePicture(): Promise<void> {
+    await this.drainEncoder();
+    await this.closePicture((this.lateBy ?? 0) * 1000);
+    this.recorder.pause();
+    await this.drainEncoder();
   }
 
   /** An encoder that is behind takes no further picture, and stopped now, it would lose those that it holds. */
