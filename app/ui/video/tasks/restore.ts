@@ -179,6 +179,8 @@ async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promis
   await flushTaskPersistence().catch(() => undefined);
   const text = await DaveduTaskRecordStore.newest(key);
   if (taskStorageKey() !== key || taskList.taskClearGeneration !== generation) return [];
+  // Reading thousands of tasks only to find nothing new would be felt at every change of page.
+  if (text === DaveduTaskRecordStore.get(key)) return [];
   const known = new Set([...taskList.tasks, ...taskList.storedTaskEntries].map(({ localId }) => localId));
   // A shot that waits without belonging to this page may have been edited or sent in another one, or have failed there.
   const waiting = taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && !isClaimed(task));
