@@ -27,7 +27,8 @@ function start(...answers: string[]): Promise<string | null> {
     },
     chooseFolder: async () => answers.shift() ?? '',
   } as unknown as NativeDialogs;
-  return findLibrary({ root: at('desktop/library'), configFile: at('settings.json') }, dialogs);
+  const places = { root: at('desktop/library'), legacyRoot: at('documents/library'), configFile: at('settings.json') };
+  return findLibrary(places, dialogs);
 }
 
 it('makes a library for a new user, and never again one that is recorded', async () => {
@@ -44,6 +45,11 @@ it('makes a library for a new user, and never again one that is recorded', async
   expect(asked.at(-2)).toContain('这里不能保存素材库');
   expect(await readdir(at('disk/library'))).toEqual([]);
   expect(await recorded()).toEqual({ root: at('disk/library') });
+});
+
+it('asks nobody who has never signed in for the empty folder of an older version', async () => {
+  await mkdir(at('documents/library'), { recursive: true });
+  for (const _start of [1, 2]) expect(await start('退出')).toBe(at('documents/library'));
 });
 
 it('keeps looking for the old library while another stands in, until the user gives it up', async () => {

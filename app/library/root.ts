@@ -74,8 +74,9 @@ export async function openRoot({ root, legacyRoot, configFile }: LibraryPlaces):
     const content = await readdir(folder).catch(error => {
       throw new MissingLibrary(recorded, error);
     });
-    // Every account leaves something in its library: this is the place of a disk without the disk.
-    if (!content.length) throw new MissingLibrary(recorded);
+    // Every account leaves something in its library: this is the place of a disk without the disk. Only the older library was
+    // recorded without anybody's choice, perhaps before the first sign-in.
+    if (!content.length && recorded !== legacyRoot) throw new MissingLibrary(recorded);
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});
     return folder;
   }
