@@ -65,7 +65,7 @@ export class CookieJar {
     await jar
       .read(jar.file)
       .catch(async error => {
-        // Until lately there was one file only, sealed with the key of whichever run wrote it.
+        // Older versions kept one file only, sealed with the key of whichever run wrote it.
         if (options.protection.refused && isMissing(error)) await jar.read(options.file);
         else throw error;
       })
