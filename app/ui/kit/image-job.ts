@@ -12,6 +12,7 @@ import { request, RequestFailure, type RequestOptions } from './request.ts';
 export const MAX_IMAGE_PROMPT = MAX_PROMPT;
 const REQUEST_MS = 45_000;
 const FORGOTTEN = [404, 410];
+const KNOWN_MS = 86_400_000;
 const WAIT = { betweenAnswersMs: 2500, factor: 1.5, mostMs: 15_000 };
 
 export type ImageAssetKind = 'character' | 'scene' | 'prop';
@@ -86,6 +87,8 @@ export interface ImageGenerationJob {
 }
 
 export const newImageJobId = (): string => crypto.randomUUID();
+/** For a day the cloud surely knows every order that it has taken. Later it may have forgotten one that was paid. */
+export const isSurelyKnown = (orderedAt = 0): boolean => Date.now() - orderedAt < KNOWN_MS;
 export const hasEnded = ({ status }: ImageGenerationJob): boolean => status === 'completed' || status === 'failed';
 export const jobImagePath = (jobId: string, index: number): string => resourcePath({ kind: 'jobImage', id: jobId, index });
 

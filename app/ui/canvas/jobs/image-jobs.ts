@@ -9,6 +9,7 @@ import {
   type ImageJobRequest,
   type ImageTier,
   imageRequest,
+  isSurelyKnown,
   type JobFailure,
   jobImagePath,
   MAX_IMAGE_PROMPT,
@@ -27,8 +28,6 @@ const STEPS = 6;
 const UPLOAD_MS = 45_000;
 const REFUSALS = [400, 402, 409, 410, 422];
 const UNKNOWN = 404;
-/** For so long the cloud surely knows every order that it has taken. Later it may have forgotten one that was paid. */
-const KNOWN_MS = 86_400_000;
 
 /** A service without tiers has one, made of its own sizes and model. */
 export function tiersOf({ resolutions, sizes = {}, model }: ImageGenerationConfig): Record<string, ImageTier> {
@@ -76,7 +75,7 @@ async function follow({ job, isNew, wanted, save, apply }: Watch<CanvasImageJob>
     job: job.request,
     create: isNew,
     get resend() {
-      return Date.now() - (job.orderedAt ?? 0) < KNOWN_MS ? 'always' : 'never';
+      return isSurelyKnown(job.orderedAt) ? 'always' : 'never';
     },
     wanted,
     onState,

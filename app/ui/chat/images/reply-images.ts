@@ -7,6 +7,7 @@ import { copyImage, type ImageToCopy } from '../../kit/image-copy.ts';
 import {
   type ImageGenerationJob,
   type ImageRequestOptions,
+  isSurelyKnown,
   jobImagePath,
   MAX_IMAGE_PROMPT,
   newImageJobId,
@@ -28,8 +29,6 @@ const IN_PROGRESS = ['processing', 'queued', 'pending'];
 const FAILED = ['failed', 'rejected', 'cancelled'];
 /** With these the cloud refuses the order itself, which no later attempt can change. */
 const REFUSED_FOR_GOOD = [400, 410, 422];
-/** For so long the cloud surely knows every order that it has taken. Later it may have forgotten one that was paid. */
-const KNOWN_MS = 86_400_000;
 /** Asking again would tell nothing new: nobody is signed in, or the cloud doesn't know the job. */
 const UNANSWERABLE = [401, 403, 404, 410];
 
@@ -210,7 +209,7 @@ export class ReplyImages {
 
   private async watch(id: string, job: AssistantImageJob, create: boolean): Promise<ImageGenerationJob> {
     let state: ImageGenerationJob = { status: 'pending' };
-    const isKnown = Date.now() - (job.orderedAt ?? this.host.turn(id).createdAt) < KNOWN_MS;
+    const isKnown = isSurelyKnown(job.orderedAt ?? this.host.turn(id).createdAt);
     await watchImageJob({
       job: job.payload,
       create,
