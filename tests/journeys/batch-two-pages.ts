@@ -26,16 +26,23 @@ async function run(page: Frame, button: string, shot: number): Promise<void> {
   await chooseModel(page, 'yunjing-2-pro', '720p', 5);
 }
 
-/** Orders take long to leave the page, as with large pictures. */
-const slowLine = (page: Frame) =>
-  page.evaluate(ms => {
+/** Orders stand before the line, as on a slow one. Gives what waits for the first, and what lets them go. */
+async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unknown>, letOrdersGo: () => Promise<void>]> {
+  await page.evaluate(() => {
     const { fetch } = window;
+    const released = new Promise(resolve => addEventListener('orders-released', resolve));
     window.fetch = async (input, init) => {
-      if (input instanceof Request && input.method === 'POST' && input.url.endsWith('/v1/videos'))
-        await new Promise(resolve => setTimeout(resolve, ms));
+      const { method, url } = new Request(input, { method: init?.method });
+      if (method === 'POST' && url.endsWith('/v1/videos')) {
+        document.body.dataset['order'] = 'stands';
+        await released;
+      }
       return fetch(input, init);
     };
-  }, SLOW_MS);
+  });
+  const letOrdersGo = () => page.evaluate(() => void dispatchEvent(new Event('orders-released')));
+  return [() => page.waitForSelector('[data-order="stands"]'), letOrdersGo];
+}
 
 /** A shot that begins to wait takes long to reach the disk. */
 const slowDisk = (page: Frame) =>
@@ -72,12 +79,13 @@ export default {
     const workspace = await enterProject(app);
     await workspace.waitForSelector(MAKE_ANEW);
     const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
-    await slowLine(embedded);
+    const [orderStands, letOrdersGo] = await holdOrders(embedded);
     await run(embedded, '#batchRetry', 1);
-    await hasTask(embedded, 'submitting');
+    await orderStands();
     await enterProject(app);
     await hasTask(workspace, 'reconciliation_required');
     assert.equal(await workspace.$(MAKE_ANEW), null);
+    await letOrdersGo();
     await app.until(() => paid(app).length === 1);
     tell('while the workbench sent a failed shot again, its card could not be made anew on the video page');
 
