@@ -17,8 +17,8 @@ import type { Journey } from '../journey.ts';
 import { openScript } from '../script-steps.ts';
 import { handOverStoryboard, reopenBatch } from '../storyboard.ts';
 
-/** The shots that were paid for, each with its last words. */
-const paid = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ prompt }) => /镜头.*/.exec(prompt)?.[0]);
+/** The shots that the cloud has accepted, each with its last words. */
+const ordered = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ prompt }) => /镜头.*/.exec(prompt)?.[0]);
 
 /** Every order has its answer. */
 const allAnswered = (page: Frame) =>
@@ -56,7 +56,7 @@ export default {
     });
     await press(first, '#batchClose');
     await pressOnCard(first, '镜头1', '重新提交');
-    await app.until(() => paid(app).length === 1);
+    await app.until(() => ordered(app).length === 1);
     await allAnswered(first);
     await openScript(app, PROJECT.id);
     await holdCountdown(before);
@@ -77,8 +77,9 @@ export default {
     await pressOnCard(workspace, '镜头2', '修改提示词');
     await workspace.waitForSelector('#editPromptModal[open]');
     await app.page.keyboard.type('雨停了。');
+    app.cloud.arm('video.fail', { match: POST, atOnce: true });
     await press(workspace, '#sendEditedPromptBtn');
-    await app.until(() => paid(app).length === 2);
+    await app.until(() => ordered(app).length === 2);
     await holdCountdown(workspace);
     await press(workspace, '#batchStart');
     await says(workspace, '#batchShotNote', '第 3 镜');
@@ -86,12 +87,16 @@ export default {
 
     await openScript(app, PROJECT.id);
     await press(embedded, '#batchStart');
+    await says(embedded, '#batchSummary', '2 个完成 · 1 个失败');
+    await press(embedded, '#batchRetry');
+    await chooseModel(embedded, 'yunjing-2-pro', '720p', 5);
     await says(embedded, '#batchSummary', '3 个完成');
-    assert.deepEqual(paid(app), [
+    assert.deepEqual(ordered(app), [
       '镜头1：临江客栈里，沈青梧守着柜台。',
       '镜头2：斗笠客推门而入。雨停了。',
       '镜头3：沈青梧吹灭了灯。',
+      '镜头2：斗笠客推门而入。雨停了。',
     ]);
-    tell('and with the same shot in the workbench; three videos were paid');
+    tell('and with the same shot in the workbench, which sent the changed prompt again that had failed');
   },
 } satisfies Journey;

@@ -90,8 +90,22 @@ export default {
     tell('while the workbench sent a failed shot again, its card could not be made anew on the video page');
 
     await openPanel(workspace);
+    app.cloud.arm('video.fail', { match: POST, atOnce: true });
     await run(workspace, '#batchStart', 2);
+    await says(workspace, '#batchSummary', '1 个完成 · 1 个失败');
+    await press(workspace, '#batchClose');
+    await openScript(app, PROJECT.id);
+    await run(embedded, '#batchRetry', 2);
+    await app.until(() => paid(app).length === 2);
+    await enterProject(app);
+    const makeAnew = await workspace.$(MAKE_ANEW);
+    await makeAnew?.evaluate(button => (button as HTMLElement).click());
+    await openPanel(workspace);
     await says(workspace, '#batchSummary', '2 个完成');
+    await app.cloud.log.quiet(3_000, POST);
+    assert.equal(paid(app).length, 2);
+    tell('nor once the order had gone out, though the video page did not know of it yet');
+
     await openScript(app, PROJECT.id);
     await slowDisk(embedded);
     await run(embedded, '#batchStart', 3);

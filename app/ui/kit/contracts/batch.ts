@@ -32,8 +32,11 @@ export interface StudioBatchPayload {
 export interface DaveduBatchRunner {
   /** May this queued batch task be sent now? Asking may start showing it in the composer. */
   canSubmit(task: object): boolean;
-  /** Lets one regenerated batch task through, also while its batch is paused. If its shot has no video, it is the shot's task now. */
-  authoriseRetry(task: object): void;
+  /**
+   * Lets one regenerated batch task through, also while its batch is paused. If its shot has no video, it is the shot's task now,
+   * and what the user has edited on the card is what the shot asks for.
+   */
+  authoriseRetry(task: object, isEdited?: boolean): void;
   waitingStatus(task: object): TaskPresentation;
   /** The task will never give a video: its shot may have another, after the next start when the user has deleted its card. */
   freeShot(task: object, isDeleted?: boolean): void;

@@ -18,7 +18,7 @@ export function installBatchRunner(): void {
   const dialog = new BatchDialog(session, run);
   const runner: DaveduBatchRunner = {
     canSubmit: (task: VideoTaskRecord) => run.canSubmit(task),
-    authoriseRetry: (task: VideoTaskRecord) => void run.takeRegenerated(task),
+    authoriseRetry: (task: VideoTaskRecord, isEdited) => void run.takeRegenerated(task, isEdited),
     waitingStatus: (task: VideoTaskRecord) => run.waitingStatus(task),
     freeShot: (task: VideoTaskRecord, isDeleted) => run.freeShot(task, isDeleted),
     releaseComposer: () => run.preview.clear(),

@@ -14,7 +14,7 @@ import { openEditPromptModal } from '../player/regenerate.tsx';
 import { restoreTask } from '../player/restore.ts';
 import { projectWorkspaceEnabled } from '../project.ts';
 import { writeClipboard } from '../status-line.ts';
-import { regenerateTask } from '../submit/regeneration.ts';
+import { askedAnew, makeAnew } from '../submit/regeneration.ts';
 import { hasEnded, type ReferenceImageItem, type VideoTaskRecord } from '../tasks/record.ts';
 import { restartTaskPolling, submissionLookupTasks } from '../tasks/recovery.ts';
 import { deleteVersion, deletion, isDeletable } from '../versions/changes.ts';
@@ -241,9 +241,9 @@ function Actions(props: CardBodyProps): VNode {
           kind="quiet"
           size="s"
           class="task-regenerate"
-          disabled={resubmitted}
+          disabled={resubmitted || askedAnew.has(task)}
           title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
-          onClick={() => regenerateTask(task)}
+          onClick={() => void makeAnew(task)}
         >
           {again}
         </Button>

@@ -41,7 +41,7 @@ const finished = (more: object): VideoTaskRecord =>
     ...more,
   }) as unknown as VideoTaskRecord;
 
-test('every picture and clip of a task is named in what is sent, and the task stays as it was', () => {
+test('every picture and clip of a task is named in what is sent, and the task stays as it was', async () => {
   const images = [
     picture('one', '小明'),
     picture('two', '小明'),
@@ -57,7 +57,7 @@ test('every picture and clip of a task is named in what is sent, and the task st
   taskList.set({ tasks: [task] });
   openEditPromptModal(task);
   element('editEditor')?.append('，镜头推近');
-  sendEditedPromptAsReroll();
+  await sendEditedPromptAsReroll();
   const [sent] = taskList.tasks;
   const rows = ['图片参考：小明=@图1，小明=@图2', '视频参考：推镜=@视频1', '音色参考：旁白=@旁白'];
   expect(sent?.prompt).toBe([...rows, '@图4 亮起，镜头推近'].join('\n'));
@@ -66,16 +66,16 @@ test('every picture and clip of a task is named in what is sent, and the task st
   expect(element('editPromptModal')?.classList.contains('hidden')).toBe(true);
 });
 
-test('nothing is sent while a picture is on its way, or while the task is not over', () => {
+test('nothing is sent while a picture is on its way, or while the task is not over', async () => {
   const task = finished({ prompt: '雨夜', images: [picture('one', '小明', { status: 'uploading' })] });
   taskList.set({ tasks: [task] });
   openEditPromptModal(task);
-  sendEditedPromptAsReroll();
+  await sendEditedPromptAsReroll();
   const said = () => document.querySelector('#statusLine')?.textContent;
   expect(said()).toBe('素材上传中，请等待上传完成后再发送');
   for (const image of editedTask.editImages) image.status = 'ok';
   task.status = 'processing';
-  sendEditedPromptAsReroll();
+  await sendEditedPromptAsReroll();
   expect(said()).toBe('请等待当前任务结束后再重新生成');
   expect([taskList.tasks.length, element('editPromptModal')?.classList.contains('hidden')]).toEqual([1, false]);
 });

@@ -29,7 +29,7 @@ import { collectDataTransferFiles, markDragOver } from '../files/dropped.ts';
 import { uid } from '../ids.ts';
 import { closeModal, Modal, openModal, whenModalCloses } from '../modals.tsx';
 import { setStatus } from '../status-line.ts';
-import { regenerateTask } from '../submit/regeneration.ts';
+import { makeAnew } from '../submit/regeneration.ts';
 import { uniqueReferenceImages } from '../tasks/images.ts';
 import type { ReferenceMediaItem, VideoTaskRecord } from '../tasks/record.ts';
 import { renderAutomationAudioBindings, renderEditCapturedReferences } from './captured.ts';
@@ -250,7 +250,7 @@ export function canonicalizeEditSubjectReferences(prompt: string, images: readon
     .join('\n');
 }
 
-export function sendEditedPromptAsReroll(): void {
+export async function sendEditedPromptAsReroll(): Promise<void> {
   const task = editedTask.activeEditTask;
   const editor = root();
   if (!task || !editor) return;
@@ -266,7 +266,8 @@ export function sendEditedPromptAsReroll(): void {
   const fixedPrompt = currentFixedPrompt();
   const requestPrompt = promptForRequest(prompt, fixedPrompt);
   // The user has looked through these references: what a batch once allowed doesn't bind them any more.
-  const accepted = regenerateTask(task, { prompt, images, media, fixedPrompt, requestPrompt, automationReferences: null });
+  const accepted = await makeAnew(task, { prompt, images, media, fixedPrompt, requestPrompt, automationReferences: null });
+  if (accepted === undefined || editedTask.activeEditTask !== task) return;
   if (accepted) closeModal(DIALOG);
   else refuse('请等待当前任务结束后再重新生成');
 }
@@ -300,5 +301,5 @@ export function bindEditPromptUi(): void {
     const files = event.dataTransfer ? await collectDataTransferFiles(event.dataTransfer) : [];
     if (projectEditorScopeMatches(scope) && editedTask.activeEditTask === task) await addImages(files);
   });
-  element('sendEditedPromptBtn')?.addEventListener('click', sendEditedPromptAsReroll);
+  element('sendEditedPromptBtn')?.addEventListener('click', () => void sendEditedPromptAsReroll());
 }

@@ -20,6 +20,7 @@ import {
   type StoredTaskEntry,
   type VideoTaskRecord,
 } from '../tasks/record.ts';
+import { meetShots } from '../tasks/restore.ts';
 import { taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { processTaskQueue } from './queue.ts';
@@ -121,8 +122,22 @@ export function regenerateTask(sourceTask: VideoTaskRecord, overrides: Regenerat
   persistTaskList();
   // Only after the new task is on its way to the disk: whatever ends the page now, one of the two comes back.
   if (!versions) rememberReplacedTask(sourceTask);
-  window.DaveduBatchRunner?.authoriseRetry(task);
+  window.DaveduBatchRunner?.authoriseRetry(task, overrides.prompt !== undefined);
   setStatus(label ? `任务 #${label} 已加入等待队列` : '任务已加入等待队列');
   processTaskQueue();
   return true;
+}
+
+/** The tasks that the user has just asked to make anew. */
+export const askedAnew = new WeakSet<VideoTaskRecord>();
+
+/** The user's own press. Another page may have made the task anew already. Gives nothing while an earlier press is being answered. */
+export async function makeAnew(task: VideoTaskRecord, overrides?: RegenerateOverrides): Promise<boolean | undefined> {
+  if (askedAnew.has(task)) return undefined;
+  askedAnew.add(task);
+  taskList.changed();
+  await meetShots();
+  askedAnew.delete(task);
+  taskList.changed();
+  return regenerateTask(task, overrides);
 }

@@ -186,7 +186,7 @@ async function newEntries(isWanted: (entry: StoredTaskEntry) => boolean): Promis
   const waiting = taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && !isClaimed(task));
   const cards = new Map(waiting.map(task => [task.localId, task]));
   const entries = readStoredTaskEntries(text).filter(
-    entry => cards.has(entry.localId) || (isWanted(entry) && !known.has(entry.localId)),
+    entry => cards.has(entry.localId) || (!known.has(entry.localId) && isWanted(entry)),
   );
   settleUnsent(entries, elsewhere);
   return entries.filter(entry => {
@@ -207,19 +207,29 @@ export async function learnStoredTasks(names: ReadonlySet<string>): Promise<bool
   return added.length > 0;
 }
 
-/** Makes cards at once of the wanted tasks that the cloud doesn't know: its history brings only the others. */
+/** Beside a task that another page has made in its place, a failed card would be made anew and paid for once more. */
+const isVersionOfCard = ({ versionGroupId }: StoredTaskEntry) =>
+  taskList.tasks.some(task => (task.versionGroupId || task.localId || task.parentTaskId) === versionGroupId);
+
+/** Makes cards at once of the wanted tasks that the cloud doesn't know, and of new versions: its history brings the others. */
 export async function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean): Promise<void> {
-  const added = await newEntries(entry => entry.localOnly && isWanted(entry));
+  const added = await newEntries(entry => isWanted(entry) && (entry.localOnly || isVersionOfCard(entry)));
   const start = taskList.storedTaskLoadedCount;
-  const unread = [...added, ...taskList.storedTaskEntries.slice(start)];
-  const now = unread.filter(entry => entry.localOnly && isWanted(entry));
+  const known = taskList.storedTaskEntries.slice(start);
+  const now = [...added, ...known.filter(entry => entry.localOnly && isWanted(entry))];
   if (!now.length) return;
-  const later = unread.filter(entry => !now.includes(entry));
+  const later = known.filter(entry => !now.includes(entry));
   taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries.slice(0, start), ...now, ...later] });
-  takeNextEntries(now.length);
+  const cards = takeNextEntries(now.length);
   raiseTaskNumbers();
   sortTasksByCreatedTime();
   recoverPendingTaskSubmissions();
+  for (const task of cards) if (!task.localOnly) void restoreTaskDetailsOnce(task);
+}
+
+/** Learns what another page has made of the batches' shots. */
+export async function meetShots(): Promise<void> {
+  if (taskList.taskStorageReadyKey) await restoreUnsentTasks(entry => batchIdOf(entry) !== '').catch(() => undefined);
 }
 
 export function maybeRestoreNextStoredTaskBatch(): void {

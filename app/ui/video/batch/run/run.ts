@@ -21,13 +21,14 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
 import { claimTask, isClaimed, releaseTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
-import { restoreUnsentTasks } from '../../tasks/restore.ts';
+import { meetShots, restoreUnsentTasks } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchExecution, type BatchRecord, type BatchSettings, type BatchShot, freshBatch } from '../records/batch.ts';
 import { attemptsOf } from '../records/page-tasks.ts';
 import { runIsOver } from '../records/progress.ts';
 import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
+import { shotOfCard } from './card-edit.ts';
 import type { ComposerValue } from './composer-content.ts';
 import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
@@ -92,7 +93,7 @@ export class BatchRun {
       },
     });
     wayToCloud.onChange(() => this.meetObstacle());
-    onView(shown => void (shown ? this.meetShots() : this.letGo()));
+    onView(shown => void (shown ? meetShots() : this.letGo()));
   }
 
   /** The switch, which stays on after the run: a video that the user has made anew may need the backup model. */
@@ -139,11 +140,6 @@ export class BatchRun {
     } catch {
       // They stay with this page, which alone knows them as they are.
     }
-  }
-
-  /** A shot that another page is sending must show here, or its failed card would be made anew beside it. */
-  private async meetShots(): Promise<void> {
-    if (taskList.taskStorageReadyKey) await restoreUnsentTasks(entry => batchIdOf(entry) !== '').catch(() => undefined);
   }
 
   private async reread(batchId: string): Promise<void> {
@@ -279,7 +275,7 @@ export class BatchRun {
   }
 
   /** The user has made a card anew. It is let through whatever its batch does, and no page makes another task for its shot. */
-  async takeRegenerated(task: VideoTaskRecord): Promise<void> {
+  async takeRegenerated(task: VideoTaskRecord, isEdited = false): Promise<void> {
     this.gate.authoriseRetry(task);
     const owner = signedInName();
     const follow = async () => {
@@ -289,6 +285,9 @@ export class BatchRun {
       const stored = this.storedBatch(task.projectId);
       const { batch } = stored;
       const earlier = attemptsOf(batch, readControl(owner, batch.id)).follow(batch.shots, task.localId);
+      const shot = isEdited && batch.shots.find(({ taskId }) => taskId === task.localId);
+      // Retried later, it would be sent as it was before.
+      if (shot) Object.assign(shot, shotOfCard(task));
       stored.save();
       if (earlier.length) this.giveUp(batch.id, earlier);
     };
