@@ -40,6 +40,11 @@ export default {
     assert.equal(sentTurns(app).length, 2);
     assertPaidOnce(app, '线路断了');
 
+    await write(page, DRAFT, '点了两下');
+    await page.click('#chatSend', { count: 2 });
+    await shows(page, '.log .status', '回复已保存');
+    assertPaidOnce(app, '点了两下');
+
     let images = 0;
     await kills.run({
       moments: MOMENTS,

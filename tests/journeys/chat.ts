@@ -103,6 +103,8 @@ async function withOtherModel(app: App, page: Frame): Promise<void> {
   await app.until(() => sentTurns(app).length === 3);
   await press(page, '#chatStop');
   await shows(page, STATUS, '已停止，可编辑原消息或重新思考');
+  await page.click('#chatSend', { clickCount: 2 });
+  await shows(page, STATUS, '已停止，可编辑原消息或重新思考');
   held.release();
   await press(page, '.mine button', '编辑');
   await write(page, '.edit textarea', '画一张千灯夜的江面');

@@ -20,11 +20,15 @@ export function sendOnEnter(event: KeyboardEvent, send: () => unknown): void {
   send();
 }
 
+/** "发送" and "停止" take each other's place: a double click would stop a reply that is paid for, or send the next message. */
+const onFirstClick = (work: () => unknown) => (event: MouseEvent) => void (event.detail < 2 && work());
+
 function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
   const { busy, turns, doc, images } = assistant;
   if (turns.replyRun) {
+    const stop = onFirstClick(() => turns.stop());
     return (
-      <Button key="stop" id="chatStop" size="l" icon="square" title="停止回复" aria-label="停止回复" onClick={() => turns.stop()}>
+      <Button key="stop" id="chatStop" size="l" icon="square" title="停止回复" aria-label="停止回复" onClick={stop}>
         停止
       </Button>
     );
@@ -41,7 +45,7 @@ function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
       icon="arrow-up"
       aria-label={name}
       disabled={busy}
-      onClick={() => assistant.send()}
+      onClick={onFirstClick(() => assistant.send())}
     >
       {text}
     </Button>
