@@ -235,17 +235,18 @@ test('an order that broke off on its way is looked up, and its shot is free once
   expect([task.status, freeShot.mock.calls]).toEqual(['submit_failed', [[task]]]);
 });
 
-test.each<[cause: string, after: string[], scenario: ScenarioName, options?: ScenarioOptions]>([
-  ['the session has ended', ['queued', 'account'], 'signed-out'],
-  ['an update is due', ['queued', 'update'], 'refuse', { status: 426, code: 'client_update_required' }],
-  ['the balance is too low', ['submit_failed', 'balance'], 'refuse', { status: 402, code: 'insufficient_credits' }],
-  ['the prompt is refused', ['submit_failed', ''], 'refuse', { status: 400, code: 'prompt_refused' }],
-])('when %s a shot is not blamed for it, or is', async (_cause, after, scenario, options) => {
+test.each<[cause: string, after: string[], freed: unknown[][], scenario: ScenarioName, options?: ScenarioOptions]>([
+  ['the session has ended', ['queued', 'account'], [], 'signed-out'],
+  ['an update is due', ['queued', 'update'], [], 'refuse', { status: 426, code: 'client_update_required' }],
+  ['the balance is too low', ['submit_failed', 'balance'], [[]], 'refuse', { status: 402, code: 'insufficient_credits' }],
+  ['the prompt is refused', ['submit_failed', ''], [], 'refuse', { status: 400, code: 'prompt_refused' }],
+  ['its card was deleted in another page', ['submit_failed', ''], [[true]], 'refuse', { status: 410, code: 'task_deleted' }],
+])('when %s a shot is not blamed for it, or is', async (_cause, after, freed, scenario, options) => {
   const world = await createWorld();
   const page = await openPage(world);
   world.cloud.arm(scenario, { match: POST, ...options });
   const task = queueShot(page);
   await page.pass(5000);
   expect([task.status, page.obstacles.wayToCloud.obstacle]).toEqual(after);
-  expect(freeShot.mock.calls).toEqual(after[1] === 'balance' ? [[task]] : []);
+  expect(freeShot.mock.calls).toEqual(freed.map(how => [task, ...how]));
 });
