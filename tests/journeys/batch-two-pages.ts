@@ -99,7 +99,8 @@ export default {
     await app.until(() => paid(app).length === 2);
     await enterProject(app);
     const makeAnew = await workspace.$(MAKE_ANEW);
-    await makeAnew?.evaluate(button => (button as HTMLElement).click());
+    // Once the page knows better, the failed card is hidden behind the new one.
+    await makeAnew?.evaluate(button => button.checkVisibility() && (button as HTMLElement).click());
     await openPanel(workspace);
     await says(workspace, '#batchSummary', '2 个完成');
     await app.cloud.log.quiet(3_000, POST);

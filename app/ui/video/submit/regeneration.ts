@@ -91,11 +91,13 @@ export function buildReplacementTask(sourceTask: VideoTaskRecord, overrides: Reg
   });
 }
 
+const RESUBMITTED = '已重新提交，请等待该次任务结束后再试';
+
 /** Queues a new paid task in place of a finished one, or beside it as a further version. */
 export function regenerateTask(sourceTask: VideoTaskRecord, overrides: RegenerateOverrides = {}): boolean {
   if (!hasEnded(sourceTask) || !taskIsActive(sourceTask) || taskList.taskClearInFlight) return false;
   if (taskHasPendingResubmission(sourceTask)) {
-    setStatus('已重新提交，请等待该次任务结束后再试', true);
+    setStatus(RESUBMITTED, true);
     return false;
   }
   const versions = projectWorkspaceEnabled();
@@ -136,8 +138,15 @@ export async function makeAnew(task: VideoTaskRecord, overrides?: RegenerateOver
   if (askedAnew.has(task)) return undefined;
   askedAnew.add(task);
   taskList.changed();
+  const seen = new Set(taskList.tasks);
   await meetShots();
   askedAnew.delete(task);
   taskList.changed();
+  // The other page's video may even be finished by now. Whoever pressed didn't know of it.
+  const isMade = (other: VideoTaskRecord) => !seen.has(other) && other.status === 'succeed' && groupOf(other) === groupOf(task);
+  if (taskList.tasks.some(isMade)) {
+    setStatus(RESUBMITTED, true);
+    return false;
+  }
   return regenerateTask(task, overrides);
 }

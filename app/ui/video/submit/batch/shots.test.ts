@@ -17,7 +17,8 @@ async function openPage(world: World, isReleased = true): Promise<Page> {
 }
 const freeShot = vi.fn();
 beforeEach(() => void freeShot.mockClear());
-const release = (page: Page, isReleased = true) => (page.window.DaveduBatchRunner = { canSubmit: () => isReleased, freeShot });
+const release = (page: Page, isReleased = true) =>
+  (page.window.DaveduBatchRunner = { canSubmit: () => isReleased, freeShot, authoriseRetry() {} });
 
 function queueShot(page: Page, sourceText = '江雾漫过石阶。', images: ReferenceImageItem[] = []) {
   const { record, list, queue, tables } = page;
@@ -118,6 +119,24 @@ test('a shot that the other page has sent is no longer open to an edit here', as
   void other.restore.restoreUnsentTasks(() => true);
   await other.pass(1000);
   expect(statuses(other)).toEqual(['succeed']);
+});
+
+test('a failed card that is pressed before its page has read what the other one made of it is not paid for again', async () => {
+  const world = await createWorld();
+  const other = await openPage(world);
+  world.cloud.arm('video.fail', { match: POST, atOnce: true });
+  const shot = queueShot(other);
+  await other.pass(5000);
+  const page = await openPage(world);
+  void page.restore.restoreUnsentTasks(() => true);
+  await page.pass(1000);
+  expect([statuses(page), other.regeneration.regenerateTask(shot)]).toEqual([['failed'], true]);
+  await other.pass(3000);
+  // The page comes back into view.
+  void page.restore.meetShots();
+  void page.regeneration.makeAnew(page.list.taskList.tasks[0]!);
+  await page.pass(MINUTE);
+  expect([statuses(page), world.cloud.log.find(POST).length]).toEqual([['failed', 'succeed'], 2]);
 });
 
 test('a shot stays one of its batch when the other page has met it in the history only', async () => {
