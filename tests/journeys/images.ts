@@ -50,6 +50,13 @@ export default {
     assert.match(await page.$eval('#imageCost', line => line.textContent), /^预计费用 ¥0\.40/);
     await page.click('#generateImageBtn', { count: 2 });
     await counts(page, '.work-on-disk', 4);
+    const { keyboard } = app.page;
+    await page.$eval('#generateImageBtn', button => (button as HTMLElement).blur());
+    await keyboard.down('Enter');
+    await page.focus('#generateImageBtn');
+    await keyboard.down('Enter');
+    await keyboard.up('Enter');
+    await app.cloud.log.quiet(300, CREATE);
     await counts(page, '.result-artwork[data-state="ready"]', 4);
     assert.equal(orders().length, 1);
     assert.match(JSON.stringify(orders()[0]?.body), /"referenceImage":"\/api\/uploaded-image\/uploads\//);
@@ -61,7 +68,7 @@ export default {
       return innerWidth < 960 && balance.clientWidth > 0 && balance.scrollWidth <= balance.clientWidth;
     });
     await app.page.setViewport(null);
-    tell('a double click made one job with a reference; its four pictures lie in 图片 with the cloud’s bytes');
+    tell('a double click and a key held down made one job with a reference; its four pictures lie in 图片 with the cloud’s bytes');
 
     await rename(page, 1, '夜灯\\客栈');
     await page.locator(`${card(1)} [data-action="save"]`).click();

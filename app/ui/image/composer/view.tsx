@@ -204,8 +204,9 @@ function Generate({ session, settings, composer, batch, lock }: ComposerViewProp
       busy={lock.held}
       disabled={!possible}
       title={composer.blockingError || undefined}
-      // A submission may be over before the second half of a double click arrives.
+      // A submission may be over before the second half of a double click arrives, or while a key is held down.
       onClick={event => event.detail < 2 && void composer.generateImages()}
+      onKeyDown={event => event.repeat && event.key === 'Enter' && event.preventDefault()}
     >
       {lock.held ? '正在提交…' : label}
     </Button>
