@@ -68,7 +68,7 @@ export default {
       return innerWidth < 960 && balance.clientWidth > 0 && balance.scrollWidth <= balance.clientWidth;
     });
     await app.page.setViewport(null);
-    tell('a double click and a key held down made one job with a reference; its four pictures lie in 图片 with the cloud’s bytes');
+    tell('a double click and a held key made one job with a reference; its four pictures lie in 图片 with the cloud’s bytes');
 
     await rename(page, 1, '夜灯\\客栈');
     await page.locator(`${card(1)} [data-action="save"]`).click();
