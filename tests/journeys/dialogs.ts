@@ -108,6 +108,14 @@ export default {
       assert.notEqual(await page.$('dialog[open]'), null);
       await page.mouse.click(5, 5);
       assert.equal(await answer(page), false);
+      await settled(page);
+      const asks = `document.getElementById('before').addEventListener('click', () => siteConfirm('继续？'), { once: true })`;
+      await page.evaluate(asks);
+      await page.click('#before', { count: 2 });
+      await page.evaluate(() => new Promise(resolve => setTimeout(resolve, 50)));
+      assert.notEqual(await page.$('#siteConfirmDialog[open]'), null, 'a double click opens a question and leaves it open');
+      await page.keyboard.press('Escape');
+      await settled(page);
 
       // A page's own dialog: it stays while work is under way, and asks before it drops what was typed.
       await page.focus('#before');

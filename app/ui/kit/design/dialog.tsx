@@ -48,7 +48,10 @@ export function keepTabInside(element: HTMLElement, event: KeyboardEvent): void 
   next?.focus();
 }
 
-/** Calls back for a press that begins and ends on the backdrop. A selection dragged out of the dialog must not close it. */
+/**
+ * Calls back for a press that begins and ends on the backdrop. A selection dragged out of the dialog must not close it, nor the
+ * second half of the double click that has opened it.
+ */
 export function onBackdrop(element: HTMLDialogElement, pressed: () => void): void {
   const outside = (event: MouseEvent) => {
     const box = element.getBoundingClientRect();
@@ -60,7 +63,7 @@ export function onBackdrop(element: HTMLDialogElement, pressed: () => void): voi
     began = outside(event);
   });
   element.addEventListener('click', event => {
-    if (began && outside(event)) pressed();
+    if (began && event.detail < 2 && outside(event)) pressed();
     began = false;
   });
 }
