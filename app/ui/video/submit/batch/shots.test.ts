@@ -76,10 +76,11 @@ test('a shot that waits when its batch is paused goes on in another page that wa
   await paused.pass(100);
   paused.ownership.releaseTask({ idempotencyKey: key });
   void running.restore.restoreUnsentTasks(() => true);
-  await running.pass(MINUTE);
+  await running.pass(5000);
+  expect([paused, running].map(statuses)).toEqual([['queued'], ['succeed']]);
   release(paused);
   await paused.pass(MINUTE);
-  expect([paused, running].map(statuses)).toEqual([['succeed'], ['succeed']]);
+  expect(statuses(paused)).toEqual(['succeed']);
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
 });
 
