@@ -183,8 +183,14 @@ export class BatchSession extends Store {
   async loadTasks(batch: BatchRecord): Promise<void> {
     if (!(await ensureStoredTaskIndex())) throw new Failure('任务记录尚未读取完成，请点击同步记录重试，原记录保留');
     if (this.current !== batch) return;
-    await restoreUnsentTasks(entry => batchIdOf(entry) === batch.id);
+    await this.readTasks(batch);
     if (this.current === batch) this.sync();
+  }
+
+  /** A task that was edited on its card doesn't name its batch: only its shot names it. */
+  private readTasks({ id, shots }: BatchRecord): Promise<void> {
+    const named = new Set(shots.map(({ taskId }) => taskId));
+    return restoreUnsentTasks(entry => batchIdOf(entry) === id || named.has(entry.localId));
   }
 
   /** A shot that another page has made a task for may wait there still: of that only the disk knows, not the cloud. */
@@ -195,7 +201,7 @@ export class BatchSession extends Store {
     const unknown = batch.shots.flatMap(({ taskId = '' }) => (taskId && !attempts.knows(taskId) ? [taskId] : []));
     if (unknown.every(id => this.sought.has(id))) return;
     for (const id of unknown) this.sought.add(id);
-    await restoreUnsentTasks(entry => batchIdOf(entry) === batch.id).catch(() => undefined);
+    await this.readTasks(batch).catch(() => undefined);
     this.changed();
   }
 

@@ -1,8 +1,12 @@
+import { IDBFactory } from 'fake-indexeddb';
 import { expect, test, vi } from 'vitest';
 import { authState } from '../../account/state.ts';
 import { wayToCloud } from '../../submit/batch/obstacles.ts';
+import { taskStorageKey } from '../../tasks/keys.ts';
 import { claimTask, isClaimed } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
+import { createTaskRecordStore } from '../../tasks/record-store.ts';
+import { loadStoredTaskIndex } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchRecord, freshBatch } from '../records/batch.ts';
 import { giveUpTasks } from '../records/store.ts';
@@ -84,4 +88,21 @@ test('no shot becomes free before the task list has been read', () => {
   });
   taskList.set({ taskStorageReadyKey: '' });
   expect(isFree).toEqual([false, true]);
+});
+
+test('a shot knows what has become of its card that was edited in another page, where it was never sent', async () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  taskList.set({ tasks: [] });
+  await loadStoredTaskIndex();
+  const session = new BatchSession();
+  session.load(freshBatch('demo', '', SETTINGS));
+  session.replace({ ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) });
+  const other = createTaskRecordStore();
+  await other.ready(taskStorageKey());
+  other.set(taskStorageKey(), '[{"parent_task_id":"local-queue:t","local_id":"t","local_only":true,"status":"submit_failed"}]');
+  await other.flush(taskStorageKey());
+  await session.seekTasks();
+  expect(taskList.tasks.map(({ localId, status }) => [localId, status])).toEqual([['t', 'submit_failed']]);
+  vi.unstubAllGlobals();
 });
