@@ -45,7 +45,7 @@ export interface BindingPlan<A extends PlanAsset = PlanAsset> {
   automatic: Binding[];
   issues: string[];
   missing: string[];
-  /** The names that the prompt declares or refers to, of which no asset is bound. */
+  /** The names that the prompt declares or refers to, or that the user has chosen, of which no asset is bound. */
   unbound: string[];
   fingerprint: string;
   bindingVersion: 2;
@@ -330,7 +330,10 @@ class Binder<A extends PlanAsset> {
     for (const { assetId, name } of selection) {
       const asset = this.library.byId.get(assetId);
       if (asset?.name === name) this.attach(asset, '用户在本镜头引用窗口中选择', '手动选择');
-      else this.remind(`${name}：手选素材已删除或改名，请重新选择`);
+      else {
+        this.remind(`${name}：手选素材已删除或改名，请重新选择`);
+        this.named.set(name, []);
+      }
     }
   }
 }

@@ -80,6 +80,7 @@ test("the user's choice takes the place of what was found, and never binds a ren
   ];
   const plan = planBatchShot({ text: '@林川 拿起 @图1', selection }, LIBRARY);
   expect([batchBindingPreview(plan), plan.automatic.map(({ name }) => name)]).toEqual(['青霜剑=@图1', ['林川']]);
+  expect(plan.unbound).toEqual(['林川', '旧名']);
   expect(plan.issues).toEqual(['旧名：手选素材已删除或改名，本次不引用该素材', '旧名：素材已变更或不可用，本次不引用该素材']);
   expect(planBatchShot({ text: '@林川', selection: [] }, LIBRARY).bindings).toEqual([]);
   expect(buildAutomationBindingPlan('林川走进竹林', LIBRARY, { excluded: ['林川', '竹林'] }).issues).toEqual([
