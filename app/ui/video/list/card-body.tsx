@@ -243,7 +243,8 @@ function Actions(props: CardBodyProps): VNode {
           class="task-regenerate"
           disabled={resubmitted || askedAnew.has(task)}
           title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
-          onClick={() => void makeAnew(task)}
+          // After the first half of a double click the button of another version may stand here.
+          onClick={event => event.detail < 2 && void makeAnew(task)}
         >
           {again}
         </Button>
