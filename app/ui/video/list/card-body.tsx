@@ -45,7 +45,7 @@ export function shownBy({ task, number, status, around, resubmitted, group, toda
   const delivery = around.services.upscale?.primary?.(task);
   const saving = savingControl(task, around);
   return [
-    ...[number, resubmitted, today, status.text, status.badge, status.hint, status.worksLink],
+    ...[number, resubmitted, askedAnew.has(task), today, status.text, status.badge, status.hint, status.worksLink],
     ...[task.status, task.prompt, task.error, task.time, task.parentTaskId, task.localOnly],
     ...[task.resultPending, task.restorePending, Boolean(task.pollFailureCount), task.submissionRecovering],
     ...[task.historyArchived, task.mediaExpired, task.billing?.refunded, submissionLookupTasks.has(task)],

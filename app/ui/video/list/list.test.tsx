@@ -1,6 +1,7 @@
 import { render } from 'preact';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../elements.ts';
+import { askedAnew } from '../submit/regeneration.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { setTaskListFilter, taskSelection } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
@@ -116,6 +117,21 @@ test('a redraw touches what has changed and nothing else', async () => {
   expect(others).toEqual(before);
   const touched = (card: Element | undefined) => changes.some(node => card?.contains(node));
   expect(before.map(touched)).toEqual([false, true, false]);
+});
+
+test('a card that is asked for anew can be pressed again once that is answered', async () => {
+  const failed = task('1', { status: 'failed' });
+  taskList.set({ tasks: [failed] });
+  const canPress = async (change: () => void) => {
+    change();
+    taskList.changed();
+    await null;
+    return document.querySelector('.task-regenerate')?.matches(':enabled');
+  };
+  const asked = await canPress(() => askedAnew.add(failed));
+  const changed = await canPress(() => Object.assign(failed, { error: '生成失败' }));
+  const answered = await canPress(() => askedAnew.delete(failed));
+  expect([asked, changed, answered]).toEqual([false, false, true]);
 });
 
 test('filter and selection belong together', async () => {
