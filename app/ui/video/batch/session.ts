@@ -36,7 +36,7 @@ export class BatchSession extends Store {
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
-  /** Tasks of shots that this page doesn't know and has looked for: they were sent, or deleted. */
+  /** Tasks of shots that this page doesn't know and has looked for: they were sent, or deleted, or the other page has them still. */
   private readonly sought = new Set<string>();
 
   get batch(): BatchRecord | undefined {
@@ -193,10 +193,14 @@ export class BatchSession extends Store {
     return restoreUnsentTasks(entry => batchIdOf(entry) === id || named.has(entry.localId));
   }
 
-  /** A shot that another page has made a task for may wait there still: of that only the disk knows, not the cloud. */
-  async seekTasks(): Promise<void> {
+  /**
+   * A shot that another page has made a task for may wait there still: of that only the disk knows, not the cloud. Each time the
+   * page comes back into view it looks anew for what it hasn't found.
+   */
+  async seekTasks(isShown: boolean): Promise<void> {
+    if (!isShown) this.sought.clear();
     const batch = this.current;
-    if (!batch || !taskList.taskStorageReadyKey) return;
+    if (!isShown || !batch || !taskList.taskStorageReadyKey) return;
     const attempts = this.attempts(batch);
     const unknown = batch.shots.flatMap(({ taskId = '' }) => (taskId && !attempts.knows(taskId) ? [taskId] : []));
     if (unknown.every(id => this.sought.has(id))) return;

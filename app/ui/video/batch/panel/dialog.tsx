@@ -123,7 +123,7 @@ export class BatchDialog {
     try {
       // Another page may be running this batch, and a shot may have become free.
       if (!session.busy) session.newest();
-      if (run.preview.visible(batch)) void session.seekTasks();
+      void session.seekTasks(run.preview.visible(batch));
     } catch (error) {
       session.fail(error);
     }

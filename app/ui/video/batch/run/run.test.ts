@@ -100,9 +100,10 @@ test('a shot knows what has become of its card that was edited in another page, 
   session.replace({ ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) });
   const other = createTaskRecordStore();
   await other.ready(taskStorageKey());
+  await session.seekTasks(true);
   other.set(taskStorageKey(), '[{"parent_task_id":"local-queue:t","local_id":"t","local_only":true,"status":"submit_failed"}]');
   await other.flush(taskStorageKey());
-  await session.seekTasks();
+  for (const isShown of [false, true]) await session.seekTasks(isShown);
   expect(taskList.tasks.map(({ localId, status }) => [localId, status])).toEqual([['t', 'submit_failed']]);
   vi.unstubAllGlobals();
 });
