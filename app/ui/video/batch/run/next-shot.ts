@@ -167,6 +167,8 @@ function tellEnd(run: BatchRun, batch: BatchRecord): void {
   const attempts = run.session.attempts(batch);
   const isOpen = attempts.tasks.some(({ status }) => status === 'queued' || status === 'submitting');
   if (isOpen || attempts.dueForFallback().length) return;
+  // Until it is free, a shot whose card was deleted counts as submitted.
+  if (attempts.free(batch.shots)) return void run.session.saveQuietly();
   const { items, errors } = run.underWay;
   run.underWay = undefined;
   const ofRun = new Set(items.map(({ id }) => id));

@@ -11,6 +11,7 @@ import { taskList } from '../../tasks/state.ts';
 import { type BatchRecord, freshBatch } from '../records/batch.ts';
 import { giveUpTasks } from '../records/store.ts';
 import { BatchSession } from '../session.ts';
+import { prepareNextShot } from './next-shot.ts';
 import { BatchRun } from './run.ts';
 
 const SETTINGS = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
@@ -88,6 +89,21 @@ test('no shot becomes free before the task list has been read', () => {
   });
   taskList.set({ taskStorageReadyKey: '' });
   expect(isFree).toEqual([false, true]);
+});
+
+test('a run whose last card was deleted before it was sent tells that its shot was not submitted', async () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  taskList.set({ tasks: [] });
+  const session = new BatchSession();
+  session.load(freshBatch('demo', '', SETTINGS));
+  const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS), ...runOf('s1') };
+  session.replace(batch);
+  const run = new BatchRun(session, () => {});
+  run.setRunning(batch, true);
+  run.underWay = batch.execution;
+  giveUpTasks('demo', batch.id, ['t'], true);
+  for (let look = 0; look < 2; look++) await prepareNextShot(run);
+  expect(session.notice.text).toBe('本次运行已结束，第 1 镜未提交，原因见“查看分镜”。');
 });
 
 test('a shot knows what has become of its card that was edited in another page, where it was never sent', async () => {
