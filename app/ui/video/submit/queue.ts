@@ -17,7 +17,7 @@ import { generationIdempotencyKey, taskStorageKey } from '../tasks/keys.ts';
 import { displayTaskNo, isDuplicateGeneratedTask, taskNoBase } from '../tasks/numbers.ts';
 import { firstTaskIndexForBase, sortTaskListByDuplicateLabels } from '../tasks/order.ts';
 import { claimTask, isClaimed, ownsTask, releaseTask } from '../tasks/ownership.ts';
-import { pollTaskUntilDone } from '../tasks/polling.ts';
+import { dropDeletedTask, pollTaskUntilDone } from '../tasks/polling.ts';
 import { derodoVideoUrl, isTaskDeletedError } from '../tasks/query.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
 import { lookupSubmission, RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
@@ -209,8 +209,8 @@ export async function submitQueuedTask(task: VideoTaskRecord): Promise<void> {
           applyFailure(task, error, no, isActive);
           // The cloud keeps its refusal with the key: once there is money again, the shot needs another task.
           if (obstacle) window.DaveduBatchRunner?.freeShot(task);
-          // The user has deleted its card in another page: no model has failed with it.
-          else if (isTaskDeletedError(error)) window.DaveduBatchRunner?.freeShot(task, true);
+          // The user has deleted its card in another page: no model has failed with it, and it must not come back.
+          else if (isTaskDeletedError(error)) dropDeletedTask(task);
         };
       },
     );

@@ -260,13 +260,13 @@ test.each<[cause: string, after: string[], freed: unknown[][], scenario: Scenari
   ['an update is due', ['queued', 'update'], [], 'refuse', { status: 426, code: 'client_update_required' }],
   ['the balance is too low', ['submit_failed', 'balance'], [[]], 'refuse', { status: 402, code: 'insufficient_credits' }],
   ['the prompt is refused', ['submit_failed', ''], [], 'refuse', { status: 400, code: 'prompt_refused' }],
-  ['its card was deleted in another page', ['submit_failed', ''], [[true]], 'refuse', { status: 410, code: 'task_deleted' }],
+  ['its card was deleted in another page', [''], [[true]], 'refuse', { status: 410, code: 'task_deleted' }],
 ])('when %s a shot is not blamed for it, or is', async (_cause, after, freed, scenario, options) => {
   const world = await createWorld();
   const page = await openPage(world);
   world.cloud.arm(scenario, { match: POST, ...options });
   const task = queueShot(page);
   await page.pass(5000);
-  expect([task.status, page.obstacles.wayToCloud.obstacle]).toEqual(after);
+  expect([...statuses(page), page.obstacles.wayToCloud.obstacle]).toEqual(after);
   expect(freeShot.mock.calls).toEqual(freed.map(how => [task, ...how]));
 });
