@@ -7,6 +7,7 @@ import type { TaskPresentation } from '../../../kit/contracts/video.ts';
 import { whenFree } from '../../../kit/locks.ts';
 import { onView } from '../../../kit/page/visible.ts';
 import { signedInName } from '../../account/state.ts';
+import { projectEditor } from '../../composer/drafts.ts';
 import { element } from '../../elements.ts';
 import { modelResolutionFor, validateTaskMedia } from '../../models/checks.ts';
 import { selectedDerodoModel } from '../../models/chosen.ts';
@@ -315,10 +316,12 @@ export class BatchRun {
 
   /** Changes task and shot only after the edit has passed every check that its submission will meet. */
   private commitComposerTask(task: VideoTaskRecord, { prompt, fixedPrompt, images, media }: ComposerValue): void {
-    const batch = this.session.current;
     const references = task.automationReferences;
-    const isOpen = task.status === 'queued' && taskList.tasks.includes(task) && task.projectId === currentGenerationProjectId();
-    if (!references || !isOpen || !(batch || this.gate.grantOf(task))) throw new Failure('任务状态已变化，修改未提交');
+    // When the user changes the project, the composer still holds the one that is left: an edit is kept there for every page.
+    const { owner, projectId } = projectEditor.projectEditorScope ?? {};
+    const isHeld = owner === signedInName() && projectId === task.projectId;
+    if (!references || !isHeld || task.status !== 'queued' || !taskList.tasks.includes(task))
+      throw new Failure('任务状态已变化，修改未提交');
     if (!prompt.trim()) throw new Failure('请填写提示词');
 
     const bind = <T extends ReferenceImageItem | ReferenceMediaItem>(item: T) => ({
@@ -339,16 +342,12 @@ export class BatchRun {
     validateTaskMedia(task.options.model ?? '', edited.images, edited.media, task.options.video_aspect_ratio ?? '');
     prepareAutomationTask(edited);
 
-    const shot = batch?.shots.find(({ taskId }) => taskId === task.localId);
+    // A card made anew has become the shot's task in the stored record, which a closed panel doesn't follow.
+    const stored = this.storedBatch(task.projectId);
+    const shot = stored.batch.shots.find(({ taskId }) => taskId === task.localId);
     if (shot) {
-      const { text, selection } = shot;
       Object.assign(shot, { text: prompt, selection: bindings.map(({ assetId, name }) => ({ assetId, name })) });
-      try {
-        this.session.save();
-      } catch (error) {
-        Object.assign(shot, { text, selection });
-        throw error;
-      }
+      stored.save();
     }
     Object.assign(task, edited);
     claimTask(task);

@@ -1,0 +1,78 @@
+// What the user writes over a shot that stands in the composer is the shot's from then on, whatever he does next.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import {
+  chooseModel,
+  enterProject,
+  furnishProject,
+  holdCountdown,
+  openPanel,
+  orders,
+  POST,
+  press,
+  says,
+  uploadDocument,
+} from '../batch-page.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+
+const OTHER = { id: 'pass', name: '雪岭' };
+
+async function writeOverShot(app: App, page: Frame, text: string): Promise<void> {
+  await says(page, '#batchShotNote', '秒后提交');
+  await page.click('#editor');
+  await page.$eval('#editor', editor => getSelection()?.setPosition(editor, editor.childNodes.length));
+  await app.page.keyboard.type(text);
+  await says(page, '#batchShotNote', '已暂停');
+}
+
+export default {
+  title: 'A shot that was changed in the composer is sent as it was written, also after a change of project and as a retry',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    await furnishProject(app);
+    await app.request('POST', '/api/library/projects', OTHER);
+    let page = await enterProject(app);
+    await openPanel(page);
+    await uploadDocument(app, page, '第一集.json', JSON.stringify(['斗笠客推门而入。']));
+    await says(page, '#batchNotice', '导入 1 个分镜');
+    await holdCountdown(page);
+    await press(page, '#batchStart');
+    await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+    await press(page, '#batchMinimize');
+    await writeOverShot(app, page, '雨停了。');
+    await app.open(`/?project=${OTHER.id}#generate`);
+    await page.waitForFunction(
+      id => window.DaveduProjects?.id() === id && !document.querySelector('#batchShotNote'),
+      {},
+      OTHER.id,
+    );
+    await app.quit();
+    await app.start();
+
+    page = await enterProject(app);
+    await openPanel(page);
+    app.cloud.arm('video.fail', { match: POST, atOnce: true, times: 2 });
+    await press(page, '#batchStart');
+    await says(page, '#batchSummary', '1 个失败');
+    tell('the project was changed with the edit still in the composer, and the program closed: the edit was sent the next day');
+
+    await press(page, '#batchClose');
+    const goOn = await holdCountdown(page);
+    await press(page, '.status-failed .task-regenerate');
+    await writeOverShot(app, page, '灯灭了。');
+    await goOn();
+    await press(page, '#generateBtn');
+    await app.until(() => orders(app).length === 2);
+    await openPanel(page);
+    await press(page, '#batchRetry');
+    await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+    await says(page, '#batchSummary', '1 个完成');
+    const last = '斗笠客推门而入。雨停了。灯灭了。';
+    assert.deepEqual(
+      orders(app).map(({ input }) => input.prompt.split('\n').at(-1)),
+      ['斗笠客推门而入。雨停了。', last, last],
+    );
+    tell('its card was made anew with the panel closed and changed once more: the retry in the panel asked for that');
+  },
+} satisfies Journey;
