@@ -11,6 +11,7 @@ import {
   POST,
   press,
   says,
+  storedBatch,
   uploadDocument,
 } from '../batch-page.ts';
 import type { App } from '../harness.ts';
@@ -58,13 +59,16 @@ export default {
     tell('the project was changed with the edit still in the composer, and the program closed: the edit was sent the next day');
 
     await press(page, '#batchClose');
-    const goOn = await holdCountdown(page);
+    await holdCountdown(page);
     await press(page, '.status-failed .task-regenerate');
     await writeOverShot(app, page, '灯灭了。');
-    await goOn();
-    await press(page, '#generateBtn');
-    await app.until(() => orders(app).length === 2);
+    await app.until(async () => (await storedBatch(page)).shots[0]?.text.endsWith('灯灭了。') === true);
+    await app.quit();
+    await app.start();
+    page = await enterProject(app);
     await openPanel(page);
+    await press(page, '#batchStart');
+    await app.until(() => orders(app).length === 2);
     await press(page, '#batchRetry');
     await chooseModel(page, 'yunjing-2-pro', '720p', 5);
     await says(page, '#batchSummary', '1 个完成');
@@ -73,6 +77,8 @@ export default {
       orders(app).map(({ input }) => input.prompt.split('\n').at(-1)),
       ['斗笠客推门而入。雨停了。', last, last],
     );
-    tell('its card was made anew with the panel closed and changed once more: the retry in the panel asked for that');
+    tell(
+      'its card was made anew with the panel closed and changed once more, and the program closed: that was sent, and retried',
+    );
   },
 } satisfies Journey;

@@ -58,10 +58,14 @@ interface ShownShot {
   signature: string;
   /** Of the composer when it was last compared. */
   fingerprint: string;
+  /** Of the composer at the last tick of a pause, and for how many ticks it has been so. */
+  seen: string;
+  rested: number;
 }
 
 const DISPLAY_MS = 2_000;
 const TICK_MS = 100;
+const REST_TICKS = 5;
 const TYPED_IN = '#editor, #fixedPromptInput';
 const PRESSED = `${TYPED_IN}, #imageList, #referenceMediaList, #uploadBtn, #uploadAudioBtn, #uploadVideoBtn, #studioUploadPrompt, #clearAllBtn`;
 
@@ -186,6 +190,8 @@ export class BatchSubmitPreview {
       paused: false,
       signature,
       fingerprint: composerFingerprint(),
+      seen: '',
+      rested: 0,
     };
     this.current = shown;
     this.timer = setInterval(() => this.tick(), TICK_MS);
@@ -238,7 +244,10 @@ export class BatchSubmitPreview {
     }
     if (!shown.paused && composerFingerprint() !== shown.fingerprint) this.interact();
     if (!shown.paused && !this.host.eligible(task)) this.pause(batchIdOf(task));
-    if (shown.paused) showReferenceRows();
+    if (shown.paused) {
+      showReferenceRows();
+      this.keepRested(shown);
+    }
     if (!shown.started) return;
 
     const left = DISPLAY_MS - (performance.now() - shown.started);
@@ -280,6 +289,18 @@ export class BatchSubmitPreview {
     showReferenceRows();
     Object.assign(shown, { signature, fingerprint: composerFingerprint() });
     this.pendingEdits.delete(shown.task.localId);
+  }
+
+  /** A program that is being closed has no time to store an edit: it is stored whenever the user rests. */
+  private keepRested(shown: ShownShot): void {
+    const seen = composerFingerprint();
+    Object.assign(shown, { seen, rested: seen === shown.seen ? shown.rested + 1 : 0 });
+    if (shown.rested !== REST_TICKS || seen === shown.fingerprint) return;
+    try {
+      this.flush();
+    } catch {
+      // What is wrong with it is said when the user goes on.
+    }
   }
 
   /** Says in the composer why the shot that stands there can't go on. */
