@@ -112,7 +112,16 @@ export default {
     app.cloud.arm('video.fail', { match: POST, atOnce: true, times: 2 });
     await press(page, '#batchStart');
     await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+    await says(page, '#batchSummary', '1 个失败');
+    const sendNext = await holdCountdown(page);
+    await says(page, '#batchShotNote', '第 2 镜');
+    await press(page, '#batchReview');
+    await press(page, '#batchReviewDialog .batch-shot > button');
+    await says(page, '#batchNotice', '请等待当前分镜提交完毕后重试失败分镜');
+    await sendNext();
     await says(page, '#batchSummary', '2 个失败');
+    tell('a shot that was to be retried too early did not stop the run');
+
     await page.select('#batchFallback', BACKUP);
     await press(page, '#batchRetry');
     await press(page, '#batchModelEarlier input');

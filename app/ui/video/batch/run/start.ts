@@ -227,7 +227,8 @@ export async function start(run: BatchRun, request: StartOptions = {}): Promise<
       await startBatch(run, batch, request, isWanted);
     } catch (error) {
       if (session.current === batch) {
-        run.abandon(batch);
+        // A retry that comes too early must not stop the shots that are still to be made.
+        if (!request.retryOnly || !run.isRunning(batch)) run.abandon(batch);
         session.saveQuietly();
       }
       throw error;
