@@ -1,7 +1,7 @@
 import type { VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { failed, MessageLine, NO_MESSAGE, Section } from '../kit/account/account-page.tsx';
-import { Button } from '../kit/design/button.tsx';
+import { Button, pressedOnce } from '../kit/design/button.tsx';
 import { giveFocusBack, openDialog } from '../kit/design/dialog.tsx';
 import { Field } from '../kit/design/field.tsx';
 import { Notice } from '../kit/design/marks.tsx';
@@ -69,12 +69,6 @@ const acting = (work: () => Promise<void>) => async (event: Event) => {
   if (document.activeElement === document.body) giveFocusBack(button);
 };
 
-/** The answer may come between the two clicks of a double click, or while a key is held down: neither moves balance again. */
-const actingOnce = (work: () => Promise<void>) => ({
-  onClick: (event: MouseEvent) => void (event.detail > 1 || acting(work)(event)),
-  onKeyDown: (event: KeyboardEvent) => event.repeat && event.key === 'Enter' && event.preventDefault(),
-});
-
 interface Props {
   employees: Employees;
   unlimited: boolean;
@@ -93,7 +87,8 @@ export function EmployeeTable({ employees, unlimited, showVideos, showUsage }: P
 
   const controls = (employee: TeamEmployee) => {
     const { username } = employee;
-    const move = (mode: 'add' | 'deduct') => actingOnce(() => employees.move(username, mode, amounts.get(username) ?? ''));
+    const move = (mode: 'add' | 'deduct') =>
+      pressedOnce(acting(() => employees.move(username, mode, amounts.get(username) ?? '')));
     return (
       <div class="team-credit">
         <input

@@ -1,6 +1,6 @@
 // The one field that holds everything which goes with the next message.
 import type { VNode } from 'preact';
-import { Button } from '../../kit/design/button.tsx';
+import { Button, pressedOnce } from '../../kit/design/button.tsx';
 import { SkillPicker } from '../../kit/skills/picker.tsx';
 import { AddFiles, Chips } from '../files/chips.tsx';
 import { ModelPicker } from '../pickers/model-menu.tsx';
@@ -21,14 +21,19 @@ export function sendOnEnter(event: KeyboardEvent, send: () => unknown): void {
 }
 
 /** "发送" and "停止" take each other's place: a double click would stop a reply that is paid for, or send the next message. */
-const onFirstClick = (work: () => unknown) => (event: MouseEvent) => void (event.detail < 2 && work());
-
 function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
   const { busy, turns, doc, images } = assistant;
   if (turns.replyRun) {
-    const stop = onFirstClick(() => turns.stop());
     return (
-      <Button key="stop" id="chatStop" size="l" icon="square" title="停止回复" aria-label="停止回复" onClick={stop}>
+      <Button
+        key="stop"
+        id="chatStop"
+        size="l"
+        icon="square"
+        title="停止回复"
+        aria-label="停止回复"
+        {...pressedOnce(() => turns.stop())}
+      >
         停止
       </Button>
     );
@@ -45,7 +50,7 @@ function SendButton({ assistant }: { assistant: WorkflowAssistant }): VNode {
       icon="arrow-up"
       aria-label={name}
       disabled={busy}
-      onClick={onFirstClick(() => assistant.send())}
+      {...pressedOnce(() => assistant.send())}
     >
       {text}
     </Button>

@@ -4,7 +4,7 @@ import { notice } from '../../../rules/notice.ts';
 import { ledgerText } from '../../../rules/prices.ts';
 import { SkillPicker } from '../../kit/skills/picker.tsx';
 import { FileButton } from '../../kit/design/file-button.tsx';
-import { Button } from '../../kit/design/button.tsx';
+import { Button, pressedOnce } from '../../kit/design/button.tsx';
 import { Field } from '../../kit/design/field.tsx';
 import { Icon } from '../../kit/design/icon.tsx';
 import { Select, type SelectOption } from '../../kit/design/select.tsx';
@@ -204,9 +204,7 @@ function Generate({ session, settings, composer, batch, lock }: ComposerViewProp
       busy={lock.held}
       disabled={!possible}
       title={composer.blockingError || undefined}
-      // A submission may be over before the second half of a double click arrives, or while a key is held down.
-      onClick={event => event.detail < 2 && void composer.generateImages()}
-      onKeyDown={event => event.repeat && event.key === 'Enter' && event.preventDefault()}
+      {...pressedOnce(() => composer.generateImages())}
     >
       {lock.held ? '正在提交…' : label}
     </Button>

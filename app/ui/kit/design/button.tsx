@@ -31,6 +31,12 @@ export function Button({ kind, size, icon, busy = false, class: more, children, 
   );
 }
 
+/** For work that costs something: neither the second half of a double click nor a key that is held down does it again. */
+export const pressedOnce = (work: (event: MouseEvent) => unknown) => ({
+  onClick: (event: MouseEvent) => void (event.detail < 2 && work(event)),
+  onKeyDown: (event: KeyboardEvent) => event.repeat && event.key === 'Enter' && event.preventDefault(),
+});
+
 /** For what everybody knows by its picture: close, folder, menu, zoom. Its name is read out and shown as a tooltip. */
 export function IconButton({
   label,

@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { customerErrorMessage } from '../../../rules/notice.ts';
 import { isObject, stringOf } from '../../../rules/records.ts';
 import { savedVideoUrl } from '../../../rules/task-presentation.ts';
-import { Button, type ButtonProps } from '../../kit/design/button.tsx';
+import { Button, type ButtonProps, pressedOnce } from '../../kit/design/button.tsx';
 import { Badge } from '../../kit/design/marks.tsx';
 import { bindImageFallback, safeImageUrl } from '../assets/pictures.ts';
 import { openTaskDownloadFolder, taskManualDownloadRecord } from '../downloads/records.ts';
@@ -244,7 +244,7 @@ function Actions(props: CardBodyProps): VNode {
           disabled={resubmitted || askedAnew.has(task)}
           title={resubmitted ? '已重新提交，等待该次任务结束后可再次提交' : '使用原提示词、素材和参数提交新任务，按本次价格计费'}
           // After the first half of a double click the button of another version may stand here.
-          onClick={event => event.detail < 2 && void makeAnew(task)}
+          {...pressedOnce(() => makeAnew(task))}
         >
           {again}
         </Button>

@@ -3,8 +3,11 @@
 import { isDelimiter, literal } from '../../../../rules/references.ts';
 import { stripFixedPromptFromEnd } from '../../composer/drafts.ts';
 import { taskReferenceTokens } from '../../tasks/images.ts';
-import type { VideoTaskRecord } from '../../tasks/record.ts';
+import type { ReferenceImageItem, VideoTaskRecord } from '../../tasks/record.ts';
 import type { BatchShot } from '../records/batch.ts';
+
+/** A reference that the user has uploaded for one shot is no asset of the library. */
+export const assetIdOf = ({ id, assetId }: Pick<ReferenceImageItem, 'id' | 'assetId'>): string => assetId || `manual-${id}`;
 
 const mentionOf = (name: string) => ([...name].some(isDelimiter) ? `@{${name}}` : `@${name}`);
 
@@ -28,6 +31,6 @@ export function shotOfCard(
   while (lines[0] !== undefined && row.test(lines[0].trim())) lines.shift();
   return {
     text: stripFixedPromptFromEnd(lines.join('\n'), fixedPrompt),
-    selection: [...images, ...media].map(({ id, assetId, name }) => ({ assetId: assetId || `manual-${id}`, name })),
+    selection: [...images, ...media].map(item => ({ assetId: assetIdOf(item), name: item.name })),
   };
 }

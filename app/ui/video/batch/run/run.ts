@@ -29,7 +29,7 @@ import { attemptsOf } from '../records/page-tasks.ts';
 import { runIsOver } from '../records/progress.ts';
 import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import type { BatchSession } from '../session.ts';
-import { shotOfCard } from './card-edit.ts';
+import { assetIdOf, shotOfCard } from './card-edit.ts';
 import type { ComposerValue } from './composer-content.ts';
 import { BatchGate } from './gate.ts';
 import { BatchSubmitPreview } from './submit-preview.ts';
@@ -326,7 +326,7 @@ export class BatchRun {
 
     const bind = <T extends ReferenceImageItem | ReferenceMediaItem>(item: T) => ({
       ...item,
-      assetId: item.assetId || `manual-${item.id}`,
+      assetId: assetIdOf(item),
       automationContextId: references.contextId,
     });
     const lists = { images: images.map(image => ({ ...bind(image), type: 'image' as const })), media: media.map(bind) };
