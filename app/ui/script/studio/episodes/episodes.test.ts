@@ -1,8 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { storedKeys } from '../../../../rules/stored-keys.ts';
 import { studioStale } from '../../core/batches.ts';
 import { importStudioSource } from '../../core/episodes.ts';
-import type { ManualSplitSnapshot, NovelScriptDraft, StudioEpisode, StudioRequest } from '../../core/types.ts';
+import { splitManualShots } from '../../core/manual/split.ts';
+import type { ManualSplitSnapshot, NovelScriptDraft, ShotSlice, StudioEpisode, StudioRequest } from '../../core/types.ts';
 import { draftWith, scriptOf, testStudio } from '../test-studio.ts';
 import { checkEpisode } from './reports.ts';
 
@@ -32,6 +33,48 @@ test('a split by hand leaves the other hand-split episodes as fresh or stale as 
   disk.full = false;
   await studio.applyManual(byHand(third, 'C'));
   expect(staleness(disk.draft)).toEqual([false, true, false]);
+});
+
+describe('a second split by hand', () => {
+  /** Four shots, of which the first two read alike, are worked on; then the script is corrected and cut again. */
+  async function cutAgain(corrected: ShotSlice[]) {
+    const { studio, draft, disk } = testStudio(draftWith('甲。\n甲。\n乙。\n丙。'));
+    const episode = draft.episodes[0] as StudioEpisode;
+    const cut = (shots: ShotSlice[]) => {
+      episode.script = shots.map(shot => shot.text).join('');
+      return studio.applyManual({ ...byHand(episode, '\n'), shots });
+    };
+    await cut(splitManualShots(episode.script, { pattern: 'lines' }));
+    const worked = episode.shots ?? [];
+    Object.assign(worked[0] ?? {}, { prompt: '一', edited: true });
+    Object.assign(worked[1] ?? {}, { prompt: '二', generatedInstructions: '模板', assetIds: ['灯'] });
+    Object.assign(worked[2] ?? {}, { assetIds: [] });
+    Object.assign(worked[3] ?? {}, { prompt: '四', edited: true, assetIds: ['灯'] });
+    await cut(corrected);
+    const ids = new Set(disk.draft.episodes[0]?.shots?.map(shot => shot.id));
+    expect([ids.size, worked.some(shot => ids.has(shot.id))]).toEqual([worked.length, false]);
+    return disk.draft.episodes[0]?.shots?.map(({ id, title, ...shot }) => shot);
+  }
+  const texts = ['甲。\n', '甲。\n', '\u3000乙。\n', '丁。'].map(text => ({ title: '镜', text }));
+
+  test('leaves a shot whose text is still there its description and chosen assets', async () => {
+    expect(await cutAgain(texts)).toEqual([
+      { text: '甲。\n', prompt: '一', edited: true },
+      { text: '甲。\n', prompt: '二', generatedInstructions: '模板', assetIds: ['灯'] },
+      { text: '\u3000乙。\n', prompt: '\u3000乙。\n', assetIds: [] },
+      { text: '丁。', prompt: '丁。' },
+    ]);
+  });
+
+  test('takes the descriptions of a template, and leaves the chosen assets', async () => {
+    const shots = await cutAgain(texts.map(shot => ({ ...shot, prompt: '模板' })));
+    expect(shots?.map(shot => [shot.prompt, shot.edited, shot.assetIds])).toEqual([
+      ['模板', undefined, undefined],
+      ['模板', undefined, ['灯']],
+      ['模板', undefined, []],
+      ['模板', undefined, undefined],
+    ]);
+  });
 });
 
 test.each([

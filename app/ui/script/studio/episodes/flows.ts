@@ -1,5 +1,6 @@
 // Changes of the episodes that wait for their save, and put the draft back exactly when it fails.
 import { Failure } from '../../../../rules/failure.ts';
+import { studioShotDescription } from '../../../../rules/prompt-display.ts';
 import { changeDraft, remember } from '../../../kit/draft-change.ts';
 import { siteConfirm } from '../../../kit/site-dialogs.tsx';
 import { hasProduction, needsScriptPreparation, setProcessingMode } from '../../core/adaptation.ts';
@@ -7,7 +8,14 @@ import { episodePending, studioStale } from '../../core/batches.ts';
 import { newEpisode } from '../../core/episodes.ts';
 import { checkManualCoverage } from '../../core/manual/split.ts';
 import { manualSettings, studioSettings } from '../../core/settings.ts';
-import type { ManualSplitSnapshot, NovelScriptDraft, ProcessingMode, StudioEpisode } from '../../core/types.ts';
+import type {
+  ManualSplitSnapshot,
+  NovelScriptDraft,
+  ProcessingMode,
+  ShotSlice,
+  StudioEpisode,
+  StudioShot,
+} from '../../core/types.ts';
 import { emptyEpisode } from '../navigation.ts';
 import type { StudioSession } from '../session.ts';
 
@@ -21,6 +29,26 @@ const hasPendingRequest = (episode: StudioEpisode) => Boolean(episode.pending) |
 export const modeIsFixed = (episode: StudioEpisode | undefined): boolean =>
   hasProduction(episode) || episode?.inputKind === 'script';
 
+/**
+ * The shots of a new cut. After an earlier one by hand, a shot whose text is still there keeps its description and its chosen
+ * assets; equal texts take theirs in turn.
+ */
+function cutShots(episode: StudioEpisode, slices: ShotSlice[]): StudioShot[] {
+  const earlier = new Map<string, StudioShot[]>();
+  for (const shot of episode.shotBatch?.method === 'manual' ? (episode.shots ?? []) : []) {
+    const text = shot.text.trim();
+    earlier.set(text, [...(earlier.get(text) ?? []), shot]);
+  }
+  return slices.map(slice => {
+    const shot: StudioShot = { ...slice, id: crypto.randomUUID(), prompt: slice.prompt ?? slice.text };
+    const before = earlier.get(slice.text.trim())?.shift();
+    if (!before) return shot;
+    const { id, title, text, failedRequest, assetIds, ...description } = before;
+    const keeps = slice.prompt === undefined && studioShotDescription(before, episode);
+    return { ...shot, ...(assetIds && { assetIds }), ...(keeps && description) };
+  });
+}
+
 /** Gives the episode its hand-split shots, or appends a new episode with them. */
 function saveManualSplit(draft: NovelScriptDraft, snapshot: ManualSplitSnapshot, save: () => Promise<void>): Promise<void> {
   const { target, text, rules, shots, importFormat } = snapshot;
@@ -31,13 +59,14 @@ function saveManualSplit(draft: NovelScriptDraft, snapshot: ManualSplitSnapshot,
     const batch = other.shotBatch;
     return other !== episode && batch?.method === 'manual' && !studioStale(batch, other, draft) ? [batch] : [];
   });
+  const newShots = cutShots(episode, shots);
   const apply = () => {
     if (!target) draft.episodes.push(episode);
     const manual = { manualPattern: rules.pattern, manualPrefix: rules.prefix, manualSuffix: rules.suffix };
     draft.studio = { ...studioSettings(draft), splitMethod: 'manual', ...manual };
     const signature = JSON.stringify(manualSettings(draft));
     for (const batch of freshBatches) batch.signature = signature;
-    episode.shots = shots.map(shot => ({ ...shot, id: crypto.randomUUID(), prompt: shot.prompt ?? shot.text }));
+    episode.shots = newShots;
     episode.shotBatch = {
       ...(importFormat && { importFormat }),
       kind: 'shots',
