@@ -30,7 +30,6 @@ interface StudioFeatures {
   flows: EpisodeFlows;
   partition: PartitionPanel;
   batchImport: BatchImport;
-  batchStatus: Readonly<BatchImport['status']>;
   shotEditor: ShotEditor;
   /** "查看提示词". */
   previewShotRules(): void;
@@ -131,7 +130,6 @@ export function createScriptStudio<Plugins extends StudioPlugins>(
     partition,
     shotEditor,
     batchImport,
-    batchStatus: batchImport.status,
     previewShotRules: handler(() => {
       const { rules, shotSkill } = studioSettings(session.openDraft());
       const heading = { title: '分镜提示词', titleId: 'studioShotPreviewTitle', name: shotSkill?.name || '当前分镜提示词' };

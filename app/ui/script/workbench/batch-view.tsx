@@ -13,7 +13,7 @@ type Props = Pick<PageParts, 'studio'>;
 /** The batch step's part of the toolbar. */
 export function BatchToolbar({ studio }: Props): VNode {
   const { batch } = studio.plugins.workbench;
-  const { text, error } = batch.loadFailure ? { text: batch.loadFailure, error: true } : studio.batchStatus;
+  const { text, error } = batch.loadFailure ? { text: batch.loadFailure, error: true } : studio.batchImport.status;
   return (
     <>
       <p id="studioBatchStatus" class={error ? 'hint page-status is-error' : 'hint page-status'} role="status" title={text}>

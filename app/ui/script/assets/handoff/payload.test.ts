@@ -44,6 +44,7 @@ it.each<[StudioAsset[], Partial<StudioShot>, string]>([
   [[xue], { text: '夜', assetIds: ['gone'] }, '第1集 / 镜 的关联资产已删除，请重新选择'],
   [[asset('裴青', { voiceId: 'gone' })], { text: '裴青' }, '裴青 的音色不可用，请重新关联'],
   [[], { text: '夜'.repeat(10_001) }, '需 1–10000 字'],
+  [[asset('林雪', { manual: false })], { text: '夜' }, '已变化，请在“管理本集资产”中点击“提取本集全部资产”'],
 ])('stops instead of guessing (%#)', (cast, shot, message) =>
   expect(() => handOver(cast, [shot], [item('red')])).toThrow(message),
 );

@@ -47,7 +47,8 @@ function finishedShots(draft: NovelScriptDraft, episode: StudioEpisode): StudioS
   const remedy = shotBatch?.method === 'manual' ? '手动切分镜' : '生成本集分镜';
   if (studioStale(shotBatch, episode, draft)) throw new Failure(`${unfinished}，请在“导入网文/剧本”中点击“${remedy}”`);
   assertCompleteSegments(shots);
-  if (!studioAssetsReady(episode, draft)) throw new Failure(`${title} 的资产尚未完成提取或已变化`);
+  if (!studioAssetsReady(episode, draft))
+    throw new Failure(`${title} 的资产尚未完成提取或已变化，请在“管理本集资产”中点击“提取本集全部资产”`);
   return shots;
 }
 
@@ -55,6 +56,16 @@ function shotText(draft: NovelScriptDraft, shot: StudioShot): string {
   const description = studioPromptText(shot.prompt);
   const text = shot.fields?.video?.trim() || (description.trim() ? description : shot.text);
   return [text, customStyleText(draft, 'video')].filter(Boolean).join('\n');
+}
+
+/** A picture that isn't saved into the library yet counts for nothing. */
+const libraryPicture = (asset: StudioAsset) => (asset.stagedImageKey ? undefined : asset.libraryId);
+
+/** What the batch runner takes of an episode and the user may change afterwards, to be compared with a later state of it. */
+export function deliveredContent(draft: NovelScriptDraft, { shots = [], assets = [] }: StudioEpisode): string {
+  const media = assets.flatMap(asset => [libraryPicture(asset), asset.voiceId].map(item => item && [asset.id, item]));
+  const texts = shots.map(shot => [shotText(draft, shot), shot.assetIds]);
+  return JSON.stringify([texts, media.filter(Boolean), voiceDirection(assets), styleReference(draft)]);
 }
 
 interface ShotPlace {
@@ -129,7 +140,7 @@ export function studioBatchPayload(
     const storyboard = finishedShots(draft, episode);
     const assets: BoundAsset[] = appearanceAssets(draft, episode).map(asset => ({
       ...asset,
-      stored: asset.stagedImageKey ? undefined : images.get(asset.libraryId),
+      stored: images.get(libraryPicture(asset)),
       voice: asset.kind === 'character' ? voices.get(asset.voiceId) : undefined,
     }));
     const headings = studioEpisodeSceneContexts(episode);

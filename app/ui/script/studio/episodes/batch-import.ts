@@ -1,12 +1,15 @@
 // Hands finished episodes to the batch runner. Nothing is generated, and the draft stays as it is.
 import { Failure, messageOf } from '../../../../rules/failure.ts';
 import { siteAlert, siteConfirm } from '../../../kit/site-dialogs.tsx';
-import { studioBatchPayload } from '../../assets/handoff/payload.ts';
+import { deliveredContent, studioBatchPayload } from '../../assets/handoff/payload.ts';
+import { studioStale } from '../../core/batches.ts';
 import type { StudioEpisode } from '../../core/types.ts';
 import { startTask } from '../runner/tasks.ts';
 import type { StudioSession } from '../session.ts';
 
 const NAMED_MISSING = 12;
+
+const CHANGED = { text: '分镜或资产在导入后有变化，请重新导入后再运行。', error: true };
 
 type BatchScope = 'current' | 'all';
 
@@ -23,13 +26,11 @@ function confirmMissingImages(shots: number, missing: { episode: string; name: s
   });
 }
 
-const idsOf = (episodes: readonly StudioEpisode[]) => episodes.map(({ id }) => id).join();
-
 export class BatchImport {
   scope: BatchScope = 'current';
-  /** The episodes that the batch runner has been given. */
-  private received = '';
-  readonly status = { text: '导入后核对素材、选择视频模型，再点击批量运行。', error: false };
+  /** What the batch runner has been given of each episode, by the episode's id, and the text that told so. */
+  private received = { content: new Map<string, string>(), text: '' };
+  private told = { text: '导入后核对素材、选择视频模型，再点击批量运行。', error: false };
 
   constructor(private readonly session: StudioSession) {}
 
@@ -40,8 +41,27 @@ export class BatchImport {
     );
   }
 
+  /** The batch runner would make videos of shots that the user has corrected since. */
+  private isChanged(): boolean {
+    const draft = this.session.draft();
+    if (!draft) return false;
+    return [...this.received.content].some(([id, content]) => {
+      const episode = draft.episodes.find(one => one.id === id);
+      return !episode || studioStale(episode.shotBatch, episode, draft) || deliveredContent(draft, episode) !== content;
+    });
+  }
+
   /** What is chosen has been handed over, so running it is the next step. */
-  isReceived = (): boolean => this.received !== '' && this.received === idsOf(this.episodes());
+  isReceived(): boolean {
+    const { content } = this.received;
+    const chosen = this.episodes();
+    const same = chosen.length === content.size && chosen.every(({ id }) => content.has(id));
+    return same && chosen.length > 0 && !this.isChanged();
+  }
+
+  get status(): { text: string; error: boolean } {
+    return this.told.text === this.received.text && this.isChanged() ? CHANGED : this.told;
+  }
 
   chooseScope(scope: BatchScope): void {
     this.scope = scope;
@@ -51,10 +71,10 @@ export class BatchImport {
   async run(): Promise<void> {
     const work = async () => {
       try {
-        Object.assign(this.status, { text: await this.handOver(), error: false });
+        this.told = { text: await this.handOver(), error: false };
       } catch (error) {
-        Object.assign(this.status, { text: `导入未完成：${messageOf(error)}`, error: true });
-        if (!this.session.closed) void siteAlert(this.status.text);
+        this.told = { text: `导入未完成：${messageOf(error)}`, error: true };
+        if (!this.session.closed) void siteAlert(this.told.text);
         throw error;
       }
     };
@@ -70,6 +90,7 @@ export class BatchImport {
     const library = (await window.rozudovuLibrary?.list({ projectId })) ?? [];
     host.guard();
     const payload = studioBatchPayload(draft, episodes, library, { owner: host.owner(), projectId, allowMissingImages: true });
+    const content = new Map(episodes.map(episode => [episode.id, deliveredContent(draft, episode)]));
     const missing = payload.missingImages ?? [];
     if (missing.length > 0 && !(await confirmMissingImages(payload.shots.length, missing))) {
       return '尚未导入，原批量内容保留。请在资产页补充图片并入库后重试。';
@@ -79,8 +100,9 @@ export class BatchImport {
     await host.flush();
     host.guard();
     await session.plugins.workbench.importBatch(payload);
-    this.received = idsOf(episodes);
     const toAdd = missing.length > 0 ? `，${missing.length} 项参考图片待补充` : '';
-    return `已在当前项目工作台接收分镜与资产，共 ${payload.shots.length} 镜${toAdd}；核对后点击运行。`;
+    const text = `已在当前项目工作台接收分镜与资产，共 ${payload.shots.length} 镜${toAdd}；核对后点击运行。`;
+    this.received = { content, text };
+    return text;
   }
 }

@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NovelScriptDraft, StudioAsset } from '../../core/types.ts';
+import { draftWith, testStudio } from '../test-studio.ts';
+
+vi.mock('../../../kit/site-dialogs.tsx', () => ({ siteConfirm: async () => true, siteAlert: async () => {} }));
+
+beforeEach(() => sessionStorage.clear());
+
+const lady: StudioAsset = {
+  ...{ id: 'lady', identityId: 'lady', versionName: '基础版', kind: 'character', name: '沈青梧', description: '', prompt: '' },
+  ...{ evidence: [], manual: true, libraryId: 'face', libraryUrl: '/face?signed=1' },
+};
+
+/** The first of two episodes, cut by hand into one shot, is with the batch runner. */
+async function handedOver() {
+  const { studio, draft } = testStudio({ ...draftWith('甲。', '乙。'), projectAssets: [structuredClone(lady)] });
+  const episode = draft.episodes[0]!;
+  episode.assetRefs = [{ assetId: lady.id, evidence: [], manual: true }];
+  const { script: text } = episode;
+  const rules = { pattern: 'lines', prefix: '', suffix: '' } as const;
+  await studio.applyManual({ target: episode, text, rules, shots: [{ title: '一', text }] });
+  const { batchImport } = studio;
+  await batchImport.run();
+  return { draft, batchImport, episode, shot: episode.shots![0]!, asset: draft.projectAssets![0]! };
+}
+type HandedOver = Awaited<ReturnType<typeof handedOver>>;
+
+const RECEIVED = { text: '已在当前项目工作台接收分镜与资产，共 1 镜；核对后点击运行。', error: false };
+const CHANGED = { text: '分镜或资产在导入后有变化，请重新导入后再运行。', error: true };
+
+test.each<[string, (later: HandedOver) => unknown]>([
+  ['a description', ({ shot }) => Object.assign(shot, { prompt: '改过' })],
+  ['the assets chosen for a shot', ({ shot }) => Object.assign(shot, { assetIds: [] })],
+  ['the script', ({ episode }) => Object.assign(episode, { script: '甲！' })],
+  ['a picture', ({ asset }) => Object.assign(asset, { libraryId: 'other' })],
+  ['a voice', ({ asset }) => Object.assign(asset, { voiceId: 'voice' })],
+  ['the art style', ({ draft }) => Object.assign(draft.studio!.styleChoice!, { id: 'anime' })],
+  ['the episode is gone', ({ draft }) => draft.episodes.shift()],
+])('what was handed over is no longer what would be: %s', async (_, change) => {
+  const later = await handedOver();
+  const { batchImport } = later;
+  expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, true]);
+  change(later);
+  expect([batchImport.status, batchImport.isReceived()]).toEqual([CHANGED, false]);
+});
+
+test('what changes by itself, and what else is chosen, asks for no other hand-over', async () => {
+  const { draft, batchImport, asset } = await handedOver();
+  asset.libraryUrl = '/face?signed=2';
+  // As after a restore point of the same state.
+  draft.episodes = JSON.parse(JSON.stringify(draft.episodes)) as NovelScriptDraft['episodes'];
+  expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, true]);
+  draft.selected = 1;
+  expect([batchImport.status, batchImport.isReceived()]).toEqual([RECEIVED, false]);
+});
+
+test('why a later hand-over has failed stays readable', async () => {
+  const { batchImport, episode } = await handedOver();
+  episode.script = '甲！';
+  await batchImport.run();
+  expect(batchImport.status.text).toContain('导入未完成：集1 的分镜尚未完成或已变化');
+});
