@@ -8,6 +8,7 @@ import {
   leave,
   leaving,
   libraryPlaces,
+  names,
   readJson,
   withLibrary,
 } from './application.ts';
@@ -17,6 +18,7 @@ import { checkOrigin } from './shell/flavour.ts';
 import { takeInstance } from './shell/instance.ts';
 import { launchBrowser } from './shell/launch.ts';
 import { knowsUtf8 } from './shell/programs.ts';
+import { openProtection } from './shell/protection.ts';
 
 async function run(): Promise<void> {
   // What fails while nobody waits for it concerns its own task only. The others, and works on their way to the disk, go on.
@@ -47,11 +49,14 @@ async function run(): Promise<void> {
     // The first page waits for the library, though not for long, and nobody knows when a user answers.
     const root = withLibrary ? await findLibrary(libraryPlaces, dialogs) : '';
     if (root === null) return leave();
+    // The key store may ask for its password. Windows never asks, and is slow to answer: there it works beside the browser.
+    const protection = openProtection(names.application, folders.userData);
+    if (process.platform !== 'win32') await protection;
 
     // The browser takes longest, so it starts first; the services, with all their code, come in while it does.
     const launch = await launchBrowser({ app, origin, headless: startOptions.headless, debugging: startOptions.debugging });
     const { start } = await import('./start.ts');
-    await start(launch, root);
+    await start(launch, root, protection);
   } catch (error) {
     const message = messageOf(error, String(error));
     console.error(message);

@@ -16,7 +16,6 @@ import {
   leaving,
   libraryPlaces,
   loadWorkspace,
-  names,
   resources,
   samples,
   setWindow,
@@ -52,7 +51,7 @@ import { openShell } from './shell/index.ts';
 import type { Launch } from './shell/launch.ts';
 import { createQuestions, installMenu } from './shell/menu.ts';
 import { shellOperations } from './shell/operations.ts';
-import { openProtection } from './shell/protection.ts';
+import type { ProtectedTexts } from './shell/protection.ts';
 import { registerSpeech } from './speech/index.ts';
 import { PUBLIC_KEY } from './updates/build-settings.ts';
 import {
@@ -94,7 +93,7 @@ function withSampleProjects(request: Request, origin: string): Request {
 }
 
 /** Builds the services in their order, while the browser makes its window. The library, if there is one, lies at `libraryRoot`. */
-export async function start(launch: Launch, libraryRoot: string): Promise<void> {
+export async function start(launch: Launch, libraryRoot: string, keyStore: Promise<ProtectedTexts>): Promise<void> {
   const { origin } = launch;
   const shell = await openShell(launch, {
     title: 'DaveduAI',
@@ -105,7 +104,7 @@ export async function start(launch: Launch, libraryRoot: string): Promise<void> 
   // The session and its way to the cloud.
   const network = await openNetwork();
   const connectionMode = await createConnectionMode({ file: inUserData('connection-mode.json'), session: network });
-  const protection = await openProtection(names.application, app.folder('userData'));
+  const protection = await keyStore;
   const session = { cookies: await CookieJar.open({ file: inUserData('session'), origin, protection }) };
   const persistence = installSessionPersistence({ app, session, origin });
   const accountOwner = createAuthOwner(origin);

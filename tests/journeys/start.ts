@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { App } from '../harness.ts';
@@ -10,7 +10,9 @@ const PROBE = { method: 'GET', path: '/auth/me' };
 export default {
   title: 'The program starts, keeps its window and its session, and lets go of both',
   async run(traveller) {
-    const app = await traveller.start({ env: { LC_ALL: '', LC_CTYPE: '', LANG: 'xx_XX.UTF-8' } });
+    const app = await traveller.start({
+      env: { LC_ALL: '', LC_CTYPE: '', LANG: 'xx_XX.UTF-8', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none' },
+    });
     await signsIn(app, traveller);
     await findsChineseNames(app, traveller);
     await strangersStayOutside(app, traveller);
@@ -18,6 +20,7 @@ export default {
     await asksBeforeClosing(app, traveller);
     await survivesTheCrash(app, traveller);
     await keepsTheSession(app, traveller);
+    await waitsForTheKeyRing(app, traveller);
     await saysWhyTheCloudIsAway(app, traveller);
     await Promise.all([refusesWrongOrigins(traveller), letsGoOfHungPages(app, traveller)]);
   },
@@ -153,6 +156,21 @@ async function keepsTheSession(app: App, { tell }: Traveller) {
   assert.equal((await app.request('GET', '/auth/me')).body.authenticated, false);
   assert.equal(app.cloud.log.find(PROBE).at(-1)?.cookie, false);
   tell('the session outlived a restart; after signing out and a kill at once it was gone');
+}
+
+/** Its user may take minutes to give the password, and the browser's first page gives up after half a minute. */
+async function waitsForTheKeyRing(app: App, { tell }: Traveller) {
+  await app.quit();
+  const [asked, answered] = [join(app.home, 'asked'), join(app.home, 'answered')];
+  const ring = `#!/bin/sh\ntouch ${asked}\nuntil [ -e ${answered} ]; do sleep 0.05; done\nexit 1\n`;
+  writeFileSync(join(app.desktop.path, 'secret-tool'), ring, { mode: 0o755 });
+  const started = app.start();
+  await app.until(() => existsSync(asked));
+  const early = browserProcesses(app, '');
+  writeFileSync(answered, '');
+  await started;
+  assert.deepEqual(early, []);
+  tell('the browser began only when the key ring had answered');
 }
 
 async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
