@@ -5,6 +5,7 @@ import { createChannels } from './channel.ts';
 import { createLocalFiles } from './local-files.ts';
 
 const account = { owner: 'linxi' };
+const disk = { away: false };
 const chosen = { folder: '/chosen', then: () => {} };
 const opened: string[] = [];
 const events = new Signals<InnerEvents>();
@@ -39,6 +40,9 @@ const files = createLocalFiles({
     }),
     resolve: async (owner, relative) => `/library/${owner}/${relative}`,
     info: async () => ({ ok: true }),
+    assertThere: async () => {
+      if (disk.away) throw new Error('找不到素材库');
+    },
     relocate: async parent => ({ moved: parent }),
   }),
   repairEditorPaths: async () => ({}),
@@ -100,4 +104,11 @@ it('opens a project where it lies, and nothing that only looks like one', async 
   await expect(project('open', 'gone')).rejects.toThrow('项目文件夹已移动或无法打开');
   for (const id of ['../a', '-a', '', 'a'.repeat(101), 7]) await expect(project('open', id)).rejects.toThrow('请选择项目');
   for (const id of ['missing', '__proto__', 'constructor']) await expect(project('open', id)).rejects.toThrow('项目目录尚未创建');
+});
+
+it('opens no folder in the place of a library whose disk is away', async () => {
+  disk.away = true;
+  opened.length = 0;
+  await expect(call('desktop:local-files', ['open'])).rejects.toThrow('找不到素材库');
+  expect(opened).toEqual([]);
 });

@@ -13,6 +13,8 @@ interface LibraryOnBridge {
   catalog(owner: string): Promise<{ projects: Record<string, { folder: string; root?: string }> }>;
   resolve(owner: string, relative: string): Promise<string>;
   info(): Promise<unknown>;
+  /** Throws while the library's disk is away. */
+  assertThere(): Promise<void>;
   relocate(parent: string): Promise<unknown>;
 }
 
@@ -84,6 +86,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
   }
 
   async function openAccount(files: LibraryOnBridge, owner: string) {
+    await files.assertThere();
     const folder = files.accountRoot(owner);
     await mkdir(folder, { recursive: true });
     files.assertOwner(owner);

@@ -91,7 +91,8 @@ export function parsedOnce<T>(): ParsedOnce<T> {
     const { stamp, age } = await stampOf(file);
     if (!stamp) {
       // Its disk has gone while the program runs. A new record in its place would hide that, also from the next start.
-      if (seen.has(file) && !(await stampOf(dirname(file))).stamp)
+      const account = dirname(file);
+      if (!(await stampOf(account)).stamp && (seen.has(file) || !(await stampOf(dirname(account))).stamp))
         throw new Failure('找不到素材库，请确认它所在的磁盘已连接后重试', { status: 503 });
       return read();
     }

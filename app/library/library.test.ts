@@ -466,6 +466,39 @@ test("an upscaled video is served at its task's own address, the last attempt fi
   expect(await at('tasks/t1/content')).toMatchObject({ code: 'file_missing' });
 });
 
+test.each<[string, (away: string) => Promise<unknown>]>([
+  ['its folder is missing', async () => {}],
+  ['an empty place stayed behind', () => mkdir(library.root)],
+])('while the disk of the library is away (%s), it neither moves nor is begun anew', async (_name, leave) => {
+  await upload({ id: 'a' });
+  await rename(library.root, join(folder, 'away'));
+  await leave(library.root);
+  const before = await readdir(folder, { recursive: true });
+  const missing = { status: 503, message: '找不到素材库，请确认它所在的磁盘已连接后重试' };
+  await expect(library.assertThere()).rejects.toMatchObject(missing);
+  await expect(library.relocate(join(folder, 'disk'))).rejects.toMatchObject(missing);
+  expect(await readdir(folder, { recursive: true })).toEqual(before);
+});
+
+test('another account that signs in while the disk of the library is away leaves nothing in its place', async () => {
+  await upload({ id: 'a' });
+  await rename(library.root, join(folder, 'away'));
+  owner = 'ben';
+  expect(await upload({ id: 'b' })).toMatchObject({ status: 503 });
+  await expect(library.relocate(join(folder, 'disk'))).rejects.toThrow('找不到素材库');
+  expect(await readdir(folder)).toEqual(['away', 'trash']);
+});
+
+test('an empty library moves, and so does one with a damaged index', async () => {
+  await library.relocate(join(folder, 'b'));
+  await mkdir(library.accountRoot(owner));
+  await writeFile(library.indexPath(owner), 'damaged');
+  await library.assertThere();
+  await expect(library.relocate(join(folder, 'c'))).rejects.toThrow('本地素材索引无法读取');
+  expect(library.root).toBe(join(folder, 'c/root'));
+  expect(await readFile(library.indexPath(owner), 'utf8')).toBe('damaged');
+});
+
 test('the library moves as a copy, and a failed move leaves no trace', async () => {
   await upload({ id: 'a' });
   const disk = join(folder, 'disk');

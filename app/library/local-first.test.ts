@@ -145,6 +145,7 @@ test('a picture that was ordered while another library stood in is saved there',
   const address = '/api/image-generation/jobs/lamp/images/0';
   files = { [address]: picture(1).bytes };
   const other = createLocalFirst(optionsAt('interim'));
+  await other.init();
   const road = JSON.stringify({ id: 'road', name: '路' });
   const headers = { 'X-Workspace-Owner': OWNER };
   await other.handle(new Request(`${ORIGIN}/api/library/projects`, { method: 'POST', body: road, headers }));

@@ -3,6 +3,7 @@
  * beside it hold the work.
  */
 import type { Fetch } from '../road/fetch.ts';
+import { Failure } from '../rules/failure.ts';
 import type { SaveFailure, SaveStage } from '../rules/save-failures.ts';
 import { type Pool, pool } from '../rules/queue.ts';
 import { type Catalog, inLibrary, type LibraryAsset, type PageAsset } from './asset.ts';
@@ -254,5 +255,11 @@ export class MediaLibrary extends LibraryStorage<LibraryAsset> {
   }
   info(): Promise<LibraryInfo> {
     return info(this);
+  }
+  /** Fails while its disk is away. A damaged record is no reason: whoever is to repair it needs the folder. */
+  async assertThere(): Promise<void> {
+    await this.info().catch(error => {
+      if (error instanceof Failure && error.status === 503) throw error;
+    });
   }
 }

@@ -24,6 +24,7 @@ export async function relocate(library: MediaLibrary, parent: string): Promise<L
 async function move(library: MediaLibrary, parent: string): Promise<LibraryInfo> {
   if (library.imageTransfers.size) throw refused('图片正在保存，请完成后再移动素材目录', 409);
   if (library.assetTransfers.size || library.resultTransfers.size) throw refused('文件正在保存，请完成后再移动素材目录', 409);
+  await library.assertThere();
   const { root } = library;
   const target = join(parent, basename(root));
   const [from, to] = [root, target].map(path => path.toLowerCase()) as [string, string];
@@ -37,14 +38,13 @@ async function move(library: MediaLibrary, parent: string): Promise<LibraryInfo>
     throw (error as NodeJS.ErrnoException).code === 'EEXIST' ? occupied() : error;
   });
   try {
-    if (await exists(root))
-      await cp(root, target, {
-        recursive: true,
-        errorOnExist: true,
-        force: false,
-        verbatimSymlinks: true,
-        preserveTimestamps: true,
-      });
+    await cp(root, target, {
+      recursive: true,
+      errorOnExist: true,
+      force: false,
+      verbatimSymlinks: true,
+      preserveTimestamps: true,
+    });
     await recordRoot(library.configFile, target, root);
   } catch (error) {
     // This call made the folder. Half a copy would refuse the next try.
