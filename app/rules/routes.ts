@@ -31,6 +31,8 @@ interface PageRoute {
   readonly file: string;
   /** How many frames the host keeps: one for the page, one for each project, or one for each view. */
   readonly frame: 'page' | 'project' | 'view';
+  /** Works in a project although one frame serves them all. */
+  readonly ofProject?: true;
   /** Still parsed, never opened: its addresses lead to the image page's assets. */
   readonly retired?: true;
 }
@@ -45,12 +47,15 @@ const page = (label: string, name: string, more?: Partial<PageRoute>): PageRoute
 
 export const routes: Readonly<Record<RouteKey, PageRoute>> = {
   video: { label: '视频生成', paths: [], file: 'index.html', frame: 'page' },
-  image: page('AI 生图', 'image'),
+  image: page('AI 生图', 'image', { ofProject: true }),
   chat: page('AI 对话', 'chat', { frame: 'project' }),
   canvas: page('画布', 'canvas', { frame: 'project' }),
   novelScript: page('网文转剧本', 'novel-script', { frame: 'project' }),
   aiToolbox: page('AI 工具箱', 'ai-toolbox', { frame: 'project' }),
-  editing: page('自动剪辑', 'auto-edit', { steps: ['materials', 'edit', 'music', 'export', 'settings'] }),
+  editing: page('自动剪辑', 'auto-edit', {
+    ofProject: true,
+    steps: ['materials', 'edit', 'music', 'export', 'settings'],
+  }),
   agent: page('团队模式', 'agent', { paths: ['/agent', '/team'] }),
   billing: page('消费记录', 'billing'),
   rewards: page('签到与邀请', 'rewards', { frame: 'view' }),
@@ -77,6 +82,12 @@ for (const [key, route] of Object.entries(routes) as [RouteKey, PageRoute][]) {
 }
 
 export const routeKey = (path: string): RouteKey | null => exact.get(path) ?? null;
+
+/** Whether the path is a page that works in a project. The video page tells by its views, not by its path. */
+export function isProjectPage(path: string): boolean {
+  const key = routeKey(path);
+  return key !== null && (routes[key].frame === 'project' || routes[key].ofProject === true);
+}
 
 /** The page file of a page route, or null when the path is none. `/image.html/` opens the page in the host, but is no file. */
 export function pageFile(path: string): string | null {

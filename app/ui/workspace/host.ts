@@ -1,13 +1,13 @@
 /**
  * The workspace host: the window's one top-level page. It keeps a frame for every page the user has opened and never unloads one
  * by switching, owns the window's address and history, and ends the account's session in all pages at once.
- * The pages' side is kit/frame-client.ts.
+ * The pages' side is kit/page/frame-client.ts.
  */
 import { TITLE_ENDINGS } from '../../rules/brand.ts';
 import { inClass } from '../../rules/cloud-paths.ts';
 import { pageEvent } from '../../rules/events.ts';
 import { publish } from '../kit/publish.ts';
-import { isProjectId, parseRoute, retiredRoute, routes, VIDEO_PATHS } from '../../rules/routes.ts';
+import { isProjectId, isProjectPage, parseRoute, retiredRoute, routeKey, routes, VIDEO_PATHS } from '../../rules/routes.ts';
 import { storedKeys } from '../../rules/stored-keys.ts';
 import type { WorkflowVideoService } from '../kit/contracts/video.ts';
 import { desktop } from '../kit/desktop.ts';
@@ -37,8 +37,6 @@ interface NavigateOptions {
 
 const VIDEO_SERVICE_LIMIT_MS = 45_000;
 const isVideoPath = (path: string): boolean => (VIDEO_PATHS as readonly string[]).includes(path);
-const isProjectPage = (path: string): boolean =>
-  /^\/(?:workflow|image|chat|canvas|novel-script|ai-toolbox)(?:\.html)?\/?$/.test(path);
 const isEditingBase = (url: string): boolean => /^\/auto-edit(?:\.html)?\/?(?:\?[^#]*)?$/.test(url);
 const here = (): string => location.pathname + location.search + location.hash;
 
@@ -63,8 +61,9 @@ export function startHost(elements: HostElements): void {
     const path = url.pathname;
     if (isVideoPath(path) && url.hash === '#generate' && !url.searchParams.has('project')) return '/?next=generate#projects';
     if (!owner) return address;
+    // Automatic editing works without a project too.
     const ofProject =
-      (isProjectPage(path) && url.searchParams.get('legacy') !== '1') ||
+      (isProjectPage(path) && routeKey(path) !== 'editing' && url.searchParams.get('legacy') !== '1') ||
       (isVideoPath(path) && (url.hash === '#generate' || url.hash === '#assets'));
     if (!ofProject) return address;
     const project = url.searchParams.get('project') || stored(storedKeys.project(owner)).get();

@@ -3,6 +3,7 @@
  * manage. Everything is read afresh from the page's own document each time it is needed, so it can never be another page's.
  */
 import { onPageEvent } from '../../rules/events.ts';
+import { isProjectPage } from '../../rules/routes.ts';
 import type { DaveduProjects, LocalProject } from '../kit/contracts/projects.ts';
 import { request } from '../kit/request.ts';
 import { windowOf } from './frames.ts';
@@ -15,8 +16,6 @@ export interface ProjectContext {
 }
 
 export const isCanvas = (project: LocalProject): boolean => project.projectKind === 'canvas';
-export const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
-const projectPages = path('(?:chat|image|canvas|novel-script|ai-toolbox|auto-edit(?:/[a-z]+)?)');
 const PROJECT_VIEWS = ['home', 'generate', 'assets'];
 
 const activeFrame = (): HTMLIFrameElement | null =>
@@ -35,7 +34,7 @@ export function projectView({ document, location }: Window): string {
     const view = document.body.dataset.studioView ?? '';
     return PROJECT_VIEWS.includes(view) ? view : '';
   }
-  return projectPages.test(location.pathname) ? 'page' : '';
+  return isProjectPage(location.pathname) ? 'page' : '';
 }
 
 export function projectContext(): ProjectContext | null {

@@ -15,6 +15,7 @@ test.each([
   ['/canvas?project=p1&legacy=1', 'canvas', false],
   ['/image.html?project=p1#assets', 'image', true],
   ['/novel-script/?project=p1', 'novelScript', true],
+  ['/auto-edit/music?project=p1', 'editing', true],
   ['/team.html', 'team', false],
   ['/admin', 'admin', false],
   ['/billing?project=p1', '', false],

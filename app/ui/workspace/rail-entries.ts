@@ -1,6 +1,6 @@
 // The places of the workbench, and which of them the window's address means.
+import { isProjectPage } from '../../rules/routes.ts';
 import type { IconName } from '../kit/design/icon.tsx';
-import { path } from './mirror.ts';
 
 export interface RailEntry {
   id: string;
@@ -39,6 +39,7 @@ export function addressIn(project: string, { id, base }: RailEntry): string {
   return url.pathname + url.search + url.hash;
 }
 
+const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
 const pages: readonly [RegExp, string][] = [
   [path('ai-toolbox'), 'aiToolbox'],
   [path('novel-script'), 'novelScript'],
@@ -68,5 +69,5 @@ export function isProjectSurface({ pathname, search, hash }: Pick<URL, 'pathname
   const query = new URLSearchParams(search);
   if (!query.get('project') || query.get('legacy') === '1') return false;
   if (['/', '/index.html', '/app'].includes(pathname)) return ['#home', '#generate', '#assets'].includes(hash);
-  return path('(?:chat|image|canvas|novel-script|ai-toolbox|auto-edit(?:/[a-z]+)?)').test(pathname);
+  return isProjectPage(pathname);
 }

@@ -1,10 +1,9 @@
 // The places of the video page that speak of its project: the home view, the way back from the assets, the way to the saved works.
 // They belong to other parts of the page; here they are only filled in.
 import { readGlobal } from '../../../rules/globals.ts';
+import { isProjectPage } from '../../../rules/routes.ts';
 import type { DaveduLocalResults } from '../contracts/projects.ts';
 import type { ProjectContext } from './context.ts';
-
-const PROJECT_PAGES = /^\/(?:workflow|image|chat|canvas|upscale|novel-script|ai-toolbox)(?:\.html)?\/?$/;
 
 const works = () => readGlobal<DaveduLocalResults>(window.top, 'DaveduLocalResults');
 
@@ -67,7 +66,7 @@ export function installVideoPlaces(context: ProjectContext, home: HTMLElement): 
     if (!current) return;
     for (const link of home.querySelectorAll<HTMLAnchorElement>('a[href]')) {
       const url = new URL(link.href);
-      if (url.origin !== location.origin || !PROJECT_PAGES.test(url.pathname)) continue;
+      if (url.origin !== location.origin || !isProjectPage(url.pathname)) continue;
       url.searchParams.set('project', current.id);
       link.href = url.pathname + url.search + url.hash;
     }
