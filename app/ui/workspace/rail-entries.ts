@@ -39,7 +39,7 @@ export function addressIn(project: string, { id, base }: RailEntry): string {
   return url.pathname + url.search + url.hash;
 }
 
-const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
+export const path = (name: string): RegExp => new RegExp(`^/${name}(?:\\.html)?/?$`);
 const pages: readonly [RegExp, string][] = [
   [path('ai-toolbox'), 'aiToolbox'],
   [path('novel-script'), 'novelScript'],

@@ -21,11 +21,10 @@ import {
   isSignInScreen,
   mirrored,
   type ProjectContext,
-  path,
   projectContext,
 } from './mirror.ts';
 import { createProjectChooser } from './project-chooser.tsx';
-import { admin, addressIn, home, projectHome, type RailEntry, selectedEntry, services, tools } from './rail-entries.ts';
+import { admin, addressIn, home, path, projectHome, type RailEntry, selectedEntry, services, tools } from './rail-entries.ts';
 import { installNavigationState, syncNavigation } from './rail-state.ts';
 
 interface EntryProps {
