@@ -35,6 +35,7 @@ export const samples = startOptions.sampleWorks || (simulated !== '' && !simulat
 /** What a simulated cloud made doesn't mix with real works. */
 const places = simulated ? namesOf('demo') : names;
 export const libraryPlaces: LibraryPlaces = {
+  desktop: app.folder('desktop'),
   root: startOptions.mediaRoot || join(app.folder('desktop'), ...places.libraryFolder),
   legacyRoot: join(app.folder('documents'), places.oldLibraryFolder),
   configFile: inUserData('local-media-settings.json'),

@@ -483,10 +483,11 @@ test.each<[string, (away: string) => Promise<unknown>]>([
 test('another account that signs in while the disk of the library is away leaves nothing in its place', async () => {
   await upload({ id: 'a' });
   await rename(library.root, join(folder, 'away'));
+  const before = await readdir(folder);
   owner = 'ben';
   expect(await upload({ id: 'b' })).toMatchObject({ status: 503 });
   await expect(library.relocate(join(folder, 'disk'))).rejects.toThrow('找不到素材库');
-  expect(await readdir(folder)).toEqual(['away', 'trash']);
+  expect(await readdir(folder)).toEqual(before);
 });
 
 test('an empty library moves, and so does one with a damaged index', async () => {

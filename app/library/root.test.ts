@@ -1,34 +1,37 @@
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { MessageBox, NativeDialogs } from '../shell/types.ts';
 import { findLibrary, recordRoot } from './root.ts';
-import { key } from './storage.ts';
+import { exists, key } from './storage.ts';
 
 const ACCOUNT = `demo-${key('demo')}`;
 let folder = '';
+let configFile = '';
 let asked: string[] = [];
 beforeEach(async () => {
   folder = await realpath(await mkdtemp(join(tmpdir(), 'root-')));
+  configFile = at('settings.json');
   asked = [];
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const at = (...steps: string[]) => join(folder, ...steps);
+const makeLibrary = (path: string) => mkdir(at(path, ACCOUNT), { recursive: true });
 const recorded = async () => JSON.parse(await readFile(at('settings.json'), 'utf8'));
 
 /** The user gives these answers one after the other: buttons, and paths where he chooses a folder. */
 function start(...answers: string[]): Promise<string | null> {
   const dialogs = {
-    message: async ({ message, buttons }: MessageBox) => {
-      asked.push(message);
+    message: async ({ message, detail, buttons }: MessageBox) => {
+      asked.push(`${message}\n${detail}`);
       return buttons ? buttons.indexOf(answers.shift() ?? '') : 0;
     },
     chooseFolder: async () => answers.shift() ?? '',
   } as unknown as NativeDialogs;
-  const places = { root: at('desktop/library'), legacyRoot: at('documents/library'), configFile: at('settings.json') };
-  return findLibrary(places, dialogs);
+  const root = at('desktop/library');
+  return findLibrary({ root, desktop: at('desktop'), legacyRoot: at('documents/library'), configFile }, dialogs);
 }
 
 it('makes a library for a new user, and never again one that is recorded', async () => {
@@ -101,4 +104,73 @@ it('finds the library on a disk that has got another name, whichever folder on t
     expect(catalog.projects).toEqual({ a: { root: join(account, 'a') }, b: { root: away }, c: { root: lost } });
     expect(await readFile(join(account, '项目与草稿.json'), 'utf8')).toBe('damaged');
   }
+});
+
+it.each<[string, { stand: string[]; noted?: string; opens: string | null }]>([
+  ['is where it was', { stand: ['desktop/library'], noted: 'desktop/library', opens: 'desktop/library' }],
+  ['went with the desktop', { stand: ['desktop/library'], noted: 'before/library', opens: 'desktop/library' }],
+  [
+    'stands there and where it was',
+    { stand: ['desktop/library', 'before/library'], noted: 'before/library', opens: 'desktop/library' },
+  ],
+  ['stayed where the desktop was', { stand: ['before/library'], noted: 'before/library', opens: 'before/library' }],
+  ['has another name', { stand: ['desktop/films'], noted: 'desktop/library', opens: null }],
+  ['has gone with the old desktop', { stand: [], noted: 'before/library', opens: null }],
+  ['has gone, and an older one stands', { stand: ['documents/library'], noted: 'desktop/library', opens: null }],
+  ['belongs to a build with a folder of its own', { stand: ['before/demo'], noted: 'before/demo', opens: 'desktop/library' }],
+  ['was never noted', { stand: ['before/library'], opens: 'desktop/library' }],
+])('opens or asks for the default library that %s', async (_name, { stand, noted, opens }) => {
+  for (const path of stand) await makeLibrary(path);
+  await writeFile(configFile, JSON.stringify({ defaultRoot: noted && at(noted) }));
+  expect(await start('退出')).toBe(opens && at(opens));
+  expect(asked).toEqual(opens ? [] : [expect.stringContaining(at(noted ?? ''))]);
+  expect(await exists(at('desktop/library'))).toBe(opens === 'desktop/library');
+});
+
+it('asks for the default library also when somebody has moved everything out of its folder', async () => {
+  await makeLibrary('desktop/library');
+  await start();
+  await rename(at('desktop/library', ACCOUNT), at(ACCOUNT));
+  expect(await start('退出')).toBeNull();
+});
+
+it('takes the projects along when the system has moved the desktop, and notes the new place', async () => {
+  await makeLibrary('desktop/library');
+  expect(await start()).toBe(at('desktop/library'));
+  const index = at('desktop/library', ACCOUNT, '素材索引.json');
+  const projectAt = async (root: string) => writeFile(index, JSON.stringify({ projects: { a: { root } } }));
+  await mkdir(at('desktop/library', ACCOUNT, 'a'));
+  await projectAt(at('before/library', ACCOUNT, 'a'));
+  await writeFile(configFile, JSON.stringify({ defaultRoot: at('before/library') }));
+  expect(await start()).toBe(at('desktop/library'));
+  expect(JSON.parse(await readFile(index, 'utf8')).projects.a.root).toBe(at('desktop/library', ACCOUNT, 'a'));
+  expect(await recorded()).toEqual({ defaultRoot: at('desktop/library') });
+});
+
+it('looks for a renamed default library while another stands in, until it is back or begun anew on the desktop', async () => {
+  await makeLibrary('desktop/library');
+  await start();
+  await rename(at('desktop/library'), at('desktop/films'));
+  await mkdir(at('other'));
+  expect(await start('选择其他位置', at('other'))).toBe(at('other/library'));
+  await makeLibrary('other/library');
+  expect(await start('退出')).toBeNull();
+  await rename(at('desktop/films'), at('desktop/library'));
+  asked = [];
+  expect(await start()).toBe(at('desktop/library'));
+  expect(asked).toEqual([]);
+
+  await rename(at('desktop/library'), at('desktop/films'));
+  expect(await start('选择其他位置', at('desktop'))).toBe(at('desktop/library'));
+  expect(asked).toEqual([expect.stringContaining('选择桌面会在那里新建一个素材库，以后都使用它')]);
+  expect(await start()).toBe(at('desktop/library'));
+  expect(asked).toHaveLength(1);
+});
+
+it('opens the default library also when its place can’t be noted', async () => {
+  await makeLibrary('desktop/library');
+  await symlink(at('nowhere'), at('data'));
+  configFile = at('data/settings.json');
+  expect(await start()).toBe(at('desktop/library'));
+  expect(asked).toEqual([]);
 });

@@ -11,15 +11,20 @@ import { withoutLinks } from '../shell/folders.ts';
 import type { MessageBox, NativeDialogs } from '../shell/types.ts';
 
 export interface LibraryPlaces {
-  /** For a computer that has no library yet. */
+  /** The default library, for a computer that has none yet. */
   root: string;
+  /** The folder in which the user sees it. */
+  desktop?: string;
   /** Where older versions put it. */
   legacyRoot?: string;
   configFile: string;
 }
 
 interface Settings {
+  /** Chosen by the user, or an older library. */
   root?: string;
+  /** Where the default library was when accounts had their folders in it. Whoever renames or moves it is asked for it. */
+  defaultRoot?: string;
   /** Libraries that were begun for one run while this one was out of reach. */
   interim: string[];
   /** What moves have left behind. */
@@ -33,25 +38,38 @@ class MissingLibrary extends Failure {
   constructor(
     readonly root: string,
     cause?: unknown,
+    /** It was the default one, which may be begun anew. */
+    readonly isDefault = false,
   ) {
     super(`${TITLE}：${root}`, { cause });
   }
 }
 
 async function readSettings(configFile: string): Promise<Settings> {
-  const { root, interim, copies } = objectOf(await readRecord<unknown>(configFile, {}));
+  const { root, defaultRoot, interim, copies } = objectOf(await readRecord<unknown>(configFile, {}));
+  const text = (value: unknown) => (typeof value === 'string' && value) || undefined;
   const texts = (list: unknown) => (Array.isArray(list) ? list : []).filter(one => typeof one === 'string');
-  return { ...(typeof root === 'string' && root && { root }), interim: texts(interim), copies: texts(copies) };
+  return { root: text(root), defaultRoot: text(defaultRoot), interim: texts(interim), copies: texts(copies) };
 }
 
-const writeSettings = (configFile: string, { root, interim, copies }: Settings): Promise<void> =>
-  writeRecord(configFile, { root, ...(interim.length && { interim }), ...(copies.length && { copies }) });
+const writeSettings = (configFile: string, { root, defaultRoot, interim, copies }: Settings): Promise<void> =>
+  writeRecord(configFile, { root, defaultRoot, ...(interim.length && { interim }), ...(copies.length && { copies }) });
 
 const isThere = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,
     () => false,
   );
+
+/** Whether accounts have their folders here. */
+const isLibrary = async (folder: string): Promise<boolean> =>
+  (await readdir(folder).catch(() => [])).some(name => /-[0-9a-f]{20}$/.test(name));
+
+/** The first of these folders in which accounts have theirs. */
+async function firstLibrary(folders: readonly string[]): Promise<string | undefined> {
+  const stands = await Promise.all(folders.map(isLibrary));
+  return folders.find((_folder, index) => stands[index]);
+}
 
 /**
  * From now on the library lies at `root`. What was still owed to the one that was `copied` there has come along; if that one only
@@ -66,9 +84,38 @@ export async function recordRoot(configFile: string, root: string, copied?: stri
   await writeSettings(configFile, isInterim ? { ...settings, interim: [...interim, root], copies } : { root, interim, copies });
 }
 
-/** The recorded root, else an older library that already stands, else the folder on the desktop, which alone may be made. */
-export async function openRoot({ root, legacyRoot, configFile }: LibraryPlaces): Promise<string> {
-  const { root: recorded } = await readSettings(configFile);
+/**
+ * Notes where the default library is, once accounts have their folders in it, and tells whether they have. Not as `root`: the system
+ * may move the desktop, and the library with it.
+ */
+export async function noteDefault(configFile: string, root: string): Promise<boolean> {
+  if (!(await isLibrary(root))) return false;
+  const settings = await readSettings(configFile);
+  const isOther = settings.root || settings.interim.includes(root);
+  if (!isOther && settings.defaultRoot !== root) await writeSettings(configFile, { ...settings, defaultRoot: root });
+  return true;
+}
+
+/** The default library where it belongs, or where it was before the system moved the desktop. */
+async function openDefault({ root, configFile }: LibraryPlaces, noted: string): Promise<string> {
+  const found = await firstLibrary([root, noted]);
+  if (!found) throw new MissingLibrary(noted, undefined, true);
+  if (found === noted) return found;
+  // Works that are saved next would go to the projects' old places.
+  await bringProjects(noted, root).catch(error => {
+    throw new MissingLibrary(root, error);
+  });
+  await noteDefault(configFile, root).catch(() => {});
+  return root;
+}
+
+/**
+ * The recorded root, else the default library that was noted, else an older one that already stands, else the folder on the desktop,
+ * which alone may be made.
+ */
+export async function openRoot(places: LibraryPlaces): Promise<string> {
+  const { root, legacyRoot, configFile } = places;
+  const { root: recorded, defaultRoot } = await readSettings(configFile);
   if (recorded) {
     const folder = withoutLinks(recorded);
     const content = await readdir(folder).catch(error => {
@@ -80,6 +127,8 @@ export async function openRoot({ root, legacyRoot, configFile }: LibraryPlaces):
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});
     return folder;
   }
+  // Builds that share their settings have default libraries of different names.
+  if (defaultRoot && basename(defaultRoot) === basename(root)) return openDefault(places, defaultRoot);
   if (legacyRoot && !(await isThere(root)) && (await isThere(legacyRoot))) {
     await writeRecord(configFile, { root: legacyRoot });
     return legacyRoot;
@@ -87,6 +136,7 @@ export async function openRoot({ root, legacyRoot, configFile }: LibraryPlaces):
   await mkdir(root, { recursive: true }).catch(error => {
     throw new MissingLibrary(root, error);
   });
+  await noteDefault(configFile, root).catch(() => {});
   return root;
 }
 
@@ -96,10 +146,6 @@ export async function interimRoots(configFile: string, open: string): Promise<st
   const there = await Promise.all(interim.map(isThere));
   return interim.filter((root, index) => there[index] && root !== open);
 }
-
-/** Whether accounts have their folders here. */
-const isLibrary = async (folder: string): Promise<boolean> =>
-  (await readdir(folder).catch(() => [])).some(name => /-[0-9a-f]{20}$/.test(name));
 
 /**
  * Projects remember where they lie. Those that came along with the library, say on a disk that has got another letter, are told
@@ -138,8 +184,13 @@ async function bringProjects(from: string, to: string): Promise<void> {
 }
 
 /** Opens the library that lies at the chosen place, for good; or begins one there that only this run uses. */
-async function openAt(chosen: string, missing: string, places: LibraryPlaces, dialogs: NativeDialogs): Promise<string> {
-  const { configFile, root, legacyRoot } = places;
+async function openAt(
+  chosen: string,
+  { root: missing, isDefault }: MissingLibrary,
+  places: LibraryPlaces,
+  dialogs: NativeDialogs,
+): Promise<string> {
+  const { configFile, root, legacyRoot, desktop } = places;
   const settings = await readSettings(configFile);
   const begin = async (folder: string): Promise<string> => {
     await mkdir(folder, { recursive: true });
@@ -150,18 +201,21 @@ async function openAt(chosen: string, missing: string, places: LibraryPlaces, di
   const steps = missing.split(sep);
   // Who knows his disk by a new name chooses the disk, or any folder on the way to the library, or the library itself.
   const ways = steps.map((_step, index) => join(place, ...steps.slice(index))).reverse();
-  const candidates = [place, ...ways];
-  const stands = await Promise.all(candidates.map(isLibrary));
-  const found = candidates.find((_path, index) => stands[index]);
+  const found = await firstLibrary([place, ...ways]);
   if (!found) {
     const inner = basename(place) === basename(missing) ? place : join(place, basename(missing));
+    if (isDefault && (place === desktop || inner === root)) {
+      await mkdir(root, { recursive: true });
+      await writeSettings(configFile, { ...settings, defaultRoot: undefined });
+      return root;
+    }
     // The disk may come back to this very place, and would hide whatever was made there without it.
     if (inner === withoutLinks(missing)) throw new Failure('原来的素材库应在这里');
     return begin(inner);
   }
   const isInterim = settings.interim.includes(found);
   // It lacks all that was made since. A run in it would write old records into folders of projects that the other knows better.
-  const isCopy = [...settings.copies, root, legacyRoot].includes(found);
+  const isCopy = found !== missing && [...settings.copies, root, legacyRoot].includes(found);
   if (isInterim || isCopy) {
     const answer = await dialogs.message({
       type: 'question',
@@ -192,9 +246,11 @@ export async function findLibrary(places: LibraryPlaces, dialogs: NativeDialogs)
       type: 'warning',
       title: TITLE,
       message: `找不到素材库的文件夹：\n${missing.root}`,
-      detail:
-        '如果它在移动硬盘或网络磁盘上，请连接后再试。\n\n' +
-        '也可以选择其他位置：那里已有素材库时直接打开；没有时临时新建一个，下次启动仍会先找原来的。原来的文件都不会改动。',
+      detail: missing.isDefault
+        ? '如果它改了名称或移到了别处，请选择它现在的位置；如果它所在的磁盘没有连接，请连接后再试。\n\n' +
+          '选择桌面会在那里新建一个素材库，以后都使用它。选择其他没有素材库的位置时，只临时新建一个，下次启动仍会先找原来的。原来的文件都不会改动。'
+        : '如果它在移动硬盘或网络磁盘上，请连接后再试。\n\n' +
+          '也可以选择其他位置：那里已有素材库时直接打开；没有时临时新建一个，下次启动仍会先找原来的。原来的文件都不会改动。',
       buttons: ['再试一次', '选择其他位置', '退出'],
     };
     const answer = await dialogs.message(box).catch(error => {
@@ -205,7 +261,7 @@ export async function findLibrary(places: LibraryPlaces, dialogs: NativeDialogs)
     const chosen = await dialogs.chooseFolder({ title: '选择素材库的位置' });
     if (!chosen) continue;
     try {
-      return await openAt(chosen, missing.root, places, dialogs);
+      return await openAt(chosen, missing, places, dialogs);
     } catch {
       const detail = '请检查磁盘空间和文件夹权限，或选择其他位置。';
       await dialogs.message({ type: 'error', title: TITLE, message: `这里不能保存素材库：\n${chosen}`, detail });

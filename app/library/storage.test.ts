@@ -40,6 +40,20 @@ test('an older library stays in use until the user moves it', async () => {
   expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ root: join(folder, 'old') });
 });
 
+test('the default library is noted as soon as an account has its folder there, and work goes on when that fails', async () => {
+  await storage.init();
+  await storage.exclusive(async () => {});
+  expect(await readdir(folder)).toEqual(['root']);
+  const makeAccount = () => mkdir(storage.accountRoot(owner));
+  await storage.exclusive(makeAccount);
+  expect(JSON.parse(await readFile(join(folder, 'settings.json'), 'utf8'))).toEqual({ defaultRoot: storage.root });
+
+  await symlink(join(folder, 'nowhere'), join(folder, 'data'));
+  const { root, getOwner } = storage;
+  const other = new LibraryStorage({ root, getOwner, configFile: join(folder, 'data/settings.json') });
+  expect(await other.exclusive(async () => 'done')).toBe('done');
+});
+
 test('a damaged or newer record is reported and stays as it is', async () => {
   const cases: [Uint8Array | string, string][] = [
     [Buffer.alloc(4096), '本地素材索引无法读取，请保留文件并重试（记录文件全部为空字节）'],

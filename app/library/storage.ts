@@ -12,7 +12,7 @@ import { serial } from '../rules/queue.ts';
 import { isId, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
-import { type LibraryPlaces, openRoot } from './root.ts';
+import { type LibraryPlaces, noteDefault, openRoot } from './root.ts';
 import { isMissing, parsedOnce, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
 /** The name of a folder made from outside text. Account folders are found again by it, so it never changes by a byte. */
@@ -102,6 +102,8 @@ function assertNoLink(entry: Pick<Stats, 'isSymbolicLink'>): void {
 
 export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   root: string;
+  private readonly defaultRoot: string;
+  private isNoted = false;
   readonly legacyRoot?: string;
   readonly configFile: string;
   readonly getOwner: () => string;
@@ -112,7 +114,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
 
   constructor(options: StorageOptions) {
-    this.root = options.root;
+    this.root = this.defaultRoot = options.root;
     this.legacyRoot = options.legacyRoot;
     this.configFile = options.configFile;
     this.getOwner = options.getOwner;
@@ -128,7 +130,15 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
    * nor ask the local API, which would wait for its own end.
    */
   exclusive<T>(change: () => Promise<T>): Promise<T> {
-    return this.queue(change);
+    return this.queue(async () => {
+      try {
+        return await change();
+      } finally {
+        // The first account may just have got its folder.
+        if (!this.isNoted && this.root === this.defaultRoot)
+          this.isNoted = await noteDefault(this.configFile, this.root).catch(() => true);
+      }
+    });
   }
 
   accountRoot(owner: string): string {
