@@ -10,6 +10,7 @@ import { processTaskQueue } from '../submit/queue.ts';
 import { flushTaskPersistence, persistTaskList } from '../tasks/entries.ts';
 import { taskSelectionKey } from '../tasks/keys.ts';
 import { currentProjectTasks, taskProjectId } from '../tasks/project-scope.ts';
+import { storedTaskNeedsRecovery } from '../tasks/query.ts';
 import {
   type Deletable,
   deleteTaskBatch,
@@ -22,7 +23,6 @@ import { isSelected, taskSelection, taskVersions } from '../tasks/selection.ts';
 import { taskList } from '../tasks/state.ts';
 import { clearPersistedTaskList } from '../tasks/stored-list.ts';
 
-const RUNNING = new Set(['queued', 'submitting', 'processing', 'restoring', 'retry', 'reconciliation_required']);
 const CHUNK = 100;
 
 type ClearAction = typeof clearAllTasksNow | typeof clearSelectedTasks;
@@ -48,7 +48,7 @@ export async function confirmDeleteAction(action: ClearAction | unknown): Promis
     : byProject
       ? ['清空当前项目任务记录？', `将清除当前项目的 ${count} 条任务记录，刷新后不再显示；确认期间新增的任务会保留。`]
       : ['清空全部任务记录？', '记录删除后无法恢复，请确认已保存需要的内容。'];
-  const running = targets?.some(task => RUNNING.has(String(task.status)));
+  const running = targets?.some(storedTaskNeedsRecovery);
   const note =
     '已保存到本地的视频和素材不会删除。尚未保存的视频在清除后将无法继续自动保存或下载。' +
     (running ? '包含进行中的任务；已提交的生成不会取消，账务记录仍保留。' : '');

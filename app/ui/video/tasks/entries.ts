@@ -13,6 +13,7 @@ import { displayTaskNo } from './numbers.ts';
 import { isLocalTaskId } from './order.ts';
 import { isClaimed } from './ownership.ts';
 import {
+  rulesFor,
   type StoredTaskEntry,
   type SubmissionPhase,
   serializableTaskImages,
@@ -36,6 +37,11 @@ const storageReady = (): boolean => {
 
 const trimmed = (value: unknown): string => String(value ?? '').trim();
 const listOf = <T>(value: readonly T[] | null | undefined): readonly T[] => (Array.isArray(value) ? value : []);
+
+type SnakeCase<Name extends string> = Name extends `${infer First}${infer Rest}`
+  ? `${First extends Lowercase<First> ? First : `_${Lowercase<First>}`}${SnakeCase<Rest>}`
+  : '';
+type WrittenName = SnakeCase<Exclude<keyof StoredTaskEntry, 'time'>> | 'request_time';
 
 function rowOf(entry: StoredTaskEntry) {
   return {
@@ -63,18 +69,18 @@ function rowOf(entry: StoredTaskEntry) {
     count: Number(entry.count) || 1,
     queue_seq: Number(entry.queueSeq) || 0,
     channel: 'derodo',
-  };
+  } satisfies Record<WrittenName, unknown>;
 }
 
-/** Without a cloud id, a task in one of these is known to this computer only. */
-const UNANSWERED = new Set(['queued', 'submitting', 'failed', 'submit_failed', 'reconciliation_required']);
 export const INTERRUPTED_PREPARATION = '素材准备已中断，视频尚未提交；可重新生成';
 
+type StoredState = Pick<StoredTaskEntry, 'localOnly' | 'status' | 'error'>;
+
 /** What is stored of a task's state, or nothing when the task can't be found again. */
-function storedState(task: VideoTaskRecord): Pick<StoredTaskEntry, 'localOnly' | 'status' | 'error'> | null {
+function storedState(task: VideoTaskRecord): StoredState | null {
   const status = trimmed(task.status).toLowerCase();
   const acknowledged = Boolean(trimmed(task.parentTaskId));
-  const localOnly = Boolean(task.localOnly) || (!acknowledged && UNANSWERED.has(status));
+  const localOnly = Boolean(task.localOnly) || (!acknowledged && rulesFor({ status }).isStoredWithoutId === true);
   if (!acknowledged && !localOnly) return null;
   // The cloud is asked for the state of what it knows. Only what it doesn't know keeps its last state here.
   if (!localOnly && status !== 'reconciliation_required') return { localOnly, status, error: '' };
@@ -84,7 +90,8 @@ function storedState(task: VideoTaskRecord): Pick<StoredTaskEntry, 'localOnly' |
     : { localOnly, status: 'reconciliation_required', error: trimmed(task.error) };
 }
 
-function entryOfTask(task: VideoTaskRecord, stored: Pick<StoredTaskEntry, 'localOnly' | 'status' | 'error'>): StoredTaskEntry {
+/** Its references are still the task's own: `rowOfTask` leaves out what isn't stored of them. */
+function entryOfTask(task: VideoTaskRecord, stored: StoredState): StoredTaskEntry {
   return {
     parentTaskId: task.parentTaskId || LOCAL_QUEUE_TASK_PREFIX + (task.localId || uid()),
     localId: task.localId,
@@ -97,13 +104,13 @@ function entryOfTask(task: VideoTaskRecord, stored: Pick<StoredTaskEntry, 'local
     requestPrompt: task.requestPrompt,
     fixedPrompt: task.fixedPrompt ?? '',
     styleRef: task.styleRef ?? null,
-    images: serializableTaskImages(task.images),
+    images: task.images,
     automationReferences: task.automationReferences,
     projectId: task.projectId,
     versionGroupId: task.versionGroupId || task.localId || task.parentTaskId || '',
     sourceTaskId: task.sourceTaskId,
     selectedVersionId: task.selectedVersionId ?? '',
-    media: serializableTaskMedia(task.media),
+    media: task.media,
     options: task.options,
     count: task.count,
     queueSeq: task.queueSeq,
@@ -111,9 +118,12 @@ function entryOfTask(task: VideoTaskRecord, stored: Pick<StoredTaskEntry, 'local
   };
 }
 
+const rowOfTask = (entry: StoredTaskEntry) =>
+  rowOf({ ...entry, images: serializableTaskImages(entry.images), media: serializableTaskMedia(entry.media) });
+
 export function taskStorageEntry(task: VideoTaskRecord | null | undefined): StoredTaskRow | null {
   const stored = task && !taskIsCancelled(task) ? storedState(task) : null;
-  return task && stored ? rowOf(entryOfTask(task, stored)) : null;
+  return task && stored ? rowOfTask(entryOfTask(task, stored)) : null;
 }
 
 // ---- Reading
@@ -207,15 +217,12 @@ function keptChunk(source: object, from: readonly unknown[], make: () => StoredT
 function taskChunk(task: VideoTaskRecord): Chunk | null {
   const stored = taskIsCancelled(task) ? null : storedState(task);
   if (!stored) return null;
-  const make = () => rowOf(entryOfTask(task, stored));
+  const entry = entryOfTask(task, stored);
   // Until the cloud has the task, its references and options are changed in place by whoever prepares them.
-  if (stored.localOnly || !task.parentTaskId) return chunkOf(make());
-  const { images, media, options, styleRef, automationReferences } = task;
-  const lists = [images, images?.length, media, media?.length, options, options?.resolution, styleRef, automationReferences];
-  const identity = [task.parentTaskId, task.localId, task.idempotencyKey, task.submissionPhase, task.projectId];
-  const versions = [task.versionGroupId, task.sourceTaskId, task.selectedVersionId, task.count, task.queueSeq, task.time];
-  const texts = [task.taskNoLabel, task.taskNo, task.requestIndex, task.prompt, task.requestPrompt, task.fixedPrompt];
-  return keptChunk(task, [stored.status, stored.error, ...identity, ...versions, ...texts, ...lists], make);
+  if (stored.localOnly || !task.parentTaskId) return chunkOf(rowOfTask(entry));
+  const { images, media, options } = entry;
+  const from = [...Object.values(entry), images?.length, media?.length, options?.resolution];
+  return keptChunk(task, from, () => rowOfTask(entry));
 }
 
 const entryChunk = (entry: StoredTaskEntry): Chunk => keptChunk(entry, Object.values(entry), () => rowOf(entry));
@@ -293,7 +300,7 @@ export function persistSubmittedTaskId(task: VideoTaskRecord): void {
   try {
     const key = taskStorageKey();
     if (!key) return;
-    const row = rowOf({ ...entryOfTask(task, { localOnly: false, status: '', error: '' }), submissionPhase: '' });
+    const row = rowOfTask({ ...entryOfTask(task, { localOnly: false, status: '', error: '' }), submissionPhase: '' });
     const current = written?.text === DaveduTaskRecordStore.get(key) ? written.chunks : readStoredTaskEntries().map(entryChunk);
     const replaced = replacedTaskIds();
     const queued = LOCAL_QUEUE_TASK_PREFIX + task.localId;

@@ -22,6 +22,7 @@ import {
   makePlaceholderTask,
   type ReferenceImageItem,
   type ReferenceMediaItem,
+  rulesFor,
   type StoredTaskEntry,
   type VideoTaskRecord,
 } from './record.ts';
@@ -103,15 +104,13 @@ export function taskFromHistoryIdentity(taskId: string, row: HistoryRow, known: 
 
 const IDENTITY_LOOKUPS = 4;
 const IDENTITY_WAIT_MS = 60_000;
-/** A task without a cloud id may nevertheless have been accepted, unless it still waits here. */
-const UNACKNOWLEDGED = new Set(['submitting', 'submit_failed', 'failed', 'reconciliation_required']);
 
 /** Asks for the ids of submissions that never got their answer. Their state follows from the history's rows. */
 export async function reconcileTaskHistoryIdentities(): Promise<void> {
   const current = sameWorld();
   const now = Date.now();
   const waiting = taskList.tasks
-    .filter(task => !task.parentTaskId && task.idempotencyKey && UNACKNOWLEDGED.has(task.status))
+    .filter(task => !task.parentTaskId && task.idempotencyKey && rulesFor(task).isAskedByKey)
     .filter(task => now - (task.identityLookupAt ?? Number.NEGATIVE_INFINITY) >= IDENTITY_WAIT_MS)
     .slice(0, IDENTITY_LOOKUPS);
   const attached = await Promise.all(
@@ -439,7 +438,6 @@ export function syncVisibleTaskHistory(): void {
   void restoreServerTaskHistory({ silent: true });
 }
 
-const UNFINISHED = new Set(['processing', 'restoring', 'retry', 'reconciliation_required']);
 const WORKERS = 3;
 
 /** "同步记录": the account's history, then every unfinished task that nobody is asking about. */
@@ -453,7 +451,7 @@ export async function syncStoredTaskOutcomes(): Promise<void> {
   const label = (text: string, disabled: boolean) => button && Object.assign(button, { textContent: text, disabled });
   label('核对旧任务…', true);
   try {
-    const waiting = taskList.tasks.filter(task => task.parentTaskId && UNFINISHED.has(task.status));
+    const waiting = taskList.tasks.filter(task => task.parentTaskId && rulesFor(task).isAskedById);
     const work = async () => {
       for (let task = waiting.shift(); task && current(); task = waiting.shift()) {
         if (!pollingTaskIds.has(safeTaskKey(task))) await restoreTaskDetailsOnce(task);

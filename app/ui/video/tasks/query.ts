@@ -10,7 +10,7 @@ import { derodoRequest } from '../request.ts';
 import { taskIsActive } from './activity.ts';
 import { persistTaskList } from './entries.ts';
 import { historyFindImageUrl } from './history-addresses.ts';
-import { taskRenderSignature, type VideoTaskRecord } from './record.ts';
+import { hasEnded, taskRenderSignature, type VideoTaskRecord } from './record.ts';
 import { taskList } from './state.ts';
 import { derodoVideoUrl } from './video-address.ts';
 
@@ -250,6 +250,11 @@ function applyHistoryRow(task: VideoTaskRecord, row: JsonObject): 'succeeded' | 
 
 export const hasRestoringTasks = (): boolean => taskList.tasks.some(task => task.status === 'restoring' || task.restorePending);
 
-/** Stored entries that are shown as they are, without asking the cloud. */
-const ENDED = new Set(['succeed', 'succeeded', 'success', 'completed', 'failed', 'submit_failed', 'cancelled', 'canceled']);
-export const storedTaskNeedsRecovery = (entry: { status?: unknown }): boolean => !ENDED.has(statusWord(entry.status));
+/** The words of older versions for a task that has ended. */
+const ENDED_BEFORE = new Set(['succeeded', 'success', 'completed', 'cancelled', 'canceled']);
+
+/** Other stored tasks are shown as they are, without asking the cloud. */
+export function storedTaskNeedsRecovery(entry: { status?: unknown }): boolean {
+  const status = statusWord(entry.status);
+  return !hasEnded({ status }) && !ENDED_BEFORE.has(status);
+}

@@ -1,5 +1,6 @@
 // One video task of the page: one card of the task list, from the moment the user asks for a video until its result or failure
 // is known. Everything that works on tasks works on these same objects.
+import { own } from '../../../rules/records.ts';
 import { describe } from '../../../rules/task-presentation.ts';
 import { refusal } from '../failure.ts';
 import { uid } from '../ids.ts';
@@ -101,20 +102,33 @@ export type TaskStatus =
   | 'failed'
   | 'submit_failed';
 
-const ENDED: Record<TaskStatus, boolean> = {
-  queued: false,
-  submitting: false,
-  processing: false,
-  restoring: false,
-  retry: false,
-  reconciliation_required: false,
-  succeed: true,
-  failed: true,
-  submit_failed: true,
+interface StatusRules {
+  /** The outcome is known: nothing more is asked about the task, and its video may be ordered anew. */
+  hasEnded: boolean;
+  /** A task that the cloud has given no id may be in it: only this computer knows the task then, and stores it. */
+  isStoredWithoutId: boolean;
+  /** Without an id it may have been accepted all the same: the cloud is asked by its key. */
+  isAskedByKey: boolean;
+  /** "同步记录" has the cloud asked by its id. */
+  isAskedById: boolean;
+}
+
+const STATUSES: Record<TaskStatus, StatusRules> = {
+  queued: { hasEnded: false, isStoredWithoutId: true, isAskedByKey: false, isAskedById: false },
+  submitting: { hasEnded: false, isStoredWithoutId: true, isAskedByKey: true, isAskedById: false },
+  processing: { hasEnded: false, isStoredWithoutId: false, isAskedByKey: false, isAskedById: true },
+  restoring: { hasEnded: false, isStoredWithoutId: false, isAskedByKey: false, isAskedById: true },
+  retry: { hasEnded: false, isStoredWithoutId: false, isAskedByKey: false, isAskedById: true },
+  reconciliation_required: { hasEnded: false, isStoredWithoutId: true, isAskedByKey: true, isAskedById: true },
+  succeed: { hasEnded: true, isStoredWithoutId: false, isAskedByKey: false, isAskedById: false },
+  failed: { hasEnded: true, isStoredWithoutId: true, isAskedByKey: true, isAskedById: false },
+  submit_failed: { hasEnded: true, isStoredWithoutId: true, isAskedByKey: true, isAskedById: false },
 };
 
-/** The outcome is known: nothing more is asked about the task, and its video may be ordered anew. */
-export const hasEnded = ({ status }: { status: TaskStatus }): boolean => ENDED[status] ?? false;
+/** The rules for a task's status; none for a word that only older versions have stored. */
+export const rulesFor = ({ status }: { status: string }): Partial<StatusRules> => own(STATUSES, status) ?? {};
+
+export const hasEnded = (task: { status: string }): boolean => rulesFor(task).hasEnded ?? false;
 
 export type SubmissionPhase = '' | 'preparing' | 'dispatching';
 
@@ -317,41 +331,24 @@ export function makeGenerationTask(args: NewTask): VideoTaskRecord {
 
 /** The card of a stored task until its details are read again. */
 export function makePlaceholderTask(entry: StoredTaskEntry): VideoTaskRecord {
-  const { localId, parentTaskId, localOnly, automationReferences } = entry;
+  const { localId, parentTaskId, localOnly, images, automationReferences } = entry;
   const uncertain = entry.status === 'reconciliation_required';
   const remote = !localOnly && !uncertain;
-  const images = entry.images ?? [];
   return {
-    localId,
+    ...entry,
     idempotencyKey: entry.idempotencyKey || (localId ? `web:${localId}` : ''),
     id: parentTaskId,
     parentTaskId: localOnly && isLocalTaskId(parentTaskId) ? '' : parentTaskId,
-    taskNo: entry.taskNo,
     taskNoLabel: entry.taskNo,
-    time: entry.time,
-    queueSeq: Number(entry.queueSeq) || 0,
     clearGeneration: taskList.taskClearGeneration,
-    channel: 'derodo',
-    count: Number(entry.count) || 1,
-    projectId: entry.projectId || '',
-    versionGroupId: entry.versionGroupId || localId || parentTaskId || '',
-    sourceTaskId: entry.sourceTaskId || '',
-    selectedVersionId: entry.selectedVersionId || '',
+    versionGroupId: entry.versionGroupId || localId || parentTaskId,
     prompt: entry.prompt || '正在恢复任务信息...',
-    fixedPrompt: String(entry.fixedPrompt ?? ''),
-    requestPrompt: entry.requestPrompt || entry.prompt || '',
-    styleRef: entry.styleRef || null,
+    requestPrompt: entry.requestPrompt || entry.prompt,
     images: automationReferences ? filterAutomationImages(images, automationReferences) : images,
-    media: entry.media ?? [],
-    automationReferences: automationReferences || null,
-    options: entry.options ?? {},
     status: remote ? 'restoring' : ((entry.status || 'failed') as TaskStatus),
     success: remote,
     restorePending: remote,
-    error: entry.error || '',
-    submissionPhase: entry.submissionPhase || '',
     cutOff: uncertain && entry.submissionPhase === 'dispatching' && batchIdOf(entry) !== '',
-    localOnly: Boolean(localOnly),
   };
 }
 
