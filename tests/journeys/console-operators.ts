@@ -158,6 +158,38 @@ async function signInAgain(app: App, page: Frame): Promise<void> {
   await signInAfter('#page-payments [type=submit]', '/api/admin/payments/settings/alipay');
   await page.waitForSelector(`${merchant}:enabled`);
   assert.equal(await valueIn(page, merchant), '10087');
+
+  for (const { tab, fold, form, path } of [
+    { tab: 'api', fold: '#upscaleService > summary', form: '#upscaleService', path: '/api/admin/video-upscale-settings' },
+    { tab: 'imageApi', form: '#imageSettingsForm', path: '/api/admin/image-settings' },
+  ]) {
+    const [address, key] = [`${form} [name=endpoint]`, `${form} [name=apiKey]`];
+    await chooseTab(page, tab);
+    if (fold) await press(page, fold);
+    await page.waitForSelector(`${form} [type=submit]:enabled`);
+    await enter(page, address, 'https://media.example/v2');
+    await enter(page, key, 'sk-third');
+    await signInAfter(`${form} [type=submit]`, path);
+    await page.waitForSelector(`#page-${tab}.active ${address}:enabled`);
+    assert.deepEqual([await valueIn(page, address), await valueIn(page, key)], ['https://media.example/v2', '']);
+  }
+
+  const [prices, price] = ['/api/admin/users/demo/pricing', '#accountPricingDialog [data-price]'];
+  await chooseTab(page, 'users');
+  await onUser(page, 'demo', '调价');
+  await enter(page, price, '9');
+  await signInAfter('#accountPricingDialog [type=submit]', prices);
+  const elsewhere = await client(app.cloud, 'owner');
+  assert.equal((await elsewhere.send('PUT', prices, { revision: 0, prices: {} })).status, 200);
+  await onUser(page, 'demo', '调价');
+  assert.equal(await valueIn(page, price), '9');
+  await press(page, '#accountPricingDialog [type=submit]');
+  await shows(page, '#accountPricingDialog .status-line', '调价已在别处修改');
+  await closeDialog(page, 'accountPricingDialog');
+  await onUser(page, 'demo', '调价');
+  await page.waitForSelector(price);
+  assert.equal(await valueIn(page, price), '');
+  await closeDialog(page, 'accountPricingDialog');
 }
 
 async function offerReasoning(app: App, page: Frame): Promise<void> {

@@ -33,5 +33,12 @@ export function createAiModelsTab(admin: AdminConsole): ConsoleTab {
     </>
   );
 
-  return { View, load: cause => (cause === 'refresh' ? panels[modelTab].reload() : panels[modelTab].chosen()) };
+  return {
+    View,
+    load: cause => (cause === 'refresh' ? panels[modelTab].reload() : panels[modelTab].chosen()),
+    forget() {
+      panels.image.forget();
+      panels.inference = createInferenceList(admin);
+    },
+  };
 }

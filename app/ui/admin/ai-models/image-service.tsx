@@ -110,7 +110,7 @@ export function createImageService(admin: AdminConsole) {
       usable = true;
       status = done(configured ? '生图服务已启用。' : '请填写有效配置并启用生图。');
     } catch (error) {
-      status = failed(error, '生图配置加载失败，请点击页面刷新');
+      status = admin.failure(error, '生图配置加载失败，请点击页面刷新');
     }
     busy = false;
     admin.redraw();
@@ -122,7 +122,7 @@ export function createImageService(admin: AdminConsole) {
       const { configured } = await exchange('正在保存…', imageBody(draft, savedConfig));
       status = done(configured ? '已保存并启用，前台生图将使用此配置。' : '配置已保存，生图服务当前未启用。');
     } catch (error) {
-      status = failed(error, '保存失败');
+      status = admin.failure(error, '保存失败');
     }
     busy = false;
     admin.redraw();
@@ -230,7 +230,15 @@ export function createImageService(admin: AdminConsole) {
     );
   }
 
+  /** What was typed stays with the settings that it changes, so that another operator's change is noticed. */
+  function forget(): void {
+    draft.apiKey = '';
+    status = null;
+    if (!dirty) savedConfig = null;
+  }
+
   return {
+    forget,
     View: (): VNode => (
       <>
         <Settings />

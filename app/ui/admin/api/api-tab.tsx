@@ -24,7 +24,7 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
     notices = next;
     admin.redraw();
   };
-  let upscale = createUpscalePanel(admin);
+  const upscale = createUpscalePanel(admin);
   const modelForm = createModelForm(admin, {
     saved: provider => tell({ provider }),
     openUpscaleService: () => upscale.open(),
@@ -86,8 +86,8 @@ export function createApiTab(admin: AdminConsole): ConsoleTab {
     },
     leave: discovery.stop,
     forget() {
-      upscale = createUpscalePanel(admin);
       notices = {};
+      upscale.forget();
       providerForm.forget();
       modelForm.forget();
     },

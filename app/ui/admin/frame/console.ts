@@ -119,10 +119,10 @@ export class AdminConsole {
     if (!this.signal.aborted) this.page.showLogin();
   };
 
-  /** What a tab with `forget` says of a failure. An expired sign-in is more than a text: the form comes at once. */
-  readonly failure = (error: unknown): Message => {
+  /** What is said of a failure where typed text outlives the sign-in. That one has expired is more than a text: its form comes at once. */
+  readonly failure = (error: unknown, fallback?: string): Message => {
     if (statusOf(error) === 401) this.showLogin();
-    return { text: messageOf(error), kind: 'fail' };
+    return { text: messageOf(error, fallback), kind: 'fail' };
   };
 
   /** Runs what the operator asked for: the error line is cleared, and a failure goes there. */

@@ -1,5 +1,4 @@
 // One customer's or studio's own prices. An empty field follows the catalog.
-import { messageOf } from '../../../rules/failure.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { type Column, Table } from '../../kit/design/table.tsx';
 import type { AdminConsole } from '../frame/console.ts';
@@ -24,6 +23,19 @@ interface AccountPricing {
   revision: unknown;
 }
 
+interface Draft {
+  pricing: AccountPricing | null;
+  typed: Map<string, string>;
+}
+
+/** What was typed for each account when the sign-in ended. It stays with the prices that it changes, so that another's change is noticed. */
+const interrupted = new WeakMap<AdminConsole, Map<string, Draft>>();
+
+function isChanged({ pricing, typed }: Draft): boolean {
+  const { catalog = [], prices = {} } = pricing ?? {};
+  return catalog.some(({ key }) => Number(typed.get(key) ?? '') !== (prices[key] ?? 0));
+}
+
 const kindText = (row: AccountPriceRow) => `${row.kind === 'image' ? '生图' : '视频'} · ${row.label}`;
 const channelText = (row: AccountPriceRow) => (row.channel === 'api' ? 'API 调用' : '客户端 / 网页');
 const defaultText = (row: AccountPriceRow) => `${number(row.defaultPrice)} ${row.unit}`;
@@ -31,28 +43,35 @@ const defaultText = (row: AccountPriceRow) => `${number(row.defaultPrice)} ${row
 export function openAccountPricing(admin: AdminConsole, username: string): void {
   if (!admin.isPrimary) return;
   const path = userPath(username, 'pricing');
+  const drafts = interrupted.get(admin) ?? new Map<string, Draft>();
+  interrupted.set(admin, drafts);
+  const draft: Draft = drafts.get(username) ?? { pricing: null, typed: new Map() };
+  drafts.delete(username);
+  const { typed } = draft;
   const form = { search: '' };
-  const typed = new Map<string, string>();
-  let pricing: AccountPricing | null = null;
-  let scope = '正在读取当前价格…';
   let message: Message | null = null;
   let saving = false;
 
   async function load(): Promise<void> {
     try {
-      pricing = await request<AccountPricing>(path);
-      scope = pricing.target.role === 'studio' ? '生效范围：该工作室老板及全部员工。' : '生效范围：仅此客户账号。';
+      const pricing = await request<AccountPricing>(path);
       for (const { key } of pricing.catalog) typed.set(key, String(pricing.prices[key] ?? ''));
+      draft.pricing = pricing;
     } catch (error) {
-      const unknownPath = /404|不存在|未找到/.test(messageOf(error));
-      pricing = null;
-      scope = '暂时无法读取调价';
-      message = { text: unknownPath ? '当前云端尚未启用账号调价接口，请完成后端更新后使用。' : messageOf(error), kind: 'fail' };
+      const { text } = admin.failure(error);
+      const unknownPath = /404|不存在|未找到/.test(text);
+      message = { text: unknownPath ? '当前云端尚未启用账号调价接口，请完成后端更新后使用。' : text, kind: 'fail' };
     }
     admin.redraw();
   }
 
+  function scope(): string {
+    if (!draft.pricing) return message ? '暂时无法读取调价' : '正在读取当前价格…';
+    return draft.pricing.target.role === 'studio' ? '生效范围：该工作室老板及全部员工。' : '生效范围：仅此客户账号。';
+  }
+
   async function save(): Promise<void> {
+    const { pricing } = draft;
     if (!pricing || saving) return;
     const prices = Object.fromEntries([...typed].filter(([, text]) => text !== '').map(([key, text]) => [key, Number(text)]));
     saving = true;
@@ -60,10 +79,10 @@ export function openAccountPricing(admin: AdminConsole, username: string): void 
     admin.redraw();
     try {
       const saved = await request<AccountPricing>(path, { method: 'PUT', json: { revision: pricing.revision, prices } });
-      pricing = { ...pricing, revision: saved.revision, prices: saved.prices };
+      draft.pricing = { ...pricing, revision: saved.revision, prices: saved.prices };
       message = { text: '已保存。新任务按调价计费，客户刷新模型列表后可查看。', kind: 'ok' };
     } catch (error) {
-      message = { text: `${messageOf(error)}；如提交结果不确定，请关闭后重新打开核对。`, kind: 'fail' };
+      message = { text: `${admin.failure(error).text}；如提交结果不确定，请关闭后重新打开核对。`, kind: 'fail' };
     }
     saving = false;
     admin.redraw();
@@ -127,12 +146,15 @@ export function openAccountPricing(admin: AdminConsole, username: string): void 
     id: 'accountPricingDialog',
     closeLabel: '关闭调价',
     busy: () => saving,
+    onClose() {
+      if (admin.signal.aborted && isChanged(draft)) drafts.set(username, draft);
+    },
     content: () => ({
       title: '账号调价',
-      line: pricing?.target.name ?? nameIn(admin.data, username),
+      line: draft.pricing?.target.name ?? nameIn(admin.data, username),
       body: (
         <>
-          <p>{scope}</p>
+          <p>{scope()}</p>
           <div class="hint">
             <p>
               按模型、清晰度分别填写。留空使用默认价；可高于或低于默认价，大于 0 且不超过 100
@@ -145,18 +167,18 @@ export function openAccountPricing(admin: AdminConsole, username: string): void 
             <Table
               label="账号调价"
               columns={columns}
-              rows={pricing?.catalog ?? []}
+              rows={draft.pricing?.catalog ?? []}
               keyOf={row => row.key}
               rowAttributes={row => ({ hidden: hiddenBySearch(row) ? 'hidden' : undefined })}
-              empty={pricing ? '暂无可设置的模型，请先配置模型。' : ''}
+              empty={draft.pricing ? '暂无可设置的模型，请先配置模型。' : ''}
             />
             <StatusLine message={message} />
             <div class="actions">
-              <Button disabled={!pricing || saving} onClick={followDefaults}>
+              <Button disabled={!draft.pricing || saving} onClick={followDefaults}>
                 当前模型恢复默认
               </Button>
               <span class="hint">清空后点击保存生效</span>
-              <Button kind="primary" type="submit" disabled={!pricing} busy={saving}>
+              <Button kind="primary" type="submit" disabled={!draft.pricing} busy={saving}>
                 保存调价
               </Button>
             </div>
@@ -165,5 +187,5 @@ export function openAccountPricing(admin: AdminConsole, username: string): void 
       ),
     }),
   });
-  void load();
+  if (!draft.pricing) void load();
 }

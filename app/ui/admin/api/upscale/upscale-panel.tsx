@@ -83,11 +83,10 @@ function bodyOf(draft: Draft): JsonObject {
   };
 }
 
-const failure = (error: unknown, unknownPath: string) => failed([404, 405].includes(statusOf(error)) ? unknownPath : error);
-
 export function createUpscalePanel(admin: AdminConsole) {
   const discoveries = latest();
-  let draft = draftOf({});
+  let saved: JsonObject = {};
+  let draft = draftOf(saved);
   let open = false;
   let available = false;
   let running = false;
@@ -95,6 +94,9 @@ export function createUpscalePanel(admin: AdminConsole) {
   let catalog: UpscaleCatalogModel[] = [];
   let discovering = false;
   let discoveryStatus: Message | null = null;
+
+  const failure = (error: unknown, unknownPath: string) =>
+    admin.failure([404, 405].includes(statusOf(error)) ? unknownPath : error);
 
   function clearCatalog(): void {
     discoveries.end();
@@ -110,7 +112,8 @@ export function createUpscalePanel(admin: AdminConsole) {
       const { settings } = await request<{ settings?: JsonObject }>(PATH, json && { method: 'PUT', json });
       if (!settings) throw new Failure('服务端尚未提供独立视频超分配置');
       clearCatalog();
-      draft = draftOf(settings);
+      saved = settings;
+      draft = draftOf(saved);
     } finally {
       running = false;
     }
@@ -139,7 +142,7 @@ export function createUpscalePanel(admin: AdminConsole) {
           : '视频超分配置已保存，当前停用。',
       );
     } catch (error) {
-      message = failed(error);
+      message = admin.failure(error);
     }
     admin.redraw();
   }
@@ -301,6 +304,13 @@ export function createUpscalePanel(admin: AdminConsole) {
     open(): void {
       toggle(true);
       bringIntoView('upscaleService');
+    },
+    /** Without a change the panel closes, and reads the settings anew when it is opened again. */
+    forget(): void {
+      clearCatalog();
+      draft.apiKey = '';
+      message = null;
+      if (JSON.stringify(draft) === JSON.stringify(draftOf(saved))) open = available = false;
     },
   };
 }
