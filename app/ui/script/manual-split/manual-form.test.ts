@@ -39,15 +39,19 @@ it('saves only the preview of what is shown: an edited text as a new episode', a
   expect(applyManual.mock.calls[0]?.[0]).toMatchObject({ target: null, shots: { length: 51 } });
 });
 
-it('follows an episode that was edited on the other tab, unless the user has typed here', () => {
+it('follows an episode that was edited on the other tab with the rule that was chosen, unless its text was typed over', () => {
   const { form, episode } = opened();
   episode.script = '镜头1：丙';
   form.resume();
   expect(form.state().preview).toMatchObject({ text: '镜头1：丙', target: episode });
-  form.change({ prefix: '分镜' });
-  episode.script = '镜头1：丁';
+  form.change({ rule: 'custom', prefix: '分镜' });
+  episode.script = '分镜1：丁';
   form.resume();
-  expect(form.state().preview).toMatchObject({ text: '镜头1：丙', target: null });
+  expect(form.state().preview).toMatchObject({ text: '分镜1：丁', target: episode, rules: { prefix: '分镜' } });
+  form.change({ text: '分镜1：手工' });
+  episode.script = '分镜1：戊';
+  form.resume();
+  expect(form.state().preview).toMatchObject({ text: '分镜1：手工', target: null });
 });
 
 it('keeps typed text over another episode, until it is saved or let go', async () => {

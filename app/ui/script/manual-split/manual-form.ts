@@ -113,10 +113,14 @@ export function createManualForm(host: ManualHost) {
 
     open,
 
-    /** The tab is shown again. The episode may have been edited on the other tab meanwhile; what the user typed here stays. */
+    /** The tab is shown again. The episode may have been edited on the other tab meanwhile; typed text and chosen rules stay. */
     resume(): void {
-      if (input === opened) open();
-      else makePreview();
+      if (!disabled() && !edited()) {
+        const { text } = inputOf(host.draft());
+        opened = { ...opened, text };
+        input = { ...input, text };
+      }
+      makePreview();
       host.render();
     },
 
