@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { openProtection } from './protection.ts';
 
-const system = vi.hoisted(() => ({ works: false }));
+const system = vi.hoisted(() => ({ works: false, forbidden: false }));
 /** Answers as the tool does: a locked entry is listed without its secret, and a dismissed question looks like no entry. */
 const ring = vi.hoisted(() => ({ entry: '', locked: false }));
 vi.mock('./programs.ts', () => ({
@@ -15,8 +15,10 @@ vi.mock('./programs.ts', () => ({
     if (command === 'store') Object.assign(ring, { entry: input, locked: false });
     return ring.entry && !ring.locked ? { code: 0, output: ring.entry } : { code: 1, output: '' };
   },
-  powerShell: async (script: string, { data }: { data: string }) =>
-    system.works || script.includes('::Protect(') ? { code: 0, output: data } : { code: 1, output: '' },
+  powerShell: async (script: string, { data }: { data: string }) => {
+    if (system.forbidden) throw new Error('spawn EPERM');
+    return system.works || script.includes('::Protect(') ? { code: 0, output: data } : { code: 1, output: '' };
+  },
 }));
 
 /** Windows has no such rights on files. */
@@ -56,6 +58,16 @@ it('refuses what was changed or sealed with another key', async () => {
   rmSync(join(folder, 'protection.key'));
   const other = await openProtection('Test', folder);
   expect(() => other.unseal(sealed)).toThrow();
+});
+
+it.each([false, true])('on Windows, a system that never opened a key counts as none (forbidden: %s)', async forbidden => {
+  system.forbidden = forbidden;
+  const own = mkdtempSync(join(tmpdir(), 'protection-'));
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  await (await openProtection('Test', own)).write('keys', 'kept');
+  expect(await (await openProtection('Test', own)).read('keys')).toBe('kept');
+  platform.mockRestore();
+  system.forbidden = false;
 });
 
 it('on Windows, a key that the system once refuses to open is there again at the next start', async () => {

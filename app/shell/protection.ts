@@ -43,21 +43,24 @@ function keyStore(name: string, folder: string): KeyStore | null {
     const protect = async (operation: 'Protect' | 'Unprotect', data: string) => {
       const script = `Add-Type -AssemblyName System.Security; $b = [Convert]::FromBase64String($in.data);
         Write-Answer ([Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($b, $null, 'CurrentUser')))`;
-      const { code, output } = await powerShell(script, { data });
+      const { code, output } = await powerShell(script, { data }).catch(() => ({ code: null, output: '' }));
       return code === 0 ? output : '';
     };
+    const open = async (data: string) => keyOf(await protect('Unprotect', data)) ?? keyOf(await protect('Unprotect', data));
     return {
       read: async () => {
         const data = await readIfThere(file);
         if (!data) return null;
-        const key = keyOf(await protect('Unprotect', data)) ?? keyOf(await protect('Unprotect', data));
+        const key = await open(data);
         if (!key) throw new Error('The system did not open the key');
         return key;
       },
       write: async key => {
         const data = await protect('Protect', key.toString('base64'));
-        if (data) await writeBytes(file, data, { mode: 0o600 });
-        return data !== '';
+        // Once it is kept, a key that doesn't open counts as refused, and its texts stay closed. This one has none yet.
+        if (!data || !(await open(data))) return false;
+        await writeBytes(file, data, { mode: 0o600 });
+        return true;
       },
     };
   }
