@@ -16,7 +16,7 @@ import { taskList } from '../tasks/state.ts';
 import type { Attempt, BatchAttempts } from './records/attempts.ts';
 import type { BatchControl, BatchRecord } from './records/batch.ts';
 import { attemptsOf } from './records/page-tasks.ts';
-import { readControl, StoredBatch } from './records/store.ts';
+import { changeControl, readControl, StoredBatch } from './records/store.ts';
 
 export interface BatchNotice {
   text: string;
@@ -33,6 +33,8 @@ export class BatchSession extends Store {
   /** The video models as they were last read. */
   catalog: VideoServiceModel[] = [];
   readonly plans = new PlanCache<PageAsset>();
+  /** Whether this page itself has switched a batch on. */
+  isOnHere: (batch: BatchRecord) => boolean = () => false;
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
@@ -116,7 +118,12 @@ export class BatchSession extends Store {
 
   /** Stores another batch in the shown one's place, and shows it. */
   replace(next: BatchRecord): void {
-    this.requireStored().replace(next);
+    const stored = this.requireStored();
+    const { batch } = stored;
+    // A page that runs the old one would go on paying for its shots, beside whoever runs the new one.
+    if (next.id !== batch.id && this.controls(batch).running && !this.isOnHere(batch))
+      changeControl(batch.owner, batch.id, { running: false });
+    stored.replace(next);
     this.showAnother();
   }
 

@@ -9,7 +9,7 @@ import { createTaskRecordStore } from '../../tasks/record-store.ts';
 import { loadStoredTaskIndex } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchRecord, freshBatch } from '../records/batch.ts';
-import { giveUpTasks } from '../records/store.ts';
+import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records/store.ts';
 import { BatchSession } from '../session.ts';
 import { prepareNextShot } from './next-shot.ts';
 import { BatchRun } from './run.ts';
@@ -44,6 +44,32 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(isRunning);
   run.setRunning(batch, false);
   expect(run.isRunning(batch)).toBe(false);
+});
+
+test('a batch that gives its place to another is paused in the page that runs it, unless that is this one', () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  const old = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
+  const replaceWith = (next: BatchRecord, runner?: 'this page') => {
+    const session = new BatchSession();
+    session.load(freshBatch('demo', '', SETTINGS));
+    session.replace(old);
+    const run = new BatchRun(session, () => {});
+    if (runner) run.setRunning(old, true);
+    else changeControl('demo', old.id, { running: true });
+    session.replace(next);
+    return readControl('demo', old.id).running;
+  };
+  const next = freshBatch('demo', '', SETTINGS);
+  expect([replaceWith(next), replaceWith(next, 'this page'), replaceWith({ ...old, shots: [] })]).toEqual([false, true, true]);
+
+  const { setItem } = Storage.prototype;
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, text) {
+    if (text.includes('"running":false')) throw new Error('full');
+    setItem.call(this, key, text);
+  });
+  expect(() => replaceWith(next)).toThrow('本机存储空间不足');
+  full.mockRestore();
+  expect(new StoredBatch(next).batch.id).toBe(old.id);
 });
 
 test('a shot that waits belongs to no page while its batch is paused, and is promised nothing', () => {

@@ -93,6 +93,7 @@ export class BatchRun {
         taskList.changed();
       },
     });
+    session.isOnHere = batch => this.isOn(batch);
     wayToCloud.onChange(() => this.meetObstacle());
     onView(shown => void (shown ? meetShots() : this.letGo()));
   }
