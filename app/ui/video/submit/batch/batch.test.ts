@@ -107,3 +107,19 @@ test('requests keep their distance from dispatch to dispatch, and a removed task
   await vi.runAllTimersAsync();
   expect([sent, await turns[2]]).toEqual([[3_000, 5_000], '任务已停止或清空，未发送生成请求']);
 });
+
+test('a clock that is set back keeps no shot waiting', async () => {
+  const now = 3_600_000;
+  vi.useFakeTimers({ now });
+  vi.stubGlobal('DaveduBatchRunner', { canSubmit: () => true });
+  const task = shotTask();
+  taskList.set({ tasks: [task] });
+  submissionQueue.set({ legacyTaskQueue: { nextSubmissionAt: now + 2_000, nextRequestAt: now + 2_000 } });
+  const before = automationSubmissionDelay(task);
+  vi.setSystemTime(0);
+  expect([before, automationSubmissionDelay(task)]).toEqual([2_000, 0]);
+  const send = vi.fn(async () => {});
+  void waitForAutomationRequestTurn(task, send);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(send).toHaveBeenCalled();
+});

@@ -34,13 +34,19 @@ export const followsUnsentShot = (task: VideoTaskRecord): boolean =>
       (!other.referencePreparationComplete || other.automationWaitingForRequest),
   );
 
+/** What is left of the distance to the task before. More than the whole of it only comes from a clock that was set back. */
+function leftOfSpacing(end = 0): number {
+  const left = end - Date.now();
+  return Number.isFinite(left) && left > AUTOMATION_SPACING_MS ? 0 : Math.max(0, left);
+}
+
 /** How long the queue has to hold the task. A page without the batch runner holds a batch task for ever. */
 export function automationSubmissionDelay(task: VideoTaskRecord): number {
   if (!task.automationReferences) return 0;
   const isFree = batchIdOf(task)
     ? !wayToCloud.obstacle && window.DaveduBatchRunner?.canSubmit(task) && !followsUnsentShot(task)
     : automationActiveTaskCount() < queueConcurrency(MOST_AT_ONCE);
-  return isFree ? Math.max(0, (submissionQueue.legacyTaskQueue.nextSubmissionAt ?? 0) - Date.now()) : NEVER;
+  return isFree ? leftOfSpacing(submissionQueue.legacyTaskQueue.nextSubmissionAt) : NEVER;
 }
 
 /** `send` calls `dispatching` right before its request leaves: storing the task first takes time that must not count. */
@@ -50,7 +56,7 @@ export async function waitForAutomationRequestTurn<T>(
 ): Promise<T> {
   if (!task.automationReferences) return send(() => {});
   const queue = submissionQueue.legacyTaskQueue;
-  const left = () => (queue.nextRequestAt ?? 0) - Date.now();
+  const left = () => leftOfSpacing(queue.nextRequestAt);
   task.automationWaitingForRequest = true;
   while (taskIsActive(task) && left() > 0) await pause(Math.min(LOOK_MS, left()));
   task.automationWaitingForRequest = false;
