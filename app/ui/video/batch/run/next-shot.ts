@@ -150,7 +150,8 @@ async function queueShot(run: BatchRun, preparation: Preparation): Promise<void>
     },
     preparation.signal,
   );
-  if (isQueued) session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
+  // Whatever has stopped the run meanwhile has told why.
+  if (isQueued && preparation.isWanted()) session.say(`第 ${number} 镜已准备好，左侧显示 2 秒后提交；提交后再准备下一镜。`);
 }
 
 /** The shot is left out of this run and stays there to be retried. */

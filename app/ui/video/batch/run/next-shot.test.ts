@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import { authState } from '../../account/state.ts';
+import { planBatchShot } from '../../planning/shot-plan.ts';
+import { wayToCloud } from '../../submit/batch/obstacles.ts';
+import { taskList } from '../../tasks/state.ts';
+import { freshBatch } from '../records/batch.ts';
+import { BatchSession } from '../session.ts';
+import { prepareNextShot } from './next-shot.ts';
+import { BatchRun } from './run.ts';
+
+vi.mock('../../../kit/locks.ts', () => ({ whenFree: (_name: string, work: () => unknown) => work() }));
+vi.mock('../../assets/store.ts', async original => ({ ...(await original<object>()), assetListState: () => 'read' }));
+vi.mock('../../submit/queue.ts', async original => ({
+  ...(await original<object>()),
+  enqueueTasks(tasks: typeof taskList.tasks) {
+    taskList.set({ tasks });
+    return true;
+  },
+}));
+
+test('why a run was paused while its next shot was prepared stays to be read', async () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  const settings = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
+  const shot = { id: 's1', title: '', text: '雨' };
+  const items = [{ id: shot.id, fingerprint: planBatchShot(shot, []).fingerprint }];
+  const batch = {
+    ...freshBatch('demo', '', settings),
+    shots: [shot],
+    execution: { options: {}, fixedPrompt: '', items, errors: {} },
+  };
+  const session = new BatchSession();
+  session.load(batch);
+  session.replace(batch);
+  const run = new BatchRun(session, () => {});
+  run.setRunning(batch, true);
+  run.preview.visible = () => true;
+  run.preview.ready = () => {
+    wayToCloud.set({ obstacle: 'balance' });
+    return false;
+  };
+  await prepareNextShot(run);
+  expect([taskList.tasks.length, session.notice.text]).toEqual([1, expect.stringContaining('余额不足，本批已暂停')]);
+});
