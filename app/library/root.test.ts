@@ -147,6 +147,18 @@ it('takes the projects along when the system has moved the desktop, and notes th
   expect(await recorded()).toEqual({ defaultRoot: at('desktop/library') });
 });
 
+it('follows the link that somebody has left in place of the default library, with the projects', async () => {
+  await makeLibrary('disk/films');
+  await mkdir(at('disk/films', ACCOUNT, 'a'));
+  const index = at('disk/films', ACCOUNT, '素材索引.json');
+  await writeFile(index, JSON.stringify({ projects: { a: { root: at('desktop/library', ACCOUNT, 'a') } } }));
+  await mkdir(at('desktop'));
+  await symlink(at('disk/films'), at('desktop/library'));
+  for (const _start of [1, 2]) expect(await start()).toBe(at('disk/films'));
+  expect(JSON.parse(await readFile(index, 'utf8')).projects.a.root).toBe(at('disk/films', ACCOUNT, 'a'));
+  expect(asked).toEqual([]);
+});
+
 it('looks for a renamed default library while another stands in, until it is back or begun anew on the desktop', async () => {
   await makeLibrary('desktop/library');
   await start();

@@ -55,6 +55,9 @@ async function readSettings(configFile: string): Promise<Settings> {
 const writeSettings = (configFile: string, { root, defaultRoot, interim, copies }: Settings): Promise<void> =>
   writeRecord(configFile, { root, defaultRoot, ...(interim.length && { interim }), ...(copies.length && { copies }) });
 
+/** Whether two paths name one folder; on most disks letters of both cases are one. */
+const isSame = (one: string, other?: string): boolean => one.toLowerCase() === other?.toLowerCase();
+
 const isThere = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,
@@ -96,17 +99,18 @@ export async function noteDefault(configFile: string, root: string): Promise<boo
   return true;
 }
 
-/** The default library where it belongs, or where it was before the system moved the desktop. */
-async function openDefault({ root, configFile }: LibraryPlaces, noted: string): Promise<string> {
-  const found = await firstLibrary([root, noted]);
-  if (!found) throw new MissingLibrary(noted, undefined, true);
-  if (found === noted) return found;
+/** Opens the default library where it has been found. Its projects think that it lies where it was noted. */
+async function openDefault(found: string, noted: string, { root, configFile }: LibraryPlaces): Promise<string> {
+  const place = withoutLinks(found);
   // Works that are saved next would go to the projects' old places.
-  await bringProjects(noted, root).catch(error => {
-    throw new MissingLibrary(root, error);
-  });
-  await noteDefault(configFile, root).catch(() => {});
-  return root;
+  if (place !== noted)
+    await bringProjects(noted, place).catch(error => {
+      throw new MissingLibrary(place, error);
+    });
+  // Somebody has taken it to a larger disk and left a link.
+  if (place !== found) await recordRoot(configFile, place).catch(() => {});
+  else if (place === root) await noteDefault(configFile, root).catch(() => {});
+  return place;
 }
 
 /**
@@ -128,7 +132,11 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     return folder;
   }
   // Builds that share their settings have default libraries of different names.
-  if (defaultRoot && basename(defaultRoot) === basename(root)) return openDefault(places, defaultRoot);
+  const isNoted = defaultRoot !== undefined && basename(defaultRoot) === basename(root);
+  const noted = isNoted ? defaultRoot : root;
+  const found = await firstLibrary([root, noted]);
+  if (found) return openDefault(found, noted, places);
+  if (isNoted) throw new MissingLibrary(noted, undefined, true);
   if (legacyRoot && !(await isThere(root)) && (await isThere(legacyRoot))) {
     await writeRecord(configFile, { root: legacyRoot });
     return legacyRoot;
@@ -136,7 +144,6 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
   await mkdir(root, { recursive: true }).catch(error => {
     throw new MissingLibrary(root, error);
   });
-  await noteDefault(configFile, root).catch(() => {});
   return root;
 }
 
@@ -159,7 +166,9 @@ async function bringProjects(from: string, to: string): Promise<void> {
   }
   const [old, now] = [before, after].map(steps => steps.join(sep) + sep) as [string, string];
   const placeOf = async (path: unknown): Promise<string | undefined> => {
-    if (typeof path !== 'string' || !path.startsWith(old) || (await isThere(path))) return undefined;
+    if (typeof path !== 'string' || !path.startsWith(old)) return undefined;
+    // The library takes no link on the way to its files.
+    if ((await isThere(path)) && withoutLinks(path) === path) return undefined;
     const moved = now + path.slice(old.length);
     return (await isThere(moved)) ? moved : undefined;
   };
@@ -204,13 +213,13 @@ async function openAt(
   const found = await firstLibrary([place, ...ways]);
   if (!found) {
     const inner = basename(place) === basename(missing) ? place : join(place, basename(missing));
-    if (isDefault && (place === desktop || inner === root)) {
+    if (isDefault && (isSame(place, desktop) || isSame(inner, root))) {
       await mkdir(root, { recursive: true });
       await writeSettings(configFile, { ...settings, defaultRoot: undefined });
       return root;
     }
     // The disk may come back to this very place, and would hide whatever was made there without it.
-    if (inner === withoutLinks(missing)) throw new Failure('原来的素材库应在这里');
+    if (isSame(inner, withoutLinks(missing))) throw new Failure('原来的素材库应在这里');
     return begin(inner);
   }
   const isInterim = settings.interim.includes(found);
