@@ -8,7 +8,7 @@ import type { Cloud } from '../index.ts';
 import type { CloudAsset } from '../library/library.ts';
 import { HOUR } from '../video/past-works.ts';
 import { TALKS } from './talks.ts';
-import { ASSETS, type Asset, chapters, EPISODES, episodeId, PROJECT, screenplayOf, TITLE } from './story.ts';
+import { ASSETS, type Asset, chapters, DRAFT, EPISODES, episodeId, PROJECT, screenplayOf, TITLE } from './story.ts';
 import { jobOf, OWNER, PICTURES, picturesOf, videoOf } from './works.ts';
 
 const imageOf = (name: string, index = 0) => `/api/image-generation/jobs/${jobOf(name)}/images/${index}`;
@@ -40,7 +40,7 @@ function scriptDraft(): object {
   const whole = EPISODES.map(screenplayOf).join('\n');
   return {
     ...{
-      id: 'starlight-draft',
+      id: DRAFT,
       name: TITLE,
       source: '',
       mode: 'script',

@@ -4,6 +4,8 @@ import { join } from 'node:path';
 
 export const PROJECT = 'demo-starlight';
 export const TITLE = '星光旅行';
+/** Names the script both in the browser's store and in the project's folder. */
+export const DRAFT = 'starlight-draft';
 
 /** The novel lies among the page files, where the demonstration offers it for download. The program may run from its sources. */
 export const story = () => {

@@ -7,7 +7,7 @@ import type { Cloud } from '../index.ts';
 import type { CloudAsset, CloudProject } from '../library/library.ts';
 import { addWork, HOUR, KEPT, type Work } from '../video/past-works.ts';
 import { DAY, type Reference } from '../video/tasks.ts';
-import { ASSETS, EPISODES, episodeId, PROJECT, screenplayOf, story, TITLE } from './story.ts';
+import { ASSETS, DRAFT, EPISODES, episodeId, PROJECT, screenplayOf, story, TITLE } from './story.ts';
 
 export const OWNER = 'demo';
 
@@ -215,7 +215,9 @@ export function addStarlight(cloud: Cloud): void {
   const times = { createdAt: now - 20 * DAY, updatedAt: now - HOUR };
   state.table<CloudProject>('projects').set(PROJECT, {
     ...{ id: PROJECT, username: OWNER, name: TITLE, projectKind: 'studio', ...times },
-    documents: { draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, text: story(), assets: [] } } },
+    documents: {
+      draft: { revision: 3, mutationId: 'sample-draft', value: { version: 1, id: DRAFT, text: story(), assets: [] } },
+    },
   });
   addLibrary(cloud, times.createdAt);
   let spent = addPictures(cloud);

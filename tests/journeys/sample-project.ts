@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import type { Journey } from '../journey.ts';
 import { openCanvas, storedBoards } from '../canvas-page.ts';
+import { filesBelow } from '../kills/index.ts';
 
 const PROJECT = 'demo-starlight';
 
@@ -14,12 +17,20 @@ export default {
       await page.waitForFunction((selector, count) => document.querySelectorAll(selector).length === count, {}, selector, count);
     };
     await shows('/novel-script.html', '.episode', 3);
+    const scripts = () => filesBelow(app.library).filter(file => /剧本[^/]*$/.test(file));
+    const isWritten = (file: string) => file.endsWith('草稿.json') && readFileSync(file, 'utf8').includes('draftRevision');
+    await app.until(() => scripts().some(isWritten));
+    assert.deepEqual(
+      scripts().map(file => basename(file)),
+      ['剧本.txt', '剧本草稿.json'],
+    );
     await shows('/chat.html', '.mine', 3);
     await shows('/image.html', '[data-image-id] img', 9);
-    // Its library (9 pictures, 3 texts, 3 Skills) lies on this computer, and the gallery's pictures land there by themselves.
+    // Its library (9 pictures, 3 texts, 3 Skills) lies on this computer. The gallery's 9 pictures and the conversation's one land
+    // there by themselves.
     await app.until(async () => {
       const { body } = await app.request('GET', '/api/desktop-storage/status');
-      return body.count === 24;
+      return body.count === 25;
     });
     tell('script, conversation and gallery are there; the library and the new pictures lie in the project folder');
 
