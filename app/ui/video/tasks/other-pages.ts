@@ -1,6 +1,6 @@
 // Every page writes the account's whole task list, and knows only its own copy. What another page has added meanwhile comes back
 // from the cloud's history, except for tasks that the cloud never took, without whose record nobody could make them anew, and for
-// the batch that a shot belongs to.
+// the batch that a shot belongs to. A task that was made in another's place has to be there at once, or that one is made anew twice.
 import { isObject, type JsonObject } from '../../../rules/records.ts';
 
 function rowsOf(text: string): JsonObject[] {
@@ -12,8 +12,9 @@ function rowsOf(text: string): JsonObject[] {
   }
 }
 
-/** Most tasks that wait are sent by themselves at the next start. That must not happen to one that nobody has seen since. */
-const isKept = (row: JsonObject) => Boolean(row.automation_references) || (Boolean(row.local_only) && row.status !== 'queued');
+/** Most first orders that wait are sent by themselves at the next start. That must not happen to one that nobody has seen since. */
+const isKept = (row: JsonObject) =>
+  Boolean(row.automation_references || row.source_task_id || (row.local_only && row.status !== 'queued'));
 
 function withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
   const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));

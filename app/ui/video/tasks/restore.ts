@@ -229,9 +229,10 @@ export async function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => b
   for (const task of cards) if (!task.localOnly) void restoreTaskDetailsOnce(task);
 }
 
-/** Learns what another page has made of the batches' shots. */
+/** Learns what another page has made of the batches' shots and of this page's cards. */
 export async function meetShots(): Promise<void> {
-  if (taskList.taskStorageReadyKey) await restoreUnsentTasks(entry => batchIdOf(entry) !== '').catch(() => undefined);
+  if (!taskList.taskStorageReadyKey) return;
+  await restoreUnsentTasks(entry => batchIdOf(entry) !== '' || isVersionOfCard(entry)).catch(() => undefined);
 }
 
 export function maybeRestoreNextStoredTaskBatch(): void {

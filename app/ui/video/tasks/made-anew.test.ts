@@ -1,0 +1,30 @@
+// @vitest-environment node
+import { expect, test } from 'vitest';
+import { createWorld, generate } from '../../../../tests/boxed-page.ts';
+
+const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
+
+test('a failed card that was made anew in another page is not paid for again, whatever was written meanwhile', async () => {
+  const world = await createWorld();
+  const other = await world.open();
+  await other.pass(100);
+  world.cloud.arm('video.fail', { match: POST, atOnce: true });
+  const [card] = generate(other);
+  await other.pass(5000);
+  const page = await world.open();
+  await page.pass(1000);
+  // The history would tell the page too, but not in time.
+  world.cloud.arm('refuse', { status: 503, times: 100, match: { path: '/api/user/tasks' } });
+
+  void other.regeneration.makeAnew(card!, { prompt: '雨停了。', automationReferences: null });
+  await other.pass(5000);
+  generate(page, { prompt: '江雾漫过石阶。' });
+  await page.pass(1000);
+  void page.regeneration.makeAnew(page.list.taskList.tasks.find(({ status }) => status === 'failed')!);
+  await page.pass(10_000);
+  expect(world.cloud.log.find(POST).map(({ body }) => Object(body).input.prompt)).toEqual([
+    '雨夜，一盏灯慢慢亮起。',
+    '雨停了。',
+    '江雾漫过石阶。',
+  ]);
+});
