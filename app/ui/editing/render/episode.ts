@@ -168,8 +168,7 @@ function painter(attempt: Attempt, item: TimelineItem, video: HTMLVideoElement |
 
 function recordFlash(attempt: Attempt, recording: Recording, item: TimelineItem): Promise<void> {
   const { clock, audio } = attempt;
-  const clockStart = clock.activeCaptureTime();
-  const paint = painter(attempt, item, null, () => clock.activeCaptureTime() - clockStart);
+  const paint = painter(attempt, item, null, () => clock.episodeTime() - item.timelineStart);
   const seconds = item.segment.end - item.segment.start;
   return recording.phase({ kind: 'black', cues: [] }, () =>
     recording.flashBlack(seconds, { paint, audio: phaseAudio(audio, item) }),
@@ -271,7 +270,7 @@ async function renderEpisodeAttempt(order: Order, exportJob: MediaJob): Promise<
   const clock = new CaptureClock();
   const job = childJob(exportJob, 'render-episode');
   try {
-    const audio = settings.mute ? null : await openAudio(order, music, () => musicTimelineStart + clock.activeCaptureTime(), job);
+    const audio = settings.mute ? null : await openAudio(order, music, () => musicTimelineStart + clock.episodeTime(), job);
     const geometry = renderGeometry(await measure(geometryClips(order, timeline), job), settings);
     const context = openCanvas(geometry);
     const probed = startCapture(context, geometry, audio, job);

@@ -28,12 +28,19 @@ const STEADY = 0.5;
 const MOST_MISSING = 0.15;
 
 export class CaptureClock {
+  /** Seconds that were recorded only because a recorder can't stand still before it has begun. */
+  lead = 0;
   private captureClock = 0;
   private phaseClockStart: number | null = null;
 
   /** Seconds recorded so far. */
   activeCaptureTime(): number {
     return this.captureClock + (this.phaseClockStart === null ? 0 : Math.max(0, performance.now() - this.phaseClockStart) / 1000);
+  }
+
+  /** How far the episode has come. */
+  episodeTime(): number {
+    return this.activeCaptureTime() - this.lead;
   }
 
   start(): void {
@@ -53,7 +60,7 @@ interface PhaseContent {
 }
 
 interface PlayedSegment extends PacedSource {
-  /** Where it is to end on the capture clock. */
+  /** Where it is to end in the episode. */
   until: number;
 }
 
@@ -108,23 +115,24 @@ export class Recording {
   }
 
   /** Plays from where the video stands until the segment has had its time. */
-  playSegment(segment: PlayedSegment, content: PhaseContent, onProgress: (time: number) => void): Promise<void> {
+  async playSegment(segment: PlayedSegment, content: PhaseContent, onProgress: (time: number) => void): Promise<void> {
     const { clock } = this;
     const { video, start, end, until } = segment;
     const clockStart = clock.activeCaptureTime();
     const standsAtEnd = video.ended;
+    const isOpening = !this.hasBegun;
+    /** Seconds by which the clip is late for good: the recorder couldn't wait for it yet. */
+    let late = 0;
     const paint: Paint = frame => {
       content.paint(frame);
       // The first frame may have begun before the cut.
       const time = Math.max(start, frame ? timeOf(frame) : video.currentTime);
       if (time > (this.shown.at(-1)?.time ?? -1)) this.shown.push({ clock: clock.activeCaptureTime(), time });
     };
-    return this.record({ ...content, paint }, segment, ({ resolve, reject, ended }) => {
+    await this.record({ ...content, paint }, segment, ({ resolve, reject, ended }) => {
       const began = performance.now();
       let progress = { time: video.currentTime, at: began };
       let clipWaits = false;
-      /** Seconds by which the clip is late for good: the recorder couldn't wait for it yet. */
-      let late = 0;
       function watch(): void {
         const now = performance.now();
         const isStalled = now - progress.at > STALL_MS || now - began > (end - start + 35) * 1000;
@@ -153,7 +161,7 @@ export class Recording {
       return () => {
         const now = performance.now();
         const recorded = clock.activeCaptureTime() - clockStart;
-        const left = until - clockStart - recorded;
+        const left = until + late - clock.episodeTime();
         if (video.ended && !standsAtEnd && cameTo(now) < end - MOST_MISSING) {
           reject(new Failure('素材提前结束，无法完整导出所选片段。'));
         } else if (video.ended || video.currentTime >= end) {
@@ -172,10 +180,17 @@ export class Recording {
         }
       };
     });
+    const extra = clock.episodeTime() - until;
+    if (isOpening && extra > MOST_EXTRA) clock.lead = extra;
   }
 
-  flashBlack(seconds: number, content: PhaseContent): Promise<void> {
+  async flashBlack(seconds: number, content: PhaseContent): Promise<void> {
     const { clock } = this;
+    // The episode waits for the recorder, in black and silence.
+    if (!this.hasBegun) {
+      await this.record({ paint: content.paint }, null, ({ resolve }) => resolve);
+      clock.lead = clock.activeCaptureTime();
+    }
     const end = clock.activeCaptureTime() + seconds;
     return this.record(content, null, ({ resolve, reject, ended }) => {
       const stalled = () => reject(new Failure('转场渲染停滞，请保持页面可见。'));
