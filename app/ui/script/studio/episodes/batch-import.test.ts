@@ -32,6 +32,7 @@ test.each<[string, (later: HandedOver) => unknown]>([
   ['a description', ({ shot }) => Object.assign(shot, { prompt: '改过' })],
   ['the assets chosen for a shot', ({ shot }) => Object.assign(shot, { assetIds: [] })],
   ['the script', ({ episode }) => Object.assign(episode, { script: '甲！' })],
+  ['a new split has begun', ({ episode }) => Object.assign(episode.shotBatch!, { complete: false })],
   ['a picture', ({ asset }) => Object.assign(asset, { libraryId: 'other' })],
   ['a voice', ({ asset }) => Object.assign(asset, { voiceId: 'voice' })],
   ['the art style', ({ draft }) => Object.assign(draft.studio!.styleChoice!, { id: 'anime' })],

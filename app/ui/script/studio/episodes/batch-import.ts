@@ -47,7 +47,9 @@ export class BatchImport {
     if (!draft) return false;
     return [...this.received.content].some(([id, content]) => {
       const episode = draft.episodes.find(one => one.id === id);
-      return !episode || studioStale(episode.shotBatch, episode, draft) || deliveredContent(draft, episode) !== content;
+      // A new split that has brought nothing yet leaves the old shots in place.
+      if (!episode || episode.shotBatch?.complete === false) return true;
+      return studioStale(episode.shotBatch, episode, draft) || deliveredContent(draft, episode) !== content;
     });
   }
 
