@@ -94,7 +94,14 @@ export default {
     await press(embedded, '#batchReview');
     await pressControl(embedded, 'dialog:modal button', '重新检查素材');
     await says(embedded, '#batchSummary', '2 个分镜 · 2 个就绪');
-    tell('an episode without extracted assets found its pictures by their names, and the last question told of the missing one');
+    await addPicture(app, 'lady-in-red', 'character', '沈青梧', 'lady');
+    await press(embedded, '#batchReviewBack');
+    await press(embedded, '#batchStart');
+    await says(embedded, '#batchModelAmbiguous', '1 镜涉及同名图片');
+    await pressControl(embedded, '#batchModelDialog button', '取消');
+    tell(
+      'an episode without extracted assets found its pictures by their names; the last question told of a missing and a double one',
+    );
 
     const payload = {
       id: 'late',

@@ -25,6 +25,8 @@ interface ModelQuestion {
   earlier?: { numbers: readonly number[]; leaveOut(): void };
   /** The shots of a storyboard without a picture, because no assets were extracted for their episode, by number. */
   bare?: readonly number[];
+  /** The other shots of such episodes that name something of which the library has several pictures, by number. */
+  ambiguous?: readonly number[];
   /** The dialog closes by itself when this turns false. */
   isCurrent?: () => boolean;
 }
@@ -77,6 +79,7 @@ function ModelForm({ choices, first, initial, answer, retry, unlimited, ...quest
   const count = (question.count ?? 0) - left.size;
   const unbound = question.unbound?.numbers.filter(number => !left.has(number)) ?? [];
   const bare = question.bare?.filter(number => !left.has(number)) ?? [];
+  const ambiguous = question.ambiguous?.filter(number => !left.has(number)) ?? [];
   const confirm = () => {
     if (isLeftOut) question.earlier?.leaveOut();
     answer(settings);
@@ -153,6 +156,12 @@ function ModelForm({ choices, first, initial, answer, retry, unlimited, ...quest
         <Reminder
           id="batchModelBare"
           text={`${bare.length} 镜没有参考图片，所在剧集尚未提取资产。可先在剧本工作台“提取本集全部资产”并生图，再重新导入。`}
+        />
+      )}
+      {ambiguous.length > 0 && (
+        <Reminder
+          id="batchModelAmbiguous"
+          text={`${ambiguous.length} 镜涉及同名图片，所在剧集尚未提取资产。可先在剧本工作台“提取本集全部资产”，再重新导入。`}
         />
       )}
       <div class="actions">

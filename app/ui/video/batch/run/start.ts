@@ -17,6 +17,7 @@ import { type BatchRecord, type BatchSettings, type BatchShot, replaceShotTask }
 import { earlierVideos } from '../records/earlier-videos.ts';
 import { batchProgress } from '../records/progress.ts';
 import { giveUpTasks } from '../records/store.ts';
+import { matchedPictures } from './matched-pictures.ts';
 import { chooseBatchModel } from './model-dialog.tsx';
 import type { BatchRun } from './run.ts';
 
@@ -171,8 +172,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   guard();
   const numberOf = (shot: BatchShot) => batch.shots.indexOf(shot) + 1;
   const unbound = shots.filter(shot => session.plans.of(shot).unbound.length);
-  const isBare = (shot: BatchShot) => !shot.selection && session.plans.of(shot).bindings.every(({ type }) => type !== 'image');
-  const bare = batch.studioTransferId ? shots.filter(isBare) : [];
+  const { bare, ambiguous } = matchedPictures(batch.studioTransferId ? shots : [], session.plans);
   const hasVideo = await earlierVideos(batch, task => run.gate.eligibleTask(task));
   guard();
   const earlier = shots.filter(shot => hasVideo(session.plans.of(shot).fingerprint));
@@ -190,6 +190,7 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
       leaveOut: () => void (wanted = shots.filter(shot => !earlier.includes(shot))),
     },
     bare: bare.map(numberOf),
+    ambiguous: ambiguous.map(numberOf),
     isCurrent,
   });
   guard();

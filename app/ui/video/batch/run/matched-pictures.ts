@@ -1,0 +1,25 @@
+// The shots of an episode that no assets were extracted for find their pictures by their texts. What can go wrong with that is told
+// before they are paid for.
+import { nameKey } from '../../../../rules/references.ts';
+import type { PlanAsset } from '../../planning/binding-plan.ts';
+import type { PlanCache } from '../../planning/plan-cache.ts';
+import { batchMediaType, type PlannedShot } from '../../planning/shot-plan.ts';
+
+export function matchedPictures<S extends PlannedShot>(
+  shots: readonly S[],
+  plans: PlanCache<PlanAsset>,
+): { bare: S[]; ambiguous: S[] } {
+  const once = new Set<string>();
+  const several = new Set<string>();
+  for (const asset of plans.library) {
+    const key = nameKey(asset.name);
+    if (batchMediaType(asset) === 'image') (once.has(key) ? several : once).add(key);
+  }
+  const matched = shots.filter(shot => !shot.selection);
+  const isBare = (shot: S) => plans.of(shot).bindings.every(({ type }) => type !== 'image');
+  const isAmbiguous = (shot: S) => {
+    const { bindings, unbound, speakers } = plans.of(shot);
+    return [...bindings.map(({ name }) => name), ...unbound, ...speakers].some(name => several.has(nameKey(name)));
+  };
+  return { bare: matched.filter(isBare), ambiguous: matched.filter(shot => !isBare(shot) && isAmbiguous(shot)) };
+}
