@@ -113,6 +113,8 @@ async function makeVideos(app: App, page: Frame, { press, type }: Steps): Promis
   const chosen = () => runner.$eval('#batchModel', list => (list as HTMLSelectElement).selectedOptions[0]?.text ?? '');
   while (!(await chosen()).startsWith(wanted)) await type('ArrowDown');
   assert.equal(await runner.$eval('#batchRatio', list => (list as HTMLSelectElement).value), '9:16');
+  // An export takes as long as its film.
+  await runner.select('#batchDuration', lacksFaceData ? '5' : '4');
   await press(runner, '确认并运行');
   await shows(runner, '#batchNotice', `${SHOTS.length} 镜已完成，视频自动保存到本项目，可在“作品中心”查看`);
   // A video is saved first, and gets its short name right after.
@@ -154,7 +156,8 @@ async function cutEpisode(app: App, files: string[], { press, choose }: Steps) {
   await press(page, '一次分析整个项目');
   await shows(page, '#autoEditMessage', '方案已生成');
   const plan = await page.$eval('#autoEditMessage', line => line.textContent ?? '');
-  const planned = Number(/总长 00:([\d.]+)/.exec(plan)?.[1]);
+  const [, minutes, seconds] = /总长 (\d+):([\d.]+)/.exec(plan) ?? [];
+  const planned = 60 * Number(minutes) + Number(seconds);
   await press(page, '第2步');
   await press(page, '效果复核');
   await press(page, '预览完整项目效果');
