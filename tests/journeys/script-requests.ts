@@ -1,4 +1,5 @@
-// What becomes of a paid adaptation that is stopped, refused or overtaken by the end of the session, and of older drafts' requests.
+// What becomes of a paid adaptation that is stopped, refused or overtaken by the end of the session, of older drafts' requests, and
+// of what was under way when a version was kept.
 import assert from 'node:assert/strict';
 import type { Frame } from 'puppeteer-core';
 import { recordKeys } from '../../app/rules/databases.ts';
@@ -7,6 +8,7 @@ import type { Journey } from '../journey.ts';
 import {
   chooseStyle,
   confirmScreenplay,
+  handSplit,
   homeFile,
   importEpisodes,
   NOVEL,
@@ -14,6 +16,7 @@ import {
   press,
   saved,
   shows,
+  storeDraft,
   storedDraft,
 } from '../script-steps.ts';
 
@@ -93,6 +96,43 @@ async function olderDraft(app: App): Promise<void> {
   assert.deepEqual((await storedDraft(page, 'older')).episodes[0]?.pending, pending);
 }
 
+/** The user's own storyboard is split by the model while the characters are being extracted, and brought back afterwards. */
+async function splitAnewAndRestore(app: App): Promise<void> {
+  const own = handSplit(Array.from({ length: 7 }, (_, night) => `第${night + 1}夜\n${NOVEL}\n`));
+  for (const shot of own.shots ?? []) Object.assign(shot, { prompt: `我写的${shot.title}`, edited: true });
+  await storeDraft(app, 'own', [own]);
+  let page = await openScript(app, 'own', '自写分镜');
+  const paid = () => app.cloud.inside.studio.requests.records.size;
+  const stored = async () => (await storedDraft(page, 'own')).episodes[0];
+
+  const before = paid();
+  app.cloud.arm('studio.slow', { ms: SLOW_MS });
+  await press(page, '.side button', '人物');
+  await press(page, '#studioRun');
+  await app.until(() => paid() > before);
+  await press(page, '.episode');
+  await press(page, '#studioMore summary');
+  await press(page, '#studioAiMode');
+  await press(page, ':is(#studioRun, #studioSourceAiRun)');
+  await shows(page, '#siteConfirmDescription', '按当前内容重新处理？当前版本会先保存在草稿管理的恢复列表中。');
+  await press(page, 'dialog button', '确认继续');
+  await shows(page, '.activity', '本集分镜已完成');
+  app.cloud.clock.advance(SLOW_MS);
+  await app.until(async () => (await stored())?.assetBatch?.complete === true);
+
+  const spent = paid();
+  await press(page, '#intakeFinish');
+  await restoreLatest(page);
+  await app.kill();
+  await app.start();
+  page = await openScript(app, 'own');
+  await press(page, '.episode');
+  await shows(page, '.shot', '我写的镜头 7');
+  await app.cloud.log.quiet(500);
+  assert.deepEqual((await stored())?.shots, own.shots);
+  assert.equal(paid(), spent);
+}
+
 export default {
   title: 'An adaptation is asked for once, whether it is stopped, refused or left behind',
   async run({ start, tell }) {
@@ -136,5 +176,10 @@ export default {
     await app.reload();
     await olderDraft(app);
     tell('a draft of the first version opened, its request was read back, and its restore point brought it back as it was');
+
+    await splitAnewAndRestore(app);
+    tell(
+      'the user’s own storyboard came back after the model had replaced it, and what had been under way then was not paid again',
+    );
   },
 } satisfies Journey;

@@ -28,6 +28,11 @@ test('a backup comes back as it was, for its own account and project only', () =
   expect(() => parseNovelBackup(text.replace('"extra"', '"__proto__"'), 'demo', 'p')).toThrow('备份含有无效字段');
 });
 
+test('a run that a backup was made during waits for the user', () => {
+  const plan = { kind: 'assets', assetKind: 'scene', episodeIds: ['one'], state: 'running' };
+  expect(read({ studioRuns: { 'assets:scene': plan } }).studioRuns?.['assets:scene']?.state).toBe('stopped');
+});
+
 test.each<[string, object]>([
   ['备份中的name格式或长度无效', { name: '名'.repeat(81) }],
   ['备份中的模式、分段长度或时长无效', { seconds: 90 }],

@@ -194,6 +194,8 @@ export function parseNovelBackup(
   checkPageFields(backup.draft);
   const draft = backup.draft as unknown as NovelScriptDraft;
   validateStudioState(draft, projectId);
+  // What was under way in this version waits for the user: the next start must not send it by itself.
+  for (const plan of Object.values(draft.studioRuns ?? {})) if (plan.state === 'running') plan.state = 'stopped';
   return draft;
 }
 

@@ -35,7 +35,9 @@ function RestorePoints({ parts: { page, studio, wholeDraft } }: { parts: PagePar
           </Button>
         </div>
       ))}
-      {!points.length && <p class="hint">恢复草稿，或在有待确认请求时清空项目，会先在这里保留当前版本。</p>}
+      {!points.length && (
+        <p class="hint">恢复草稿、重新切分已有描述的分镜，或在有待确认请求时清空项目，会先在这里保留当前版本。</p>
+      )}
     </section>
   );
 }

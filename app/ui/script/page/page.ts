@@ -5,7 +5,7 @@ import { checkProject } from '../../kit/assets/project-exchange.tsx';
 import { downloadSkillText } from '../../kit/media/save-text.ts';
 import { failureText } from '../../kit/request.ts';
 import type { NovelScriptDraft, StudioEpisode } from '../core/types.ts';
-import type { NovelDocument } from '../draft/document.ts';
+import type { NovelDocument, SaveOptions } from '../draft/document.ts';
 import { bindDraft } from '../draft/draft.ts';
 
 export const SAVING = '正在保存…';
@@ -154,13 +154,13 @@ export class ScriptPage {
     this.typing = null;
   }
 
-  save = async (): Promise<void> => this.startSave();
+  save = async (options?: SaveOptions): Promise<void> => this.startSave(options);
 
-  private startSave(): Promise<void> {
+  private startSave(options?: SaveOptions): Promise<void> {
     const { doc, draft } = this.guard();
     // Queued behind the new draft, the old one would be written over it.
     if (this.replacing) throw new Failure('当前项目已变化，请重新选择');
-    return this.follow(doc.save(bindDraft(draft)));
+    return this.follow(doc.save(bindDraft(draft), options));
   }
 
   /** Puts another draft in the open one's place, once it is stored. `keep` becomes a restore point. */

@@ -34,7 +34,8 @@ export interface StudioHost {
   edit(change: () => void): void;
   /** `edit` for a keystroke: keystrokes that follow one another are saved together. */
   type(change: () => void): void;
-  save(): Promise<void>;
+  /** With `archiveCurrent`, the same write makes a restore point of what was stored before. */
+  save(options?: { archiveCurrent?: boolean }): Promise<void>;
   /** Settles when every started save is written. */
   flush(): Promise<void>;
   /** Redraws the whole page, calling the studio's `beforeRender` first. Calls within one turn may be joined. */

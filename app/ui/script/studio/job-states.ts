@@ -1,4 +1,5 @@
 // The state of a batch's jobs, as the runner and the buttons read it.
+import { studioShotDescription } from '../../../rules/prompt-display.ts';
 import type { StudioBatch, StudioEpisode, StudioJob, StudioShot } from '../core/types.ts';
 
 const unsent = (job: StudioJob) => !job.result && !job.request;
@@ -22,6 +23,14 @@ export const awaitsReview = (batch: StudioBatch | undefined): boolean =>
   batch?.complete === true && batch.assetReview?.confirmed === false;
 
 export const pendingShots = (episode: StudioEpisode): StudioShot[] => (episode.shots ?? []).filter(shot => shot.request);
+
+/** Whether descriptions or chosen assets are lost when these shots take the place of the episode's own. */
+export function dropsWork(episode: StudioEpisode, shots: StudioShot[] = []): boolean {
+  const kept = new Set<unknown>(shots.flatMap(shot => [shot.prompt, shot.assetIds]));
+  return (episode.shots ?? []).some(
+    shot => (studioShotDescription(shot, episode) && !kept.has(shot.prompt)) || (shot.assetIds && !kept.has(shot.assetIds)),
+  );
+}
 
 /**
  * The storyboard that the answered jobs make. A shot that the episode has already stays as it is: the user may have edited

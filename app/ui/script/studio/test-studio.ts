@@ -34,7 +34,7 @@ export const silence = (signal?: AbortSignal): Promise<never> =>
   new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
 
 export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = []) {
-  const disk = { draft: structuredClone(draft), full: false };
+  const disk = { draft: structuredClone(draft), points: [] as NovelScriptDraft[], full: false };
   const cloud = {
     /** Every body that was posted, also before a restart. */
     received,
@@ -52,8 +52,9 @@ export function testStudio(draft: NovelScriptDraft, received: StudioRequest[] = 
       void host.save();
     },
     type: change => host.edit(change),
-    async save() {
+    async save({ archiveCurrent } = {}) {
       if (disk.full) throw new Error('disk full');
+      if (archiveCurrent) disk.points.push(disk.draft);
       disk.draft = JSON.parse(JSON.stringify(draft));
     },
     flush: async () => {},

@@ -38,7 +38,7 @@ test('a split by hand leaves the other hand-split episodes as fresh or stale as 
 describe('a second split by hand', () => {
   /** Four shots, of which the first two read alike, are worked on; then the script is corrected and cut again. */
   async function cutAgain(corrected: ShotSlice[]) {
-    const { studio, draft, disk } = testStudio(draftWith('甲。\n甲。\n乙。\n丙。'));
+    const { studio, host, draft, disk } = testStudio(draftWith('甲。\n甲。\n乙。\n丙。'));
     const episode = draft.episodes[0] as StudioEpisode;
     const cut = (shots: ShotSlice[]) => {
       episode.script = shots.map(shot => shot.text).join('');
@@ -50,24 +50,29 @@ describe('a second split by hand', () => {
     Object.assign(worked[1] ?? {}, { prompt: '二', generatedInstructions: '模板', assetIds: ['灯'] });
     Object.assign(worked[2] ?? {}, { assetIds: [] });
     Object.assign(worked[3] ?? {}, { prompt: '四', edited: true, assetIds: ['灯'] });
+    await host.save();
     await cut(corrected);
     const ids = new Set(disk.draft.episodes[0]?.shots?.map(shot => shot.id));
     expect([ids.size, worked.some(shot => ids.has(shot.id))]).toEqual([worked.length, false]);
-    return disk.draft.episodes[0]?.shots?.map(({ id, title, ...shot }) => shot);
+    const shots = disk.draft.episodes[0]?.shots?.map(({ id, title, ...shot }) => shot);
+    return { shots, kept: disk.points.map(point => point.episodes[0]?.shots?.map(shot => shot.prompt)) };
   }
   const texts = ['甲。\n', '甲。\n', '\u3000乙。\n', '丁。'].map(text => ({ title: '镜', text }));
 
-  test('leaves a shot whose text is still there its description and chosen assets', async () => {
-    expect(await cutAgain(texts)).toEqual([
+  test('leaves a shot whose text is still there its description and chosen assets; what is lost is in a restore point', async () => {
+    const { shots, kept } = await cutAgain(texts);
+    expect(shots).toEqual([
       { text: '甲。\n', prompt: '一', edited: true },
       { text: '甲。\n', prompt: '二', generatedInstructions: '模板', assetIds: ['灯'] },
       { text: '\u3000乙。\n', prompt: '\u3000乙。\n', assetIds: [] },
       { text: '丁。', prompt: '丁。' },
     ]);
+    expect(kept).toEqual([['一', '二', '乙。\n', '四']]);
+    expect((await cutAgain([...texts.slice(0, 3), { title: '镜', text: '丙。' }])).kept).toEqual([]);
   });
 
   test('takes the descriptions of a template, and leaves the chosen assets', async () => {
-    const shots = await cutAgain(texts.map(shot => ({ ...shot, prompt: '模板' })));
+    const { shots } = await cutAgain(texts.map(shot => ({ ...shot, prompt: '模板' })));
     expect(shots?.map(shot => [shot.prompt, shot.edited, shot.assetIds])).toEqual([
       ['模板', undefined, undefined],
       ['模板', undefined, ['灯']],

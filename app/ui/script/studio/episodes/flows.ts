@@ -16,6 +16,8 @@ import type {
   StudioEpisode,
   StudioShot,
 } from '../../core/types.ts';
+import type { StudioHost } from '../contract.ts';
+import { dropsWork } from '../job-states.ts';
 import { emptyEpisode } from '../navigation.ts';
 import type { StudioSession } from '../session.ts';
 
@@ -50,7 +52,7 @@ function cutShots(episode: StudioEpisode, slices: ShotSlice[]): StudioShot[] {
 }
 
 /** Gives the episode its hand-split shots, or appends a new episode with them. */
-function saveManualSplit(draft: NovelScriptDraft, snapshot: ManualSplitSnapshot, save: () => Promise<void>): Promise<void> {
+function saveManualSplit(host: StudioHost, draft: NovelScriptDraft, snapshot: ManualSplitSnapshot): Promise<void> {
   const { target, text, rules, shots, importFormat } = snapshot;
   const episode =
     target ?? newEpisode({ title: `手动切分 · 第 ${draft.episodes.length + 1} 集`, script: text, notes: '直接从原文按标记切分' });
@@ -60,6 +62,7 @@ function saveManualSplit(draft: NovelScriptDraft, snapshot: ManualSplitSnapshot,
     return other !== episode && batch?.method === 'manual' && !studioStale(batch, other, draft) ? [batch] : [];
   });
   const newShots = cutShots(episode, shots);
+  const archiveCurrent = dropsWork(episode, newShots);
   const apply = () => {
     if (!target) draft.episodes.push(episode);
     const manual = { manualPattern: rules.pattern, manualPrefix: rules.prefix, manualSuffix: rules.suffix };
@@ -85,7 +88,7 @@ function saveManualSplit(draft: NovelScriptDraft, snapshot: ManualSplitSnapshot,
     remember(episode, 'shots', 'shotBatch'),
     ...freshBatches.map(batch => remember(batch, 'signature')),
   ];
-  return changeDraft(undos, apply, save);
+  return changeDraft(undos, apply, () => host.save({ archiveCurrent }));
 }
 
 export type EpisodeFlows = ReturnType<typeof createEpisodeFlows>;
@@ -146,7 +149,7 @@ export function createEpisodeFlows(session: StudioSession) {
           throw new Failure('原剧本已变化，请重新打开并预览切分');
         if (target && hasPendingRequest(target)) throw new Failure('本集有待确认请求，请先查询原请求；手动切分不会覆盖原编号');
         checkManualCoverage(shots, text);
-        await saveManualSplit(draft, snapshot, save);
+        await saveManualSplit(host, draft, snapshot);
         host.guard();
         view.step = 'shots';
         view.aiOpen = false;

@@ -10,7 +10,7 @@ import { needsScriptPreparation } from '../../core/adaptation.ts';
 import { makeStudioBatch, studioStale } from '../../core/batches.ts';
 import type { AssetKind, BatchKind, NovelScriptDraft, StudioBatch, StudioEpisode, StudioSettings } from '../../core/types.ts';
 import type { StudioTask } from '../contract.ts';
-import { answeredShots, awaitsReview, pendingJob, pendingShots } from '../job-states.ts';
+import { answeredShots, awaitsReview, dropsWork, pendingJob, pendingShots } from '../job-states.ts';
 import type { StudioSession } from '../session.ts';
 import { retryIsTheUsers } from './call.ts';
 import { extractJob, splitJob } from './jobs.ts';
@@ -28,6 +28,8 @@ interface Production {
   confirmedAll: boolean;
   resuming: boolean;
   resubmit: boolean;
+  /** This run has made a restore point, which holds the shots of its later episodes too. */
+  archived?: boolean;
 }
 
 /** Without a kind, an extraction is the combined one of older drafts. */
@@ -36,15 +38,18 @@ export function batchOf(episode: StudioEpisode, kind: BatchKind, assetKind?: Ass
   return assetKind ? assetBatchFor(episode, assetKind) : episode.assetBatch;
 }
 
-async function newBatch(
-  session: StudioSession,
-  { task, draft, kind, settings }: Production,
-  episode: StudioEpisode,
-): Promise<StudioBatch> {
-  const save = () => session.host.save();
+/** A split must not cost what the user has written, paid for or chosen. */
+const needsArchive = ({ kind, archived }: Production, episode: StudioEpisode): boolean =>
+  kind === 'shots' && !archived && dropsWork(episode);
+
+async function newBatch(session: StudioSession, production: Production, episode: StudioEpisode): Promise<StudioBatch> {
+  const { task, draft, kind, settings } = production;
+  const archiveCurrent = needsArchive(production, episode);
+  const save = () => session.host.save({ archiveCurrent });
   if (kind === 'shots') {
     const shotBatch = makeStudioBatch(kind, episode, draft);
     await changeDraft([remember(episode, 'shotBatch')], () => Object.assign(episode, { shotBatch }), save);
+    production.archived ||= archiveCurrent;
     return shotBatch;
   }
   const batch = makeStudioBatch(kind, episode, { ...draft, studio: settings });
@@ -76,7 +81,8 @@ async function chooseBatch(
     task.message('正在查询修改前的原请求；取回后仍需按新剧本重新处理。');
     return batch;
   }
-  if (!confirmedAll && !(await siteConfirm('剧本或设置已变化，按当前内容重新处理？'))) return undefined;
+  const kept = needsArchive(production, episode) ? '当前版本会先保存在草稿管理的恢复列表中。' : '';
+  if (!confirmedAll && !(await siteConfirm(`剧本或设置已变化，按当前内容重新处理？${kept}`))) return undefined;
   session.host.guard();
   return newBatch(session, production, episode);
 }

@@ -110,6 +110,36 @@ describe('a split', () => {
     expect(shotTexts(disk.draft)).toEqual(linesOf(whole));
     expect(disk.draft.episodes[0]?.shots?.[0]?.prompt).toBe('我写的');
   });
+
+  test('of every episode anew keeps the storyboards before it in one restore point, also when it is retried', async () => {
+    const { studio, cloud, draft, disk } = testStudio(draftWith(scriptOf(25), scriptOf(3)));
+    studio.switchStep('shots');
+    await studio.runs.run({ all: true });
+    const mine = () => disk.draft.episodes[1]?.shots?.[0]?.prompt === '我写的';
+    Object.assign(draft.episodes[1]?.shots?.[0] ?? {}, { prompt: '我写的' });
+    studio.navigation.setRatio('1:1');
+    cloud.answer = body => (cloud.received.length === 6 ? Promise.reject(refusal('insufficient_credits')) : defaultAnswer(body));
+    await studio.runs.run({ all: true });
+    expect(mine()).toBe(true);
+    await studio.runs.run({ all: true });
+    expect(mine()).toBe(false);
+    expect(disk.points.map(({ episodes }) => episodes.map(({ shots }) => shots?.length))).toEqual([[25, 3]]);
+    expect(disk.points[0]?.episodes[1]?.shots?.[0]?.prompt).toBe('我写的');
+  });
+
+  test.each([
+    ['a description', { prompt: '我写的', edited: true }, '当前版本会先保存在草稿管理的恢复列表中。'],
+    ['their own texts', {}, ''],
+  ])('over shots cut by hand says that they are kept where there is something to keep: %s', async (_, work, kept) => {
+    const { studio, draft, disk } = on('shots', '雨停了。');
+    const [target = null] = draft.episodes;
+    const rules = { pattern: 'auto', prefix: '', suffix: '' } as const;
+    await studio.applyManual({ target, text: '雨停了。', rules, shots: [{ title: '一', text: '雨停了。' }] });
+    Object.assign(target?.shots?.[0] ?? {}, work);
+    await studio.runs.run();
+    expect(siteConfirm).toHaveBeenCalledWith(`剧本或设置已变化，按当前内容重新处理？${kept}`);
+    expect(disk.points).toHaveLength(kept ? 1 : 0);
+  });
 });
 
 test.each([new TypeError('network error'), new DOMException('signal timed out', 'TimeoutError')])(
