@@ -27,6 +27,7 @@ beforeEach(async () => {
     trashItem: async () => {},
     showItemInFolder: () => {},
   });
+  await library.init();
   library.getProject = async (_owner, id) => project(id);
   const request = new Request('https://cloud.test');
   for (const id of ['p', 'q'])
