@@ -67,7 +67,7 @@ export class BatchDialog {
     const { session, run } = this;
     const panel = (this.panel ??= this.create());
     const shown = session.current;
-    const isKept = shown && (panel.minimized || panel.open || session.busy || run.gate.authorised.has(shown.id));
+    const isKept = shown && (panel.minimized || panel.open || session.busy || run.isOn(shown));
     if (!isKept) {
       if (session.busy) return;
       this.source.picker.reset();

@@ -158,6 +158,8 @@ async function startBatch(run: BatchRun, batch: BatchRecord, request: StartOptio
   const order = orderOf(run, batch, request);
   if (!order) {
     await readCatalog();
+    // Another page may have put another batch in its place meanwhile.
+    session.sync();
     run.setRunning(batch, true);
     processTaskQueue();
     return session.say('已继续本批任务；失败分镜将按备用模型设置重试。');

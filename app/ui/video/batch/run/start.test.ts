@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+import { authState } from '../../account/state.ts';
+import { loadStoredTaskIndex } from '../../tasks/restore.ts';
+import { freshBatch } from '../records/batch.ts';
+import { readControl, StoredBatch } from '../records/store.ts';
+import { BatchSession } from '../session.ts';
+import { BatchRun } from './run.ts';
+import { start } from './start.ts';
+
+const catalog = vi.hoisted(() => ({ read: () => {} }));
+vi.mock('../../video-service/catalog.ts', () => ({
+  async videoServiceCatalog() {
+    catalog.read();
+    return { models: [] };
+  },
+}));
+
+test.each([false, true])('a batch goes on unless another one takes its place meanwhile (%s)', async isReplaced => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  await loadStoredTaskIndex();
+  const fresh = () => freshBatch('demo', '', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 });
+  const items = [{ id: 's1', fingerprint: '' }];
+  const execution = { options: {}, fixedPrompt: '', items, errors: {} };
+  const batch = { ...fresh(), shots: [{ id: 's1', title: '', text: '雨' }], execution };
+  const session = new BatchSession();
+  session.load(batch);
+  session.replace(batch);
+  catalog.read = () => isReplaced && new StoredBatch(fresh()).replace(fresh());
+  await start(new BatchRun(session, () => {}));
+  expect([session.notice.text, readControl('demo', batch.id).running]).toEqual(
+    isReplaced ? ['批次已在另一页面更换，现已显示最新批次', undefined] : ['已继续本批任务；失败分镜将按备用模型设置重试。', true],
+  );
+});
