@@ -6,3 +6,13 @@ export type AssetKind = (typeof ASSET_KINDS)[number];
 export const ASSET_KIND_LABELS: Readonly<Record<AssetKind, string>> = { character: '人物', scene: '场景', prop: '道具' };
 
 export const isAssetKind = (value: unknown): value is AssetKind => (ASSET_KINDS as readonly unknown[]).includes(value);
+
+/** What the media library holds: a picture may show one of these things, or anything else. */
+const PICTURE_KINDS = [...ASSET_KINDS, 'reference', 'image'] as const;
+const LIBRARY_KINDS = [...PICTURE_KINDS, 'audio', 'video', 'prompt'] as const;
+
+export type LibraryKind = (typeof LIBRARY_KINDS)[number];
+
+export const isPictureKind = (value: unknown): boolean => (PICTURE_KINDS as readonly unknown[]).includes(value);
+
+export const isLibraryKind = (value: unknown): value is LibraryKind => (LIBRARY_KINDS as readonly unknown[]).includes(value);

@@ -1,6 +1,7 @@
 // The cloud's image jobs, for every page that makes images. A job costs money, so its id is chosen here and the caller stores it
 // before the creating request leaves. A creating request that failed in any way is always followed by a query, and is repeated
 // (same id, same body) only where the caller allows it and the cloud has just said that it doesn't know the job.
+import type { AssetKind } from '../../rules/asset-kinds.ts';
 import { resourcePath } from '../../rules/cloud-paths.ts';
 import { Failure } from '../../rules/failure.ts';
 import { MAX_PROMPT } from '../../rules/script/asset-prompts.ts';
@@ -14,8 +15,6 @@ const REQUEST_MS = 45_000;
 const FORGOTTEN = [404, 410];
 const KNOWN_MS = 86_400_000;
 const WAIT = { betweenAnswersMs: 2500, factor: 1.5, mostMs: 15_000 };
-
-export type ImageAssetKind = 'character' | 'scene' | 'prop';
 
 export interface ImageStyleRef {
   id: string;
@@ -48,7 +47,7 @@ export interface ImageJobRequest {
   projectId?: string;
   prompt: string;
   styleRef?: ImageStyleRef;
-  stylePurpose?: ImageAssetKind;
+  stylePurpose?: AssetKind;
   ratio: string;
   count: number;
   steps: number;

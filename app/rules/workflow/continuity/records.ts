@@ -1,7 +1,7 @@
 // What keeps consecutive shots consistent: main assets with versions, looks, scene areas, voices and effects, and a shot's
 // choices among them.
 // No screen uses this module.
-import type { AssetKind } from '../../asset-kinds.ts';
+import { ASSET_KINDS, type AssetKind } from '../../asset-kinds.ts';
 import { nameKey } from '../../references.ts';
 import type { CharacterAudioRef, FrameRole } from '../video-run.ts';
 
@@ -131,7 +131,7 @@ export const sourceText = (shot: ContinuityShot): string => shot.prompt ?? shot.
 
 /** The project's pictures that may show a thing of this kind; without a kind, all that may be a reference. */
 export function projectPictures(library: readonly Picture[], projectId: string | undefined, kind?: string): Picture[] {
-  const kinds = [...(kind ? [kind] : ['character', 'scene', 'prop']), 'reference', 'image'];
+  const kinds = [...(kind ? [kind] : ASSET_KINDS), 'reference', 'image'];
   return library.filter(asset => asset.projectId === projectId && kinds.includes(asset.kind));
 }
 

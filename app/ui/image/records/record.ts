@@ -1,11 +1,12 @@
 // One record for every image that a job is to produce. Records are never changed in place: a change makes a new object, and so
 // the store and the gallery see what has changed without comparing fields.
+import type { AssetKind } from '../../../rules/asset-kinds.ts';
 import { fileName, freeNameAmong, nameRules } from '../../../rules/file-names.ts';
 import type { ImageReference, LocalSaveState } from '../../kit/contracts/image.ts';
-import type { ImageAssetKind, ImageBilling, ImageStyleRef } from '../../kit/image-job.ts';
+import type { ImageBilling, ImageStyleRef } from '../../kit/image-job.ts';
 
 export interface SourceAsset {
-  kind: ImageAssetKind;
+  kind: AssetKind;
   name: string;
   studioDocument?: string;
   studioKey?: string;

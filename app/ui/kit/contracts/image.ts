@@ -1,6 +1,7 @@
 // What the image page offers the script studio, which keeps it in a frame (`/image.html?project=…&studioEmbed=1`). The page stays
 // the only owner of image jobs, their records and their saving. Every refusal is an error whose message is meant for the user.
-import type { ImageAssetKind, ImageStyleRef } from '../image-job.ts';
+import type { AssetKind } from '../../../rules/asset-kinds.ts';
+import type { ImageStyleRef } from '../image-job.ts';
 import type { LibraryAsset } from './projects.ts';
 
 /** An uploaded reference image. */
@@ -19,7 +20,7 @@ export interface StudioImageScope {
 export interface StudioImageEntry {
   key: string;
   name: string;
-  kind: ImageAssetKind;
+  kind: AssetKind;
   /** 1 to 2048 characters. */
   prompt: string;
   reference?: ImageReference | null;
@@ -67,7 +68,7 @@ export interface StudioImageResult {
 /** A script asset as a ready prompt for the batch editor. */
 export interface ScriptAssetEntry {
   name: string;
-  kind: ImageAssetKind;
+  kind: AssetKind;
   prompt: string;
 }
 

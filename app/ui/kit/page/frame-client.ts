@@ -3,6 +3,7 @@
  * may not leave its document, nor add entries to the window's history: it reports where it is and asks for where it wants to go,
  * and the host alone decides what is shown. The other side is workspace/host.ts.
  */
+import type { AssetKind } from '../../../rules/asset-kinds.ts';
 import { pageEvent } from '../../../rules/events.ts';
 import { publish } from '../publish.ts';
 import { parseRoute, type WorkspaceRoute } from '../../../rules/routes.ts';
@@ -14,7 +15,7 @@ import { plainClick } from './links.ts';
 export interface StudioCompletion {
   id: string;
   kind: 'assets' | 'shots' | 'describe' | 'episodes' | 'adaptation';
-  assetKind?: 'character' | 'scene' | 'prop';
+  assetKind?: AssetKind;
   detail: string;
   forceNotice?: boolean;
   owner: string;

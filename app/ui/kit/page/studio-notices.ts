@@ -1,5 +1,6 @@
 // "Your step is done", told once and one at a time: the queue that the workspace host and a studio page of its own share.
 import { h } from 'preact';
+import { ASSET_KIND_LABELS } from '../../../rules/asset-kinds.ts';
 import { own } from '../../../rules/records.ts';
 import { openDialog } from '../design/dialog.tsx';
 import type { StudioCompletion } from './frame-client.ts';
@@ -15,12 +16,10 @@ export const STUDIO_STEPS: Readonly<Record<StudioCompletion['kind'], StudioStep>
   describe: 'shots',
 };
 
-const ASSET_NAMES: Record<string, string> = { character: '人物', scene: '场景', prop: '道具' };
-
 export function studioTitle({ kind, assetKind }: Pick<StudioCompletion, 'kind' | 'assetKind'>): string {
   if (kind === 'adaptation') return '本集剧本已生成，待审阅';
   if (kind === 'episodes') return '剧本已分集完成';
-  if (kind === 'assets') return `${own(ASSET_NAMES, String(assetKind)) ?? '资产'}已提取完成`;
+  if (kind === 'assets') return `${own(ASSET_KIND_LABELS, String(assetKind)) ?? '资产'}已提取完成`;
   return kind === 'describe' ? '分镜描述已生成完成' : '分镜已切分完成';
 }
 

@@ -1,5 +1,6 @@
 // What a package says about its media must be true before anything of it is stored or shown.
 // No screen uses this module.
+import { isLibraryKind } from '../../../../rules/asset-kinds.ts';
 import { isId, isObject, type JsonObject, objectOf, own, stringOf } from '../../../../rules/records.ts';
 import type { PackageMetadata } from '../package-cache.ts';
 import { demand, itemsOf, type ProjectBackup, validateBackup } from './backup.ts';
@@ -9,7 +10,6 @@ export const MOST_ENTRIES = 20_000;
 const MOST_CLIPS = 1000;
 const LONGEST_ID = 120;
 const LONGEST_PROMPT = 20_000;
-const ASSET_KINDS = new Set<unknown>(['character', 'scene', 'prop', 'reference', 'image', 'prompt', 'video', 'audio']);
 
 export const MEDIA_TYPE = /^(?:image|video|audio)\//;
 export const PICTURE_ADDRESS = /^data:(image\/(?:png|jpeg|webp));base64,([A-Za-z0-9+/]+={0,2})$/;
@@ -41,7 +41,7 @@ export function validatePackageMedia(value: unknown, owner: string, project: str
   function checkAsset({ name, asset }: JsonObject): void {
     const { id, version, kind, projectId, dataUrl, prompt } = objectOf(asset);
     const isVersion = Number.isInteger(version) && Number(version) >= 1;
-    demand(projectId === project && isId(id, LONGEST_ID) && isVersion && ASSET_KINDS.has(kind), '项目包素材归属或版本无效');
+    demand(projectId === project && isId(id, LONGEST_ID) && isVersion && isLibraryKind(kind), '项目包素材归属或版本无效');
     if (kind === 'prompt') {
       demand(!name && !dataUrl && typeof prompt === 'string' && prompt.length <= LONGEST_PROMPT, '项目包提示词素材无效');
       claim(`prompt:${id}:${version}`);
