@@ -115,7 +115,7 @@ export interface StudioContext extends StudioHost {
   episode(): StudioEpisode | undefined;
   /** No edit now: `blocked`, or a task is at work on what this step shows. */
   locked(): boolean;
-  /** An episode flow is saving, or the page is locked. The asset panels know it as `assetLocked`. */
+  /** An episode flow is saving, or the page is locked. */
   blocked(): boolean;
   /** An episode flow is saving. */
   processing(): boolean;
