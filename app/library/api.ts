@@ -3,6 +3,7 @@
  * a request on to the cloud. After a refusal nothing is sent on.
  */
 import { isDiskFull } from '../disk/record-file.ts';
+import { isPictureKind } from '../rules/asset-kinds.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../rules/failure.ts';
 import { readPieces } from '../rules/long-json.ts';
@@ -164,7 +165,7 @@ async function save(library: MediaLibrary, request: Request, owner: string, id: 
   const picture =
     !id &&
     input.projectId &&
-    ['character', 'scene', 'prop', 'reference', 'image'].includes(stringOf(input.kind)) &&
+    isPictureKind(input.kind) &&
     /^\/api\/image-generation\/jobs\/[\w-]+\/images\/[0-3]$/.test(stringOf(dataUrl));
   if (!picture) return done(await library.saveAsset(owner, input, stored, request));
   return done(await (await homeOf(library, owner, stringOf(input.projectId))).saveImage(owner, input, request));

@@ -2,13 +2,11 @@
  * The record of one asset: what it is, where each version's file lies, and how pages see it. A version, once written, never
  * changes; what is current stands beside the list of all versions.
  */
+import type { LibraryKind } from '../rules/asset-kinds.ts';
 import { Failure } from '../rules/failure.ts';
 import { sniff } from '../rules/media-types.ts';
 import type { StoredPackage, WholePackage } from './skill-files.ts';
 import type { LibraryCatalog, StoredAsset } from './storage.ts';
-
-export const ASSET_KINDS = ['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video', 'prompt'] as const;
-export type AssetKind = (typeof ASSET_KINDS)[number];
 
 export const CATEGORIES = ['图片', '音频', '视频', '剧本'] as const;
 export type MediaCategory = '图片' | '音频' | '视频';
@@ -18,7 +16,7 @@ export const categoryOf = (kind: string): MediaCategory => (kind === 'video' ? '
 export interface AssetVersion extends StoredAsset {
   id: string;
   name: string;
-  kind: AssetKind;
+  kind: LibraryKind;
   prompt: string;
   projectId: string;
   projectName: string;

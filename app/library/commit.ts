@@ -5,19 +5,11 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isLibraryKind, type LibraryKind } from '../rules/asset-kinds.ts';
 import { Failure } from '../rules/failure.ts';
 import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type SkillPackage, updatePackageContent, validateSkillPackage } from '../rules/skill-package.ts';
-import {
-  type AssetKind,
-  type AssetVersion,
-  ASSET_KINDS,
-  type Catalog,
-  inLibrary,
-  isSkillText,
-  type LibraryAsset,
-  type MediaCategory,
-} from './asset.ts';
+import { type AssetVersion, type Catalog, inLibrary, isSkillText, type LibraryAsset, type MediaCategory } from './asset.ts';
 import { storedFile } from './content.ts';
 import type { AssetInput, KnownProject, MediaLibrary, SavedAsset } from './media-library.ts';
 import { ensureProjectFolders, projectKey, writeProjectMarker } from './project-folders.ts';
@@ -52,7 +44,7 @@ export interface CommitStep {
 export interface Prepared {
   prepared: true;
   project: CatalogProject;
-  kind: AssetKind;
+  kind: LibraryKind;
   /** The library's root at this moment. */
   root: string;
 }
@@ -90,7 +82,7 @@ async function repeat(library: MediaLibrary, owner: string, catalog: Catalog, as
 }
 
 interface Described {
-  kind: AssetKind;
+  kind: LibraryKind;
   name: string;
   prompt: string;
   skillPackage: SkillPackage | null;
@@ -103,8 +95,8 @@ async function describe(
   input: AssetInput,
   previous: LibraryAsset | undefined,
 ): Promise<Described> {
-  const kind = (input.kind ?? previous?.kind ?? 'reference') as AssetKind;
-  if (!ASSET_KINDS.includes(kind)) throw refused('素材类型无效');
+  const kind = input.kind ?? previous?.kind ?? 'reference';
+  if (!isLibraryKind(kind)) throw refused('素材类型无效');
   const name = stringOf(input.name ?? previous?.name).trim();
   const prompt = stringOf(input.prompt ?? previous?.prompt);
   const skill = isSkillText(kind, id);

@@ -1,6 +1,7 @@
 // The page's list of the account's reusable pictures, sounds and clips. Where the library client is present, the library is the
 // truth and this page adds what it couldn't save yet; without one, the records live in the page's own object database, and in the
 // key-value store while that can't be used. One change runs at a time, and a read that something has overtaken changes nothing.
+import { isLibraryKind } from '../../../rules/asset-kinds.ts';
 import { databases } from '../../../rules/databases.ts';
 import { onPageEvent } from '../../../rules/events.ts';
 import { Failure, messageOf } from '../../../rules/failure.ts';
@@ -30,8 +31,7 @@ import {
 } from './helpers.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
 
-const KINDS = new Set(['character', 'scene', 'prop', 'reference', 'image', 'audio', 'video']);
-const isLoaded = ({ kind }: PageAsset) => KINDS.has(String(kind));
+const isLoaded = ({ kind }: PageAsset) => isLibraryKind(kind) && kind !== 'prompt';
 
 export const assetProjectId = (): string => currentGenerationProjectId();
 /** Which assets belong to the open project; asked once for a whole list. */

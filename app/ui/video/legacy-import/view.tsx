@@ -1,6 +1,7 @@
 // The dialog in which old content is ticked and given a project.
 import './legacy-import.css';
 import type { VNode } from 'preact';
+import { isPictureKind } from '../../../rules/asset-kinds.ts';
 import { Button } from '../../kit/design/button.tsx';
 import { Checkbox } from '../../kit/design/checkbox.tsx';
 import { DialogClose } from '../../kit/design/dialog.tsx';
@@ -9,14 +10,13 @@ import { Select } from '../../kit/design/select.tsx';
 import { hasFailed } from '../versions/groups.ts';
 import { type LegacyItem, type OldContent, targetProjects } from './old-content.ts';
 
-const PICTURE_KINDS = new Set(['reference', 'image', 'character', 'scene', 'prop']);
 const KIND_WORDS: Record<string, string> = { audio: '音频', video: '视频', prompt: '文本' };
 const KIND_SIGNS: Record<string, string> = { audio: '♫', video: '▶' };
 
 function previewOf({ type, source }: LegacyItem): VNode | string {
   if (type === 'task') return '▶';
   const { kind = '', dataUrl } = source;
-  return PICTURE_KINDS.has(kind) && dataUrl ? <img src={dataUrl} alt="" loading="lazy" /> : (KIND_SIGNS[kind] ?? '文');
+  return isPictureKind(kind) && dataUrl ? <img src={dataUrl} alt="" loading="lazy" /> : (KIND_SIGNS[kind] ?? '文');
 }
 
 function detailOf({ type, source }: LegacyItem): string {
