@@ -5,7 +5,6 @@ import { DAY } from '../../cloud/video/tasks.ts';
 import {
   chooseModel,
   enterProject,
-  holdCountdown,
   openPanel,
   orders,
   POST,
@@ -29,12 +28,17 @@ async function run(page: Frame): Promise<void> {
 async function runHalfWay(app: App, page: Frame): Promise<() => Promise<unknown>> {
   await page.select('#batchFallback', 'yunjing-2-pro 1080p');
   app.cloud.arm('video.pending', { match: POST, ms: DAY });
+  await page.evaluate(() => {
+    const { state } = window as unknown as VideoWindow;
+    const now = performance.now.bind(performance);
+    const before = new Set(state.tasks);
+    const isSent = () => state.tasks.some(task => task.status !== 'queued' && !before.has(task));
+    let end = 0;
+    performance.now = () => end || (isSent() ? (end = now()) : now());
+  });
   await run(page);
-  const sent = orders(app).length;
-  await app.until(() => orders(app).length > sent);
-  const goOn = await holdCountdown(page);
   await says(page, '#batchShotNote', '第 2 镜');
-  return goOn;
+  return () => page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
 }
 
 /** The page is in view again, and its first shot has failed: nothing is ordered without a press. */
