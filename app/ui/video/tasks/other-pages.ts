@@ -16,10 +16,13 @@ function rowsOf(text: string): JsonObject[] {
 const isKept = (row: JsonObject) =>
   Boolean(row.automation_references || row.source_task_id || (row.local_only && row.status !== 'queued'));
 
-function withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
+function withNewerRows(list: string, stored: string, known: string, unclaimed: readonly string[]): string {
   const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
   const newer = new Map(rowsOf(stored).map(row => [row.local_id, row]));
-  return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? (newer.get(row.local_id) ?? []) : row)));
+  // What was there and is gone has been deleted. What never was there is on its way to the disk only now.
+  const wasStored = new Set(rowsOf(known).map(row => row.local_id));
+  const newest = (row: JsonObject) => newer.get(row.local_id) ?? (wasStored.has(row.local_id) ? [] : row);
+  return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? newest(row) : row)));
 }
 
 export class OtherPagesTasks {
@@ -33,7 +36,7 @@ export class OtherPagesTasks {
    * rows of the own list that are older than what another page has made of them.
    */
   joinedTo(list: string, stored: string, unclaimed: readonly string[] = []): string {
-    const own = unclaimed.every(row => stored.includes(row)) ? list : withNewerRows(list, stored, unclaimed);
+    const own = unclaimed.every(row => stored.includes(row)) ? list : withNewerRows(list, stored, this.known, unclaimed);
     if (stored !== this.known) {
       const joined = new Set(this.rows.map(row => row.parent_task_id));
       const mine = new Set(rowsOf(this.known).map(row => row.parent_task_id));

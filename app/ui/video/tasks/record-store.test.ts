@@ -136,3 +136,20 @@ test('a page that writes its own list keeps the tasks of another page that the c
   await one.flush(KEY);
   expect(await idsOnDisk()).toEqual([]);
 });
+
+test('a shot that is let go before it has reached the disk is stored, and one that another page has deleted is not', async () => {
+  const shot = JSON.stringify({ parent_task_id: 'shot', local_id: 'shot', status: 'queued', automation_references: {} });
+  const [one, other] = [createTaskRecordStore(), createTaskRecordStore()];
+  const writeShot = async () => {
+    one.set(KEY, `[${shot}]`, { made: true, unclaimed: [shot] });
+    await one.flush(KEY);
+  };
+  await one.ready(KEY);
+  await writeShot();
+  expect(await onDisk()).toBe(`[${shot}]`);
+  await other.ready(KEY);
+  other.set(KEY, '[]');
+  await other.flush(KEY);
+  await writeShot();
+  expect(await onDisk()).toBe('[]');
+});

@@ -223,6 +223,7 @@ export async function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => b
   const cards = takeNextEntries(now.length);
   raiseTaskNumbers();
   sortTasksByCreatedTime();
+  persistTaskList();
   // Its batch may run here already, and then nobody else would look at a shot that waits.
   if (cards.some(task => task.status === 'queued')) sendable.changed();
   recoverPendingTaskSubmissions();
