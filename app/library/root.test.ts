@@ -179,6 +179,17 @@ it('looks for a renamed default library while another stands in, until it is bac
   expect(asked).toHaveLength(1);
 });
 
+it('opens a renamed default library for good, also when it has got its old name back', async () => {
+  await makeLibrary('desktop/library');
+  await start();
+  await rename(at('desktop/library'), at('desktop/films'));
+  expect(await start('选择其他位置', at('desktop/films'))).toBe(at('desktop/films'));
+  expect(await start()).toBe(at('desktop/films'));
+  await rename(at('desktop/films'), at('desktop/library'));
+  expect(await start('选择其他位置', at('desktop/library'))).toBe(at('desktop/library'));
+  expect(asked).toHaveLength(2);
+});
+
 it('opens the default library also when its place can’t be noted', async () => {
   await makeLibrary('desktop/library');
   await symlink(at('nowhere'), at('data'));

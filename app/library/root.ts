@@ -84,7 +84,9 @@ export async function recordRoot(configFile: string, root: string, copied?: stri
   const [interim, copies] = [others(settings.interim), others(settings.copies)];
   if (copied) copies.push(copied);
   const isInterim = copied !== undefined && settings.interim.includes(copied);
-  await writeSettings(configFile, isInterim ? { ...settings, interim: [...interim, root], copies } : { root, interim, copies });
+  const defaultRoot = copied ? undefined : settings.defaultRoot;
+  const next = isInterim ? { ...settings, interim: [...interim, root] } : { root, defaultRoot, interim };
+  await writeSettings(configFile, { ...next, copies });
 }
 
 /**
@@ -105,7 +107,7 @@ async function openDefault(found: string, noted: string, { root, configFile }: L
   // Works that are saved next would go to the projects' old places.
   if (place !== noted)
     await bringProjects(noted, place).catch(error => {
-      throw new MissingLibrary(place, error);
+      throw new MissingLibrary(noted, error, true);
     });
   // Somebody has taken it to a larger disk and left a link.
   if (place !== found) await recordRoot(configFile, place).catch(() => {});
@@ -224,7 +226,8 @@ async function openAt(
   }
   const isInterim = settings.interim.includes(found);
   // It lacks all that was made since. A run in it would write old records into folders of projects that the other knows better.
-  const isCopy = found !== missing && [...settings.copies, root, legacyRoot].includes(found);
+  // The default one is none when it had been renamed, and has got its name back.
+  const isCopy = [...settings.copies, legacyRoot, !settings.defaultRoot && root].includes(found);
   if (isInterim || isCopy) {
     const answer = await dialogs.message({
       type: 'question',
