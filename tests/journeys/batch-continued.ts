@@ -24,19 +24,26 @@ const ordered = (app: App) => [...app.cloud.inside.tasks.tasks.values()].map(({ 
 const allAnswered = (page: Frame) =>
   page.waitForFunction(() => !(window as unknown as VideoWindow).state.tasks.some(({ status }) => status === 'submitting'));
 
-/** The balance runs out during the run: cards fail, and the batch is paused. */
-async function runOutOfMoney(app: App, page: Frame, start: () => Promise<unknown>): Promise<void> {
+/** The balance runs out with this shot. The next one may stand in the composer by then, and waits there. */
+async function runOutOfMoney(app: App, page: Frame, shot: number, start: () => Promise<unknown>): Promise<void> {
   const refusals = app.cloud.arm('refuse', {
     status: 402,
     code: 'insufficient_credits',
     match: POST,
     times: Number.POSITIVE_INFINITY,
   });
+  await page.evaluate(
+    next => {
+      const { now } = Performance.prototype;
+      const isShown = () => document.querySelector('#batchShotNote')?.textContent?.includes(next);
+      performance.now = () => (isShown() ? 1 : now.call(performance));
+    },
+    `第 ${shot + 1} 镜`,
+  );
   await start();
   await says(page, '#batchNotice', '余额不足，本批已暂停');
-  // The shot after it may be on its way already. Once refused, it is free like the others.
-  await allAnswered(page);
   await page.waitForFunction(() => !/失败|生成中/.test(document.querySelector('#batchSummary')?.textContent ?? ''));
+  await page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
   refusals.disarm();
 }
 
@@ -50,7 +57,7 @@ export default {
     const [, before] = await handOverStoryboard(app);
     const first = await enterProject(app);
     await openPanel(first);
-    await runOutOfMoney(app, first, async () => {
+    await runOutOfMoney(app, first, 1, async () => {
       await press(first, '#batchStart');
       await chooseModel(first, 'yunjing-2-pro', '720p', 5);
     });
@@ -69,7 +76,7 @@ export default {
 
     const workspace = await enterProject(app);
     const embedded = await reopenBatch(app, await openScript(app, PROJECT.id));
-    await runOutOfMoney(app, embedded, () => press(embedded, '#batchStart'));
+    await runOutOfMoney(app, embedded, 2, () => press(embedded, '#batchStart'));
     tell('the window was closed while the second shot waited, and the workbench sent it afterwards');
 
     await enterProject(app);
