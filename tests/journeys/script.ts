@@ -85,8 +85,7 @@ async function addScreenplay(page: Frame): Promise<void> {
   await press(page, '.side [aria-label="新增一集"]');
   await press(page, '#studioProcessingMode [value="direct"]');
   await shows(page, '#novelStatus', '已选择直接分镜');
-  await page.locator('#novelSource:enabled').click();
-  await page.page().keyboard.sendCharacter(SCREENPLAY);
+  await enter(page, '#novelSource', SCREENPLAY);
   await press(page, '#studioManualEpisodes');
   await press(page, '#studioConfirmEpisodes');
 }
@@ -175,8 +174,7 @@ export default {
 
     await press(page, '.episodes li:nth-child(4) .episode');
     await press(page, '#studioEditSource');
-    await page.locator('#novelSource:enabled').click();
-    await page.page().keyboard.sendCharacter('\n△ 天亮了。');
+    await enter(page, '#novelSource', `${SCREENPLAY}\n△ 天亮了。`);
     await page.waitForSelector('#studioSourceAiRun.primary');
     await press(page, '#intakeFinish:not(.primary)');
     await page.waitForSelector('#studioRun.primary');
