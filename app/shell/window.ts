@@ -179,8 +179,8 @@ export class MainWindow implements DesktopWindow {
       // An address that differs in its fragment alone keeps the document, and no load follows.
       return loaderId ? undefined : SAME_DOCUMENT;
     };
-    if (connection.loaded) await this.#leave(connection, navigate);
-    else await this.#untilLoaded(connection, () => page.firstLoad(url, connection.prepared), url);
+    // The browser may have given up its own first load: the page that says so holds the window like any other.
+    await this.#leave(connection, connection.loaded ? navigate : () => page.firstLoad(url, connection.prepared), url);
     connection.loaded = true;
   }
 
@@ -327,11 +327,11 @@ export class MainWindow implements DesktopWindow {
   }
 
   /** Runs a load that this process has decided on: the window's own question is switched off for it. */
-  async #leave(connection: Connection, go: () => Promise<unknown>): Promise<void> {
+  async #leave(connection: Connection, go: () => Promise<unknown>, url = this.#url): Promise<void> {
     await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
     const mine = ++this.#leavings;
     try {
-      await this.#untilLoaded(connection, go, this.#url);
+      await this.#untilLoaded(connection, go, url);
     } finally {
       // The document may have stayed. A newer load has switched the question off for itself.
       if (mine === this.#leavings) this.#inMainWorld('allowLeaving(false)');

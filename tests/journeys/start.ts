@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { App } from '../harness.ts';
@@ -21,6 +22,7 @@ export default {
     await survivesTheCrash(app, traveller);
     await keepsTheSession(app, traveller);
     await waitsForTheKeyRing(app, traveller);
+    await opensLate(app, traveller);
     await saysWhyTheCloudIsAway(app, traveller);
     await Promise.all([refusesWrongOrigins(traveller), letsGoOfHungPages(app, traveller)]);
   },
@@ -56,10 +58,10 @@ async function findsChineseNames(app: App, { tell }: Traveller) {
 
 /** Another local program finds the proxy, and is not let in; the session on disk is sealed. */
 async function strangersStayOutside(app: App, { tell }: Traveller) {
-  const port = browserProcesses(app, '--proxy-server')[0]?.line.match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1];
+  const port = proxyPort(app);
   const tryProxy = (header = '') =>
     new Promise<string>((resolve, reject) => {
-      const socket = connect(Number(port), '127.0.0.1', () =>
+      const socket = connect(port, '127.0.0.1', () =>
         socket.write(`CONNECT cloud.davedu.example:443 HTTP/1.1\r\nHost: cloud.davedu.example:443\r\n${header}\r\n`),
       );
       socket.once('data', data => {
@@ -93,6 +95,9 @@ function browserProcesses(app: App, holds: string): { id: number; line: string }
     }
   });
 }
+
+const proxyPort = (app: App) =>
+  Number(browserProcesses(app, '--proxy-server')[0]?.line.match(/--proxy-server=http:\/\/127\.0\.0\.1:(\d+)/)?.[1]);
 
 async function secondStart(app: App, { tell }: Traveller) {
   assert.equal(await app.startAgain(), 'second');
@@ -171,6 +176,24 @@ async function waitsForTheKeyRing(app: App, { tell }: Traveller) {
   await started;
   assert.deepEqual(early, []);
   tell('the browser began only when the key ring had answered');
+}
+
+/** The browser gives up its first page after half a minute, or at once when others crowd it out. */
+async function opensLate(app: App, { tell }: Traveller) {
+  await app.quit();
+  const settings = join(app.userData, 'connection-mode.json');
+  // Whoever reads it waits until somebody writes.
+  execFileSync('mkfifo', [settings]);
+  const started = app.start();
+  await app.reattach();
+  const port = proxyPort(app);
+  for (let times = 0; times < 70; times++) connect(port, '127.0.0.1').on('error', () => {});
+  await app.page.waitForFunction(() => location.protocol === 'chrome-error:');
+  writeFileSync(settings, '{}');
+  await started;
+  rmSync(settings);
+  assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
+  tell('the browser had given up its first page before the program was ready, and the workspace opened all the same');
 }
 
 async function saysWhyTheCloudIsAway(app: App, { tell }: Traveller) {
