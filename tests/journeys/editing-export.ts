@@ -39,12 +39,10 @@ function installFaults(page: Frame): Promise<void> {
       if (strikes('no conversion')) queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error')));
       else postMessage.call(this, message, transfer as StructuredSerializeOptions);
     };
+    let clip: HTMLMediaElement;
     const { play } = HTMLMediaElement.prototype;
     HTMLMediaElement.prototype.play = async function () {
-      if (strikes('stall')) {
-        setTimeout(() => (this.playbackRate = 0), 300);
-        setTimeout(() => (this.playbackRate = 1), 900);
-      }
+      clip = this;
       if (strikes('no playback')) throw new DOMException('The play() request was interrupted.', 'AbortError');
       return play.call(this);
     };
@@ -57,6 +55,12 @@ function installFaults(page: Frame): Promise<void> {
       if (strikes('late picture')) while (performance.now() - began < 500);
       if (strikes('encoder error'))
         queueMicrotask(() => this.dispatchEvent(new ErrorEvent('error', { error: new Error('busy') })));
+      // A recorder can wait for a clip only once it has begun.
+      if (strikes('stall'))
+        this.addEventListener('start', () => {
+          clip.playbackRate = 0;
+          setTimeout(() => (clip.playbackRate = 1), 600);
+        });
       if (strikes('cancel')) this.addEventListener('start', () => document.getElementById('autoEditRun')?.click());
       if (!strikes('hidden')) return;
       this.addEventListener('start', () => {
