@@ -134,6 +134,16 @@ export async function holdCountdown(page: Frame): Promise<() => Promise<unknown>
   return () => page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
 }
 
+/** The same for one shot of a run: those before it are sent. */
+export async function holdShot(page: Frame, shot: number): Promise<() => Promise<unknown>> {
+  await page.evaluate(name => {
+    const { now } = Performance.prototype;
+    const isShown = () => document.querySelector('#batchShotNote')?.textContent?.includes(name);
+    performance.now = () => (isShown() ? 1 : now.call(performance));
+  }, `第 ${shot} 镜`);
+  return () => page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
+}
+
 /** While `away` lasts a shot of the run waits, for longer than it would be shown. */
 export async function staysAway(
   app: App,

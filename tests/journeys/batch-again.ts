@@ -8,6 +8,7 @@ import {
   enterProject,
   furnishProject,
   holdCountdown,
+  holdShot,
   openPanel,
   orders,
   POST,
@@ -110,10 +111,10 @@ export default {
     await page.select('#batchFallback', '');
     await upload(app, page, [SHOTS[0]!, NEW], true);
     app.cloud.arm('video.fail', { match: POST, atOnce: true, times: 2 });
+    const sendNext = await holdShot(page, 2);
     await press(page, '#batchStart');
     await chooseModel(page, 'yunjing-2-pro', '720p', 5);
     await says(page, '#batchSummary', '1 个失败');
-    const sendNext = await holdCountdown(page);
     await says(page, '#batchShotNote', '第 2 镜');
     await press(page, '#batchReview');
     await press(page, '#batchReviewDialog .batch-shot > button');

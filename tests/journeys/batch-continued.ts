@@ -5,6 +5,7 @@ import {
   chooseModel,
   enterProject,
   holdCountdown,
+  holdShot,
   openPanel,
   POST,
   PROJECT,
@@ -32,18 +33,11 @@ async function runOutOfMoney(app: App, page: Frame, shot: number, start: () => P
     match: POST,
     times: Number.POSITIVE_INFINITY,
   });
-  await page.evaluate(
-    next => {
-      const { now } = Performance.prototype;
-      const isShown = () => document.querySelector('#batchShotNote')?.textContent?.includes(next);
-      performance.now = () => (isShown() ? 1 : now.call(performance));
-    },
-    `第 ${shot + 1} 镜`,
-  );
+  const goOn = await holdShot(page, shot + 1);
   await start();
   await says(page, '#batchNotice', '余额不足，本批已暂停');
   await page.waitForFunction(() => !/失败|生成中/.test(document.querySelector('#batchSummary')?.textContent ?? ''));
-  await page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
+  await goOn();
   refusals.disarm();
 }
 

@@ -5,6 +5,7 @@ import { DAY } from '../../cloud/video/tasks.ts';
 import {
   chooseModel,
   enterProject,
+  holdShot,
   openPanel,
   orders,
   POST,
@@ -28,17 +29,10 @@ async function run(page: Frame): Promise<void> {
 async function runHalfWay(app: App, page: Frame): Promise<() => Promise<unknown>> {
   await page.select('#batchFallback', 'yunjing-2-pro 1080p');
   app.cloud.arm('video.pending', { match: POST, ms: DAY });
-  await page.evaluate(() => {
-    const { state } = window as unknown as VideoWindow;
-    const now = performance.now.bind(performance);
-    const before = new Set(state.tasks);
-    const isSent = () => state.tasks.some(task => task.status !== 'queued' && !before.has(task));
-    let end = 0;
-    performance.now = () => end || (isSent() ? (end = now()) : now());
-  });
+  const goOn = await holdShot(page, 2);
   await run(page);
   await says(page, '#batchShotNote', '第 2 镜');
-  return () => page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
+  return goOn;
 }
 
 /** The page is in view again, and its first shot has failed: nothing is ordered without a press. */
