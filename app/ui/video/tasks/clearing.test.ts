@@ -96,6 +96,19 @@ test('selected cards go in hundreds, and a refusal keeps the rest', async () => 
   expect(cards()).toHaveLength(4);
 });
 
+test('a card that was refused and is deleted in one page leaves the other one too, which would write it back', async () => {
+  world.cloud.arm('refuse', { status: 402, match: { method: 'POST', path: '/api/derodo/v1/videos' } });
+  generate(page);
+  await page.pass(1000);
+  const other = await world.open();
+  await other.pass(1000);
+  expect(other.list.taskList.tasks).toHaveLength(1);
+  void page.clearing.clearSelectedTasks(cards());
+  await page.pass(1000);
+  await other.pass(2 * MINUTE);
+  expect(other.list.taskList.tasks).toEqual([]);
+});
+
 test('a regenerated video is a further version in its project, and waits for the one before', async () => {
   openProject('p1');
   const [source] = generate(page);

@@ -15,9 +15,10 @@ import { taskIsActive, taskIsCancelled } from './activity.ts';
 import { persistTaskList, replacedTaskIds } from './entries.ts';
 import { safeTaskKey, taskStorageKey } from './keys.ts';
 import { isLocalTaskId, sortTasksByCreatedTime } from './order.ts';
-import { pollingTaskIds, pollTaskUntilDone } from './polling.ts';
+import { dropDeletedTask, pollingTaskIds, pollTaskUntilDone } from './polling.ts';
 import { historyPages, rowId, rowPending, rowVideoUrl } from './query.ts';
 import {
+  hasEnded,
   type LocalResult,
   makePlaceholderTask,
   type ReferenceImageItem,
@@ -117,7 +118,10 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
     waiting.map(async task => {
       task.identityLookupAt = now;
       const answer = await lookupSubmission(task.idempotencyKey).catch(() => null);
-      if (!current() || !taskIsActive(task) || answer?.state !== 'found' || !answer.taskId) return false;
+      if (!current() || !taskIsActive(task)) return false;
+      // The user has deleted its card in another page, and this one would bring it back at the next start.
+      if (answer?.state === 'deleted' && hasEnded(task)) dropDeletedTask(task);
+      if (answer?.state !== 'found' || !answer.taskId) return false;
       attachSubmittedTaskIdentity(task, answer.taskId);
       return true;
     }),
