@@ -127,6 +127,12 @@ it.each<[string, { stand: string[]; noted?: string; opens: string | null }]>([
   expect(await exists(at('desktop/library'))).toBe(opens === 'desktop/library');
 });
 
+it('opens the default library also when the system has moved the desktop to where another stood in for a run', async () => {
+  for (const path of ['before/library', 'desktop/library']) await makeLibrary(path);
+  await writeFile(configFile, JSON.stringify({ defaultRoot: at('before/library'), interim: [at('desktop/library')] }));
+  expect(await start()).toBe(at('before/library'));
+});
+
 it('asks for the default library also when somebody has moved everything out of its folder', async () => {
   await makeLibrary('desktop/library');
   await start();

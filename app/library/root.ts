@@ -121,7 +121,7 @@ async function openDefault(found: string, noted: string, { root, configFile }: L
  */
 export async function openRoot(places: LibraryPlaces): Promise<string> {
   const { root, legacyRoot, configFile } = places;
-  const { root: recorded, defaultRoot } = await readSettings(configFile);
+  const { root: recorded, defaultRoot, interim } = await readSettings(configFile);
   if (recorded) {
     const folder = withoutLinks(recorded);
     const content = await readdir(folder).catch(error => {
@@ -136,7 +136,8 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
   // Builds that share their settings have default libraries of different names.
   const isNoted = defaultRoot !== undefined && basename(defaultRoot) === basename(root);
   const noted = isNoted ? defaultRoot : root;
-  const found = await firstLibrary([root, noted]);
+  // The system may have moved the desktop to where one was begun for a run.
+  const found = await firstLibrary([root, noted].filter(place => !interim.includes(place)));
   if (found) return openDefault(found, noted, places);
   if (isNoted) throw new MissingLibrary(noted, undefined, true);
   if (legacyRoot && !(await isThere(root)) && (await isThere(legacyRoot))) {
