@@ -1,8 +1,9 @@
 // @vitest-environment node
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { createWorld, generate, type Page, type World } from '../../../../tests/boxed-page.ts';
 
 const MINUTE = 60_000;
+const POST = { method: 'POST', path: '/api/derodo/v1/videos' };
 const DELETE = { method: 'DELETE', path: '/api/user/tasks' };
 
 let world: World;
@@ -97,7 +98,7 @@ test('selected cards go in hundreds, and a refusal keeps the rest', async () => 
 });
 
 test('a card that was refused and is deleted in one page leaves the other one too, which would write it back', async () => {
-  world.cloud.arm('refuse', { status: 402, match: { method: 'POST', path: '/api/derodo/v1/videos' } });
+  world.cloud.arm('refuse', { status: 402, match: POST });
   generate(page);
   await page.pass(1000);
   const other = await world.open();
@@ -107,6 +108,18 @@ test('a card that was refused and is deleted in one page leaves the other one to
   await page.pass(1000);
   await other.pass(2 * MINUTE);
   expect(other.list.taskList.tasks).toEqual([]);
+});
+
+test('a shot whose card is deleted can be made again, also after the cloud refused it under a number of its own', async () => {
+  const freeShot = vi.fn();
+  page.window.DaveduBatchRunner = { freeShot };
+  world.cloud.arm('video.fail', { match: POST, atOnce: true });
+  const [task] = generate(page);
+  await page.pass(1000);
+  expect(task).toMatchObject({ status: 'submit_failed', parentTaskId: expect.any(String) });
+  void page.clearing.clearSelectedTasks([task!]);
+  await page.pass(1000);
+  expect(freeShot.mock.calls).toEqual([[task, true]]);
 });
 
 test('a regenerated video is a further version in its project, and waits for the one before', async () => {

@@ -92,8 +92,9 @@ export function removeTaskRecordsFromClient(taskIds: readonly string[], tasks: r
 /** What has failed, and what isn't sent yet: whatever is still on its way stops before its request leaves. */
 const givesNoVideo = ({ parentTaskId, status, submissionPhase }: Deletable) =>
   status === 'failed' ||
+  status === 'submit_failed' ||
   ((!parentTaskId || isLocalTaskId(parentTaskId)) &&
-    (status === 'queued' || status === 'submit_failed' || (status === 'submitting' && submissionPhase === 'preparing')));
+    (status === 'queued' || (status === 'submitting' && submissionPhase === 'preparing')));
 
 export function markTaskCancelled(task: VideoTaskRecord): void {
   if (givesNoVideo(task)) window.DaveduBatchRunner?.freeShot(task, true);
