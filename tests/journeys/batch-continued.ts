@@ -80,7 +80,6 @@ export default {
     await app.page.keyboard.type('雨停了。');
     app.cloud.arm('video.fail', { match: POST, atOnce: true });
     await press(workspace, '#sendEditedPromptBtn');
-    // The panel's buttons change their places when a shot fails: a press in that moment would go astray.
     await says(workspace, '#batchSummary', '1 个失败');
     await holdCountdown(workspace);
     await press(workspace, '#batchStart');

@@ -55,7 +55,10 @@ export default {
     await openPanel(page);
     app.cloud.arm('video.fail', { match: POST, atOnce: true, times: 2 });
     await press(page, '#batchStart');
+    const top = () => page.$eval('#batchStart', button => button.getBoundingClientRect().top);
+    const pressedAt = await top();
     await says(page, '#batchSummary', '1 个失败');
+    assert(Math.abs((await top()) - pressedAt) < 20, 'the paid button has gone from under the pointer');
     tell('the project was changed with the edit still in the composer, and the program closed: the edit was sent the next day');
 
     await press(page, '#batchClose');

@@ -34,7 +34,8 @@ export interface PanelProps {
 const BRAND = '/playful-davedu.svg';
 const RESIZING = '拖动或方向键调整大小；双击或 Home 键恢复紧凑布局';
 
-function Summary({ standing: { batch, taskFor }, session, openReview }: PanelProps): VNode {
+function Summary({ standing, session, run, openReview }: PanelProps): VNode {
+  const { batch, taskFor, failures } = standing;
   // Shots that are still being planned are counted when they are.
   const statuses = batch.shots.flatMap(shot => {
     const plan = shot.taskId ? undefined : session.plans.peek(shot);
@@ -49,9 +50,18 @@ function Summary({ standing: { batch, taskFor }, session, openReview }: PanelPro
             <b>{batch.shots.length} 个分镜</b>
             {tallyText(statuses)}
           </p>
+          {failures.length > 0 && (
+            <Button
+              size="s"
+              id="batchRetry"
+              disabled={cannotRetry(standing)}
+              onClick={() => void start(run, { retryOnly: true })}
+            >
+              重试失败分镜（{failures.length}）
+            </Button>
+          )}
           <Button
             size="s"
-            class="end"
             id="batchReview"
             aria-haspopup="dialog"
             title={hasIssues ? '仅提醒，不影响运行；使用已匹配素材，未匹配内容保留原提示词。' : undefined}
@@ -92,7 +102,7 @@ function Cost({ standing: { batch, rangeError, pending, continuationShots }, ses
 
 function Footer(props: PanelProps): VNode {
   const { standing, session, run, studio } = props;
-  const { busy, running, delay, failures } = standing;
+  const { busy, running, delay } = standing;
   const { label, title, disabled } = startButton(standing);
   const isError = !delay && session.notice.kind === 'error';
   return (
@@ -109,11 +119,6 @@ function Footer(props: PanelProps): VNode {
           {studio.hasRetryCopy && (
             <Button id="batchReceive" disabled={busy || studio.receiving} onClick={() => void studio.receiveAgain()}>
               重新接收剧本分镜
-            </Button>
-          )}
-          {failures.length > 0 && (
-            <Button id="batchRetry" disabled={cannotRetry(standing)} onClick={() => void start(run, { retryOnly: true })}>
-              重试失败分镜（{failures.length}）
             </Button>
           )}
           <Button id="batchPause" disabled={!running} onClick={() => run.pause()}>
