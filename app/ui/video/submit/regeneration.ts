@@ -139,7 +139,7 @@ export async function makeAnew(task: VideoTaskRecord, overrides?: RegenerateOver
   askedAnew.add(task);
   taskList.changed();
   const seen = new Set(taskList.tasks);
-  await meetShots();
+  await meetShots().catch(() => undefined);
   askedAnew.delete(task);
   taskList.changed();
   // The other page's video may even be finished by now. Whoever pressed didn't know of it.

@@ -211,12 +211,19 @@ export async function learnStoredTasks(names: ReadonlySet<string>): Promise<bool
 const isVersionOfCard = ({ versionGroupId }: StoredTaskEntry) =>
   taskList.tasks.some(task => (task.versionGroupId || task.localId || task.parentTaskId) === versionGroupId);
 
-/** Makes cards at once of the wanted tasks that the cloud doesn't know, and of new versions: its history brings the others. */
-export async function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => boolean): Promise<void> {
-  const added = await newEntries(entry => isWanted(entry) && (entry.localOnly || isVersionOfCard(entry)));
+/** Made of a batch's shot or in another task's place, and unknown to the cloud. */
+const isUnsent = (entry: StoredTaskEntry) => entry.localOnly && Boolean(batchIdOf(entry) || entry.sourceTaskId);
+
+/**
+ * Learns what another page has made of the batches' shots and of this page's cards, and shows it at once. The cloud's history
+ * brings the others. Fails when the disk can't be read.
+ */
+export async function meetShots(): Promise<void> {
+  if (!taskList.taskStorageReadyKey) return;
+  const added = await newEntries(entry => isUnsent(entry) || isVersionOfCard(entry));
   const start = taskList.storedTaskLoadedCount;
   const known = taskList.storedTaskEntries.slice(start);
-  const now = [...added, ...known.filter(entry => entry.localOnly && isWanted(entry))];
+  const now = [...added, ...known.filter(isUnsent)];
   if (!now.length) return;
   const later = known.filter(entry => !now.includes(entry));
   taskList.set({ storedTaskEntries: [...taskList.storedTaskEntries.slice(0, start), ...now, ...later] });
@@ -228,12 +235,6 @@ export async function restoreUnsentTasks(isWanted: (entry: StoredTaskEntry) => b
   if (cards.some(task => task.status === 'queued')) sendable.changed();
   recoverPendingTaskSubmissions();
   for (const task of cards) if (!task.localOnly) void restoreTaskDetailsOnce(task);
-}
-
-/** Learns what another page has made of the batches' shots and of this page's cards. */
-export async function meetShots(): Promise<void> {
-  if (!taskList.taskStorageReadyKey) return;
-  await restoreUnsentTasks(entry => batchIdOf(entry) !== '' || isVersionOfCard(entry)).catch(() => undefined);
 }
 
 export function maybeRestoreNextStoredTaskBatch(): void {

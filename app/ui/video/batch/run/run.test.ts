@@ -132,7 +132,7 @@ test('a run whose last card was deleted before it was sent tells that its shot w
   expect(session.notice.text).toBe('本次运行已结束，第 1 镜未提交，原因见“查看分镜”。');
 });
 
-test('a shot knows what has become of its card that was edited in another page, where it was never sent', async () => {
+test('a shot knows what has become of its card that was edited in another page, and doesn’t go on while the disk can’t tell', async () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
   vi.stubGlobal('indexedDB', new IDBFactory());
   taskList.set({ tasks: [] });
@@ -143,9 +143,18 @@ test('a shot knows what has become of its card that was edited in another page, 
   const other = createTaskRecordStore();
   await other.ready(taskStorageKey());
   await session.seekTasks(true);
-  other.set(taskStorageKey(), '[{"parent_task_id":"local-queue:t","local_id":"t","local_only":true,"status":"submit_failed"}]');
+  other.set(
+    taskStorageKey(),
+    '[{"parent_task_id":"local-queue:t","local_id":"t","source_task_id":"s","local_only":true,"status":"submit_failed"}]',
+  );
   await other.flush(taskStorageKey());
   for (const isShown of [false, true]) await session.seekTasks(isShown);
   expect(taskList.tasks.map(({ localId, status }) => [localId, status])).toEqual([['t', 'submit_failed']]);
+
+  const broken = vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
+    throw new Error('unreadable');
+  });
+  await expect(session.loadTasks(session.current!)).rejects.toThrow('unreadable');
+  broken.mockRestore();
   vi.unstubAllGlobals();
 });

@@ -22,7 +22,7 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
 import { claimTask, isClaimed, releaseTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
-import { meetShots, restoreUnsentTasks } from '../../tasks/restore.ts';
+import { meetShots } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
 import { type BatchExecution, type BatchRecord, type BatchSettings, type BatchShot, freshBatch } from '../records/batch.ts';
 import { attemptsOf } from '../records/page-tasks.ts';
@@ -95,7 +95,7 @@ export class BatchRun {
     });
     session.isOnHere = batch => this.isOn(batch);
     wayToCloud.onChange(() => this.meetObstacle());
-    onView(shown => void (shown ? meetShots() : this.letGo()));
+    onView(shown => void (shown ? meetShots().catch(() => undefined) : this.letGo()));
   }
 
   /** The switch, which stays on after the run: a video that the user has made anew may need the backup model. */
@@ -145,7 +145,7 @@ export class BatchRun {
   }
 
   private async reread(batchId: string): Promise<void> {
-    await restoreUnsentTasks(entry => batchIdOf(entry) === batchId).catch(() => undefined);
+    await meetShots().catch(() => undefined);
     this.unread.delete(batchId);
     for (const task of taskList.tasks) {
       if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;

@@ -75,7 +75,7 @@ test('a shot that waits when its batch is paused goes on in another page that wa
   const { idempotencyKey: key } = queueShot(paused);
   await paused.pass(100);
   paused.ownership.releaseTask({ idempotencyKey: key });
-  void running.restore.restoreUnsentTasks(() => true);
+  void running.restore.meetShots();
   await running.pass(5000);
   expect([paused, running].map(statuses)).toEqual([['queued'], ['succeed']]);
   release(paused);
@@ -89,7 +89,7 @@ test('a shot that both pages know is sent as it was edited last, whichever page 
   const [edited, other] = [await openPage(world, false), await openPage(world, false)];
   const task = queueShot(edited);
   await edited.pass(100);
-  void other.restore.restoreUnsentTasks(() => true);
+  void other.restore.meetShots();
   await other.pass(1000);
   const sourceText = '雨停了。';
   const reviewFingerprint = JSON.stringify({ source: sourceText, bindings: [] });
@@ -98,7 +98,7 @@ test('a shot that both pages know is sent as it was edited last, whichever page 
   edited.entries.persistTaskList();
   await edited.pass(100);
   edited.ownership.releaseTask(task);
-  void other.restore.restoreUnsentTasks(() => true);
+  void other.restore.meetShots();
   await other.pass(1000);
   release(other);
   other.queue.processTaskQueue();
@@ -111,13 +111,13 @@ test('a shot that the other page has sent is no longer open to an edit here', as
   const [sending, other] = [await openPage(world, false), await openPage(world, false)];
   queueShot(sending);
   await sending.pass(100);
-  void other.restore.restoreUnsentTasks(() => true);
+  void other.restore.meetShots();
   await other.pass(1000);
   expect(statuses(other)).toEqual(['queued']);
   release(sending);
   sending.queue.processTaskQueue();
   await sending.pass(5000);
-  void other.restore.restoreUnsentTasks(() => true);
+  void other.restore.meetShots();
   await other.pass(1000);
   expect(statuses(other)).toEqual(['succeed']);
 });
@@ -129,7 +129,7 @@ test('a failed card that is pressed before its page has read what the other one 
   const shot = queueShot(other);
   await other.pass(5000);
   const page = await openPage(world);
-  void page.restore.restoreUnsentTasks(() => true);
+  void page.restore.meetShots();
   await page.pass(1000);
   expect([statuses(page), other.regeneration.regenerateTask(shot)]).toEqual([['failed'], true]);
   await other.pass(3000);
