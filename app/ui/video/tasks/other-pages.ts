@@ -16,17 +16,10 @@ function rowsOf(text: string): JsonObject[] {
 const isKept = (row: JsonObject) =>
   Boolean(row.automation_references || row.source_task_id || (row.local_only && row.status !== 'queued'));
 
-function withNewerRows(list: string, stored: string, known: string, unclaimed: readonly string[]): string {
-  const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
-  const newer = new Map(rowsOf(stored).map(row => [row.local_id, row]));
-  // What was there and is gone has been deleted. What never was there is on its way to the disk only now.
-  const wasStored = new Set(rowsOf(known).map(row => row.local_id));
-  const newest = (row: JsonObject) => newer.get(row.local_id) ?? (wasStored.has(row.local_id) ? [] : row);
-  return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? newest(row) : row)));
-}
-
 export class OtherPagesTasks {
   private rows: JsonObject[] = [];
+  /** The tasks that this page has seen on the disk, by their local ids. */
+  private readonly wereStored = new Set<unknown>();
 
   /** `known` is the stored list as this page has last read or left it. */
   constructor(private known: string) {}
@@ -36,7 +29,7 @@ export class OtherPagesTasks {
    * rows of the own list that are older than what another page has made of them.
    */
   joinedTo(list: string, stored: string, unclaimed: readonly string[] = []): string {
-    const own = unclaimed.every(row => stored.includes(row)) ? list : withNewerRows(list, stored, this.known, unclaimed);
+    const own = unclaimed.every(row => stored.includes(row)) ? list : this.withNewerRows(list, stored, unclaimed);
     if (stored !== this.known) {
       const joined = new Set(this.rows.map(row => row.parent_task_id));
       const mine = new Set(rowsOf(this.known).map(row => row.parent_task_id));
@@ -48,6 +41,15 @@ export class OtherPagesTasks {
     // What this page knows by now is its own to delete.
     this.rows = this.rows.filter(row => !shown.has(row.parent_task_id) && !shown.has(row.local_id));
     return this.rows.length ? JSON.stringify([...JSON.parse(own), ...this.rows]) : own;
+  }
+
+  private withNewerRows(list: string, stored: string, unclaimed: readonly string[]): string {
+    const ids = new Set(unclaimed.map(row => JSON.parse(row).local_id));
+    const newer = new Map(rowsOf(stored).map(row => [row.local_id, row]));
+    // What was there and is gone has been deleted. What never was there is on its way to the disk only now.
+    for (const row of rowsOf(this.known)) this.wereStored.add(row.local_id);
+    const newest = (row: JsonObject) => newer.get(row.local_id) ?? (this.wereStored.has(row.local_id) ? [] : row);
+    return JSON.stringify(rowsOf(list).flatMap(row => (ids.has(row.local_id) ? newest(row) : row)));
   }
 
   /** The joined list has reached the disk. */

@@ -150,6 +150,8 @@ test('a shot that is let go before it has reached the disk is stored, and one th
   await other.ready(KEY);
   other.set(KEY, '[]');
   await other.flush(KEY);
-  await writeShot();
-  expect(await onDisk()).toBe('[]');
+  for (const _ of ['at once', 'and later']) {
+    await writeShot();
+    expect(await onDisk()).toBe('[]');
+  }
 });
