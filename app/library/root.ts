@@ -131,6 +131,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     // recorded without anybody's choice, perhaps before the first sign-in.
     if (!content.length && recorded !== legacyRoot) throw new MissingLibrary(recorded);
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});
+    for (const place of [root, legacyRoot]) if (place) await followCopy(folder, place, configFile).catch(() => {});
     return folder;
   }
   // Builds that share their settings have default libraries of different names.
@@ -158,10 +159,23 @@ export async function interimRoots(configFile: string, open: string): Promise<st
 }
 
 /**
+ * Older projects still use the folder that a move of the library has left behind. The system may have moved that since, with the
+ * desktop or the documents.
+ */
+async function followCopy(library: string, place: string, configFile: string): Promise<void> {
+  const settings = await readSettings(configFile);
+  const { copies } = settings;
+  const left = copies.find(copy => basename(copy) === basename(place));
+  if (!left || copies.includes(place) || (await isThere(left)) || !(await isLibrary(place))) return;
+  await bringProjects(left, place, library);
+  await writeSettings(configFile, { ...settings, copies: copies.map(copy => (copy === left ? place : copy)) });
+}
+
+/**
  * Projects remember where they lie. Those that came along with the library, say on a disk that has got another letter, are told
  * their new place; those that stand where they were stay there.
  */
-async function bringProjects(from: string, to: string): Promise<void> {
+async function bringProjects(from: string, to: string, library = to): Promise<void> {
   const [before, after] = [from, to].map(path => path.split(sep)) as [string[], string[]];
   while (before.length && before.at(-1) === after.at(-1)) {
     before.pop();
@@ -175,12 +189,12 @@ async function bringProjects(from: string, to: string): Promise<void> {
     const moved = now + path.slice(old.length);
     return (await isThere(moved)) ? moved : undefined;
   };
-  for (const account of await readdir(to)) {
+  for (const account of await readdir(library)) {
     for (const [name, field] of [
       ['素材索引.json', 'root'],
       ['项目与草稿.json', 'localFolder'],
     ] as const) {
-      const file = join(to, account, name);
+      const file = join(library, account, name);
       // A damaged record stays as it is, for its owner to repair.
       const record = await readRecord<unknown>(file, null).catch(() => null);
       let changed = false;
