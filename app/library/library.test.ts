@@ -504,6 +504,8 @@ test('the library moves as a copy, and a failed move leaves no trace', async () 
   await upload({ id: 'a' });
   const disk = join(folder, 'disk');
   await expect(library.relocate(join(library.root, 'inner'))).rejects.toThrow('请选择当前素材目录以外的位置');
+  await symlink(join(folder, 'away'), join(folder, 'link'));
+  await expect(library.relocate(join(folder, 'link'))).rejects.toThrow('所选位置不能保存文件');
   await rm(join(folder, 'settings.json'), { force: true });
   await mkdir(join(folder, 'settings.json'));
   await expect(library.relocate(disk)).rejects.toThrow();

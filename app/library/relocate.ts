@@ -32,11 +32,14 @@ async function move(library: MediaLibrary, parent: string): Promise<LibraryInfo>
   if (to.startsWith(from + sep)) throw refused('请选择当前素材目录以外的位置');
   if (await exists(target)) throw occupied();
 
-  // Windows refuses to make the root of a drive, although it is there.
-  if (!(await exists(parent))) await mkdir(parent, { recursive: true });
-  await mkdir(target).catch(error => {
-    throw (error as NodeJS.ErrnoException).code === 'EEXIST' ? occupied() : error;
-  });
+  try {
+    // Windows refuses to make the root of a drive, although it is there.
+    if (!(await exists(parent))) await mkdir(parent, { recursive: true });
+    await mkdir(target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw occupied();
+    throw isDiskFull(error) ? error : refused('所选位置不能保存文件，素材目录没有移动。请检查文件夹权限或选择其他文件夹');
+  }
   try {
     await cp(root, target, {
       recursive: true,
