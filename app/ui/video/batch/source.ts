@@ -8,6 +8,7 @@ import {
   emptyBatchDraft,
   hasContent,
   hasTasks,
+  idForNewShots,
   newShots,
   type SplitMode,
 } from './records/batch.ts';
@@ -96,7 +97,8 @@ export class BatchSource {
       session.sync();
       const { execution: _execution, ...base } = hasTasks(batch) ? emptyBatchDraft(batch) : batch;
       const fileLabel = files.map(({ name }) => name).join('、');
-      session.replace({ ...base, source, fileLabel, dirty: !structured, shots: structured ?? base.shots });
+      const shots = structured ?? base.shots;
+      session.replace({ ...base, id: idForNewShots(base), source, fileLabel, dirty: !structured, shots });
       if (!structured)
         return session.say(`已读取 ${files.length} 个文件。请选择 AI 识别分镜，或填写首尾标记后手动切分。`, 'answer');
       await session.warmPlans();
@@ -141,7 +143,7 @@ export class BatchSource {
         guard();
         refuseWithTasks();
         const { execution: _execution, ...kept } = batch;
-        session.replace({ ...kept, shots: newShots(shots), dirty: false });
+        session.replace({ ...kept, id: idForNewShots(batch), shots: newShots(shots), dirty: false });
         await session.warmPlans();
         session.say(`已识别 ${shots.length} 个分镜。${note}`);
       } catch (error) {

@@ -140,6 +140,13 @@ export const hasContent = (batch: BatchRecord): boolean => Boolean(batch.source.
 
 export const taskIdsOf = (shot: BatchShot): string[] => [...(shot.history ?? []), ...(shot.taskId ? [shot.taskId] : [])];
 
+/**
+ * The id of the batch with the shots of another document or split. A refused card of the old ones may still be made anew, and would
+ * pass for a shot of the new ones.
+ */
+export const idForNewShots = ({ id, shots }: BatchRecord): string =>
+  shots.some(shot => taskIdsOf(shot).length) ? newBatchId() : id;
+
 /** Gives a shot its next task, or none; the one it had goes into its history. */
 export function replaceShotTask(shot: BatchShot, taskId: string | undefined): void {
   if (shot.taskId) shot.history = taskIdsOf(shot);
