@@ -89,7 +89,7 @@ it('goes on with a copy that a move has left behind only when the user wants it 
 });
 
 it('finds the library on a disk that has got another name, whichever folder on the way is chosen, with the projects on it', async () => {
-  for (const choice of [at('new'), at('new/films'), at('new/films/library')]) {
+  for (const choice of [at('new'), at('new/films'), at('new/films/library'), at('new/films/library', ACCOUNT)]) {
     const [here, away, lost] = [at('old/films/library', ACCOUNT, 'a'), at('elsewhere/b'), at('old/gone')];
     const account = at('new/films/library', ACCOUNT);
     for (const path of [join(account, 'a'), away]) await mkdir(path, { recursive: true });

@@ -3,7 +3,7 @@
  * little code along.
  */
 import { access, mkdir, readdir } from 'node:fs/promises';
-import { basename, join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { Failure, messageOf } from '../rules/failure.ts';
 import { isObject, objectOf } from '../rules/records.ts';
@@ -64,9 +64,11 @@ const isThere = (path: string): Promise<boolean> =>
     () => false,
   );
 
+const ACCOUNT_FOLDER = /-[0-9a-f]{20}$/;
+
 /** Whether accounts have their folders here. */
 const isLibrary = async (folder: string): Promise<boolean> =>
-  (await readdir(folder).catch(() => [])).some(name => /-[0-9a-f]{20}$/.test(name));
+  (await readdir(folder).catch(() => [])).some(name => ACCOUNT_FOLDER.test(name));
 
 /** The first of these folders in which accounts have theirs. */
 async function firstLibrary(folders: readonly string[]): Promise<string | undefined> {
@@ -223,7 +225,9 @@ async function openAt(
     await writeSettings(configFile, { ...settings, interim: [...new Set([...settings.interim, folder])] });
     return folder;
   };
-  const place = withoutLinks(chosen);
+  const folder = withoutLinks(chosen);
+  // Who looks into the library finds only his own folder there, and may choose that.
+  const place = ACCOUNT_FOLDER.test(folder) ? dirname(folder) : folder;
   const steps = missing.split(sep);
   // Who knows his disk by a new name chooses the disk, or any folder on the way to the library, or the library itself.
   const ways = steps.map((_step, index) => join(place, ...steps.slice(index))).reverse();
