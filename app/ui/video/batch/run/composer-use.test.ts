@@ -20,8 +20,10 @@ test.each<[events: string[], selector: string, seconds: number]>([
   for (const type of events) document.querySelector(selector)?.dispatchEvent(new Event(type, { bubbles: true }));
   vi.setSystemTime(seconds * 1000 - 1);
   expect(use.isGoingOn).toBe(seconds > 0);
-  vi.setSystemTime(seconds * 1000);
-  expect(use.isGoingOn).toBe(false);
+  for (const now of [seconds * 1000, -3_600_000]) {
+    vi.setSystemTime(now);
+    expect(use.isGoingOn).toBe(false);
+  }
 });
 
 test.each(['change', 'cancel'])('while files are chosen the composer is in use, until the %s', end => {

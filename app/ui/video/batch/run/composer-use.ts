@@ -36,7 +36,8 @@ export class ComposerUse {
 
   get isGoingOn(): boolean {
     if (this.isChoosingFiles) return true;
-    return Date.now() - this.touchedAt < (this.isComposing ? LONGEST_COMPOSITION_MS : RESTING_MS);
+    // A clock that is set back must not hold a run up for as long.
+    return Math.abs(Date.now() - this.touchedAt) < (this.isComposing ? LONGEST_COMPOSITION_MS : RESTING_MS);
   }
 }
 
