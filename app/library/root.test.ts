@@ -158,11 +158,13 @@ it('finds the projects that a move of the library has left on the desktop, when 
   await makeLibrary('desktop/library');
   await mkdir(at('desktop/library', ACCOUNT, 'a'));
   const index = at('disk/library', ACCOUNT, '素材索引.json');
-  await writeFile(index, JSON.stringify({ projects: { a: { root: at('before/library', ACCOUNT, 'a') } } }));
-  await writeFile(configFile, JSON.stringify({ root: at('disk/library'), copies: [at('before/library')] }));
-  expect(await start()).toBe(at('disk/library'));
-  expect(JSON.parse(await readFile(index, 'utf8')).projects.a.root).toBe(at('desktop/library', ACCOUNT, 'a'));
-  expect(await recorded()).toEqual({ root: at('disk/library'), copies: [at('desktop/library')] });
+  for (const [root, ...answers] of [[at('disk/library')], [at('gone/library'), '选择其他位置', at('disk')]]) {
+    await writeFile(index, JSON.stringify({ projects: { a: { root: at('before/library', ACCOUNT, 'a') } } }));
+    await writeFile(configFile, JSON.stringify({ root, copies: [at('before/library')] }));
+    expect(await start(...answers)).toBe(at('disk/library'));
+    expect(JSON.parse(await readFile(index, 'utf8')).projects.a.root).toBe(at('desktop/library', ACCOUNT, 'a'));
+    expect(await recorded()).toEqual({ root: at('disk/library'), copies: [at('desktop/library')] });
+  }
 });
 
 it('follows the link that somebody has left in place of the default library, with the projects', async () => {

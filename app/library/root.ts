@@ -133,7 +133,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
     // recorded without anybody's choice, perhaps before the first sign-in.
     if (!content.length && recorded !== legacyRoot) throw new MissingLibrary(recorded);
     if (folder !== recorded) await recordRoot(configFile, folder).catch(() => {});
-    for (const place of [root, legacyRoot]) if (place) await followCopy(folder, place, configFile).catch(() => {});
+    for (const one of [root, legacyRoot]) if (one) await followCopies(folder, dirname(one), configFile).catch(() => {});
     return folder;
   }
   // Builds that share their settings have default libraries of different names.
@@ -162,15 +162,18 @@ export async function interimRoots(configFile: string, open: string): Promise<st
 
 /**
  * Older projects still use the folder that a move of the library has left behind. The system may have moved that since, with the
- * desktop or the documents.
+ * desktop or the documents, which lie at `place` now.
  */
-async function followCopy(library: string, place: string, configFile: string): Promise<void> {
+async function followCopies(library: string, place: string, configFile: string): Promise<void> {
   const settings = await readSettings(configFile);
   const { copies } = settings;
-  const left = copies.find(copy => basename(copy) === basename(place));
-  if (!left || copies.includes(place) || (await isThere(left)) || !(await isLibrary(place))) return;
-  await bringProjects(left, place, library);
-  await writeSettings(configFile, { ...settings, copies: copies.map(copy => (copy === left ? place : copy)) });
+  for (const [index, copy] of copies.entries()) {
+    const moved = join(place, basename(copy));
+    if (copies.includes(moved) || (await isThere(copy)) || !(await isLibrary(moved))) continue;
+    await bringProjects(copy, moved, library);
+    copies[index] = moved;
+    await writeSettings(configFile, settings);
+  }
 }
 
 /**
@@ -262,7 +265,7 @@ async function openAt(
   }
   await bringProjects(missing, found);
   await recordRoot(configFile, found);
-  return found;
+  return openRoot(places);
 }
 
 /** Gives the root of this run, or null when the user would rather end the program than go on without the library. */
