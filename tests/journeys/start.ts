@@ -192,7 +192,7 @@ async function opensLate(app: App, { tell }: Traveller) {
   writeFileSync(settings, '{}');
   await started;
   rmSync(settings);
-  assert.equal(await app.page.evaluate(() => document.body.hasAttribute('data-workspace-host')), true);
+  await app.page.waitForSelector('body[data-workspace-host]');
   tell('the browser had given up its first page before the program was ready, and the workspace opened all the same');
 }
 
