@@ -54,6 +54,16 @@ test('a regenerated old video whose receipt is lost is settled by the age of its
   expect(task!.status).toBe('submit_failed');
 });
 
+test('the history is read on when the clock is set back', async () => {
+  const reads = () => world.cloud.log.find({ method: 'GET', path: '/api/user/tasks' }).length;
+  await page.pass(MINUTE);
+  const before = reads();
+  world.time.now -= HOUR;
+  page.historySync.syncVisibleTaskHistory();
+  await page.pass(SECOND);
+  expect(reads()).toBe(before + 1);
+});
+
 test('a video can’t be ordered again while its outcome is open', async () => {
   const running = await runningTask();
   world.cloud.arm('drop-before', { match: { method: 'POST', path: '/api/derodo/v1/videos' } });

@@ -112,7 +112,7 @@ export async function reconcileTaskHistoryIdentities(): Promise<void> {
   const now = Date.now();
   const waiting = taskList.tasks
     .filter(task => !task.parentTaskId && task.idempotencyKey && rulesFor(task).isAskedByKey)
-    .filter(task => now - (task.identityLookupAt ?? Number.NEGATIVE_INFINITY) >= IDENTITY_WAIT_MS)
+    .filter(task => Math.abs(now - (task.identityLookupAt ?? Number.NEGATIVE_INFINITY)) >= IDENTITY_WAIT_MS)
     .slice(0, IDENTITY_LOOKUPS);
   const attached = await Promise.all(
     waiting.map(async task => {
@@ -438,7 +438,8 @@ export function syncVisibleTaskHistory(): void {
   recoverPendingTaskSubmissions();
   // A frame without a size isn't laid out.
   if (!window.innerWidth || !window.innerHeight || !LIST_VIEWS.has(document.body.dataset.studioView ?? '')) return;
-  if (Date.now() - historySync.serverHistorySyncAt < SYNC_EVERY_MS) return;
+  // A clock that is set back must not keep the history away for as long.
+  if (Math.abs(Date.now() - historySync.serverHistorySyncAt) < SYNC_EVERY_MS) return;
   void restoreServerTaskHistory({ silent: true });
 }
 
