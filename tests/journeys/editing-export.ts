@@ -168,13 +168,15 @@ export default {
     tell('an episode keeps its length although its clip stood still for 0.6 s');
 
     assert.deepEqual(await exportWith('hidden', 0), ['导出失败', '录制时页面已切到后台，导出已停止。请保持页面在前台。']);
+    assert.deepEqual((await written()).names, []);
     const browser = await app.page.createCDPSession();
     const minimised = await exportWith('', 0, async () => {
       await browser.send('Page.close');
       await app.page.click('.desktop-exit-modal [data-answer="minimize"]');
     });
     assert.match(minimised.join(), /^导出失败,.*页面已切到后台/);
-    assert.deepEqual((await written()).names, []);
+    // On a busy computer the first episode is ready before the window is away.
+    assert(!(await written()).names.includes('/第2集.webm'));
     const { windowId } = await browser.send('Browser.getWindowForTarget');
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
     await app.page.waitForSelector('html:not([data-minimised])');

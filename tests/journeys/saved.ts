@@ -58,9 +58,9 @@ export default {
     tell('their cards say that they are saved');
 
     const content = { path: /^\/api\/user\/tasks\/.*\/content$/ };
-    app.cloud.arm('video.large', { bytes: 8 << 20 });
     app.cloud.arm('cut-body', { match: content });
     const cut = await order('13');
+    app.cloud.arm('video.large', { bytes: 8 << 20, match: { task: cut } });
     await arrived(cut, '13.mp4');
     const rest = reads(cut).at(-1)?.headers ?? {};
     assert.match(rest['range'] ?? '', /^bytes=[1-9]\d*-$/);
