@@ -275,6 +275,18 @@ test.each<[string, (library: MediaLibrary) => Promise<unknown>]>([
       if (!ok) throw new Error(error);
     },
   ],
+  [
+    'a video is to be saved again',
+    async library => {
+      const results = new LocalResults({ library, networkFetch: testCloud({}) });
+      const body = JSON.stringify({ action: 'retry', ids: ['auto-1'] });
+      const init = { method: 'POST', headers: { 'X-Workspace-Owner': OWNER }, body };
+      const reply = await results.handle(new Request('https://cloud.test/api/desktop-local/results', init));
+      results.close();
+      const { ok, error } = Object(await reply?.json());
+      if (!ok) throw new Error(error);
+    },
+  ],
   ['the library moves', library => library.relocate(join(folder, 'disk'))],
 ])('a disk that is full while %s is told in words', async (_name, work) => {
   const told = new Set<string>();

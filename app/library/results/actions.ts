@@ -1,4 +1,5 @@
 /** The result paths of the local API: what pages see of the saved works, and what a user does with them. */
+import { isDiskFull } from '../../disk/record-file.ts';
 import { matchesOwner } from '../../road/owner-guard.ts';
 import { WholeResponse } from '../../road/whole-response.ts';
 import { HEADER_NAMES, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
@@ -176,6 +177,7 @@ export async function handle(local: LocalResults, request: Request): Promise<Res
     return await answer(local, request, url, ofProject);
   } catch (error) {
     const { status } = isObject(error) ? error : {};
-    return refuse(typeof status === 'number' ? status : 400, messageOf(error));
+    const message = isDiskFull(error) ? '保存位置空间不足，请腾出空间后重试' : messageOf(error);
+    return refuse(typeof status === 'number' ? status : 400, message);
   }
 }

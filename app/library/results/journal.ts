@@ -7,6 +7,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { isObject, objectOf, own } from '../../rules/records.ts';
+import { saveFailure } from '../../rules/save-failures.ts';
 import { assignWorkNumbers } from '../../rules/work-numbers.ts';
 import { CONTINUATION_FILE, JOURNAL_FILE, replaceJournal } from '../journal-backups.ts';
 import { parsedOnce, parseRecord } from '../../disk/record-file.ts';
@@ -130,6 +131,8 @@ export interface Journals {
   snapshot(owner: string): Promise<JournalHandle>;
   /** The one way in which result saving writes the journal. What `change` teaches nothing costs no write. */
   mutate<T>(owner: string, change: (data: TaskJournal) => T | Promise<T>, step?: JournalStep): Promise<T>;
+  /** Why the last write failed, which the journal itself can't tell; empty when it succeeded. */
+  writeFailure(): string;
 }
 
 /** Thousands of rows take a few milliseconds each time they are gone through; requests come first in between. */
@@ -181,15 +184,24 @@ export function openJournals(library: Library): Journals {
     return handle;
   };
 
+  let writeFailure = '';
+
   const write = async (handle: JournalHandle): Promise<void> => {
     const { file, data } = handle;
-    await replaceJournal(file, recordPieces(data, MAPS));
+    try {
+      await replaceJournal(file, recordPieces(data, MAPS));
+      writeFailure = '';
+    } catch (error) {
+      writeFailure = saveFailure(error, 'record_result').message;
+      throw error;
+    }
     numbered.add(data);
     await parsed.keep(file, handle);
   };
 
   return {
     snapshot,
+    writeFailure: () => writeFailure,
     mutate: (owner, change, step = plainly) =>
       library.exclusive(async () => {
         library.assertOwner(owner);

@@ -30,6 +30,7 @@ export class LocalResults {
   readonly snapshot: Journals['snapshot'];
   /** The one way to change the journal. It takes the write queue: nothing inside it may do so again. */
   readonly mutate: Journals['mutate'];
+  readonly writeFailure: Journals['writeFailure'];
 
   /** The pass in progress; a restart waits for it. */
   running?: { owner: string; promise: Promise<void>; wake(): void; cancel(): void };
@@ -51,9 +52,10 @@ export class LocalResults {
     this.library = library;
     this.networkFetch = networkFetch;
     this.allowReceipts = allowReceipts;
-    const { snapshot, mutate } = openJournals(library);
+    const { snapshot, mutate, writeFailure } = openJournals(library);
     this.snapshot = snapshot;
     this.mutate = mutate;
+    this.writeFailure = writeFailure;
   }
 
   /** The result paths of the local API; null for every other request. */

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { copyFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -141,6 +141,19 @@ describe('a finished video', () => {
     await t.results.drain();
     expect(await row(answer.task_id)).toMatchObject({ state: 'expired', unavailableReason: 'expired' });
     expect(t.asked(/content$/).length).toBe(4);
+  });
+
+  it('is told as not saved while the journal cannot be written, and saved once it can', async () => {
+    await t.order();
+    const saveFailure = async () => (await t.call('GET', 'project-results')).body.saveFailure;
+    const backup = join(t.library.accountRoot('demo'), '自动保存记录.json.backup-1.json');
+    await rm(backup, { force: true });
+    await symlink('elsewhere', backup);
+    await expect(t.results.drain()).rejects.toThrow();
+    expect(await saveFailure()).toContain('视频保存记录写入未完成');
+    await rm(backup);
+    await t.results.drain();
+    expect([await videos(), await saveFailure()]).toEqual([['12.mp4'], '']);
   });
 
   it('stays saved when an earlier question about its task fails late', async () => {

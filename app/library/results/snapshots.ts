@@ -303,6 +303,7 @@ export async function projectSnapshot(local: LocalResults, owner: string, projec
     owner,
     automaticVideoSaving: true,
     numberedFilenames: true,
+    saveFailure: local.writeFailure(),
     results: entries
       .filter(({ row }) => !row.optionalUpscaleId)
       .map(({ row, entry }) => ({ ...entry, deliveryVerified: row.upscaleDone === true })),

@@ -14,15 +14,17 @@ const renderTasks = vi.fn();
 const fetched = vi.fn();
 let account = 'lin';
 let reply: object = {};
+let status = 200;
 
 beforeEach(() => {
   account = 'lin';
+  status = 200;
   vi.clearAllMocks();
   vi.stubGlobal('RozudovuLocalFiles', { enabled: true });
   vi.stubGlobal('DaveduProjects', { owner: () => account });
   vi.stubGlobal('fetch', async (path: string) => {
     fetched(path);
-    return Response.json({ ok: true, owner: 'lin', ...reply });
+    return Response.json({ ok: true, owner: 'lin', ...reply }, { status });
   });
 });
 taskList.onChange(renderTasks);
@@ -61,6 +63,33 @@ test('a card learns when its video is on the disk, and then no more is asked', a
   reply = { results: [row('1', 'missing')] };
   await pollSavedVideos(true);
   expect([shown()[0], taskList.tasks[0]?.videoUrl]).toEqual([['missing', ''], '']);
+});
+
+test.each([
+  ['write its records', 200, { results: [row('1', 'waiting'), row('2', 'waiting')], saveFailure: '空间不足' }],
+  ['find its library', 503, { ok: false, error: '空间不足' }],
+])('a finished video is not told as being saved while the desktop cannot %s', async (_what, code, failing) => {
+  const waiting = { localResult: row('1', 'waiting') };
+  await list(task('1', waiting), task('2', { localResult: row('2', 'waiting'), status: 'processing' }));
+  [status, reply] = [code, failing];
+  await pollSavedVideos();
+  expect(taskList.tasks.map(({ localResult }) => localResult)).toMatchObject([
+    { id: 'r-1', state: 'error', error: '空间不足' },
+    { state: 'waiting' },
+  ]);
+  [status, reply] = [200, { results: [row('1', 'saved')] }];
+  await pollSavedVideos();
+  expect(shown()[0]).toEqual(['saved', '/saved/1']);
+});
+
+test('a video that finishes while the library is away is told as not saved until the library is back', async () => {
+  await list(task('1', { localId: 'a' }));
+  [status, reply] = [503, { ok: false, error: '找不到素材库' }];
+  await pollSavedVideos();
+  expect(shown()).toEqual([['error', '']]);
+  [status, reply] = [200, { results: [] }];
+  await pollSavedVideos();
+  expect(taskList.tasks[0]?.localResult).toBeNull();
 });
 
 test('a video that the cloud keeps no longer is followed until the desktop knows it too', async () => {

@@ -6,7 +6,7 @@ import { cleanTaskNo } from '../../../rules/work-numbers.ts';
 import { onLibraryChange } from '../../kit/assets/library-signal.ts';
 import { localMode } from '../../kit/desktop.ts';
 import { inView, poll } from '../../kit/page/visible.ts';
-import { ownWords, request } from '../../kit/request.ts';
+import { ownWords, request, RequestFailure } from '../../kit/request.ts';
 import { capture, owner } from '../../kit/scope.ts';
 import { inPortions, SAVED_FILES } from '../../kit/trash.ts';
 import { persistTaskList } from '../tasks/entries.ts';
@@ -55,9 +55,16 @@ function recordOf(row: LocalResult): LocalResult {
   };
 }
 
-/** True when the task's card may show something else now. */
-function take(task: VideoTaskRecord, row: LocalResult): boolean {
+const ON_ITS_WAY = new Set(['waiting', 'queued', 'saving']);
+
+/**
+ * True when the task's card may show something else now. With a `failure` the desktop can't write its records, so the row of a
+ * finished video stands still.
+ */
+function take(task: VideoTaskRecord, row: LocalResult, failure = ''): boolean {
   const saved = recordOf(row);
+  if (failure && isFinished(task) && ON_ITS_WAY.has(stringOf(saved.state)))
+    Object.assign(saved, { state: 'error', error: failure });
   const address = stringOf(saved.localVideoUrl);
   const before = stringOf(task.localVideoUrl);
   const same = JSON.stringify(saved) === JSON.stringify(task.localResult) && address === before;
@@ -81,11 +88,30 @@ function missingNumbers(rows: ReadonlyMap<string, LocalResult>): { taskId: strin
   });
 }
 
+const LIBRARY_AWAY = 503;
+
+/** Also of a video that has finished since the library was last read. */
+function takeFailure(failure: string): void {
+  let changed = false;
+  for (const task of taskList.tasks) {
+    const { localId, parentTaskId: taskId, projectId } = task;
+    const row = task.localResult ?? (localId && isFinished(task) ? { taskId, projectId, state: 'waiting' } : null);
+    if (row) changed = take(task, row, failure) || changed;
+  }
+  if (changed) taskList.changed();
+}
+
 async function read(): Promise<void> {
   const account = owner();
   if (!localMode() || typeof account !== 'string' || !account) return;
   const scope = capture(owner);
-  const reply = await request<{ owner?: string; results?: LocalResult[] }>(RESULTS, { owner: account, timeoutMs: READ_MS });
+  const options = { owner: account, timeoutMs: READ_MS, message: ownWords };
+  const reply = await request<{ owner?: string; results?: LocalResult[]; saveFailure?: string }>(RESULTS, options).catch(
+    error => {
+      if (scope.current() && error instanceof RequestFailure && error.status === LIBRARY_AWAY) takeFailure(error.message);
+      throw error;
+    },
+  );
   if (!scope.current() || reply.owner !== account) return;
   const rows = new Map<string, LocalResult>();
   for (const row of reply.results ?? []) if (row.taskId && !rows.has(row.taskId)) rows.set(row.taskId, row);
@@ -96,13 +122,18 @@ async function read(): Promise<void> {
     const row = rows.get(task.parentTaskId ?? '');
     if (!row) {
       if (isFinished(task)) looks.set(task, (looks.get(task) ?? 0) + 1);
+      // It only told that the library was away.
+      if (task.localResult?.id === '') {
+        task.localResult = null;
+        changed = true;
+      }
       continue;
     }
     if (!task.projectId && row.projectId) {
       task.projectId = row.projectId;
       adopted = true;
     }
-    if (task.projectId === row.projectId) changed = take(task, row) || changed;
+    if (task.projectId === row.projectId) changed = take(task, row, reply.saveFailure) || changed;
   }
   if (adopted) persistTaskList();
   if (adopted || changed) taskList.changed();
