@@ -328,8 +328,9 @@ export class MainWindow implements DesktopWindow {
 
   /** Runs a load that this process has decided on: the window's own question is switched off for it. */
   async #leave(connection: Connection, go: () => Promise<unknown>, url = this.#url): Promise<void> {
-    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
+    // Counted first: a load that ends meanwhile would switch the question on again.
     const mine = ++this.#leavings;
+    await Promise.race([this.#inMainWorld('allowLeaving(true)'), pause(POLITE_MS)]);
     try {
       await this.#untilLoaded(connection, go, url);
     } finally {

@@ -22,6 +22,7 @@ export default {
     await linksLeaveByTheBrowser(app, traveller);
     await filesLandOnTheDisk(app, traveller);
     await keysBelongToTheWindow(app, traveller);
+    await reloadsAreNotAskedAbout(app, traveller);
     await bridgesAnswerTheWorkspaceAlone(app, traveller);
     await pagesGetNoMoreThanTheyNeed(app, traveller);
     await repliesOfTheCloudNeverRun(app, traveller);
@@ -148,6 +149,20 @@ async function keysBelongToTheWindow(app: App, { tell }: Traveller) {
   await answer(app, 'accept');
   await app.page.waitForFunction(() => !('stays' in window) && document.readyState === 'complete');
   tell('eight steps of zoom stopped at the third level; F5 reloaded only after a yes');
+}
+
+async function reloadsAreNotAskedAbout(app: App, { tell }: Traveller) {
+  const { identifier } = await app.page.evaluateOnNewDocument(() => {
+    const count = () => {
+      sessionStorage['loads'] = Number(sessionStorage['loads'] ?? 0) + 1;
+      if (sessionStorage['loads'] !== '4') location.reload();
+    };
+    if (top === window) addEventListener('load', count);
+  });
+  await app.reload();
+  await app.page.waitForFunction(() => sessionStorage['loads'] === '4' && document.readyState === 'complete');
+  await app.page.removeScriptToEvaluateOnNewDocument(identifier);
+  tell('a page that reloaded itself the moment it was there came back each time');
 }
 
 async function bridgesAnswerTheWorkspaceAlone(app: App, { tell }: Traveller) {
