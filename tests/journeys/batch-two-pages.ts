@@ -44,7 +44,7 @@ async function holdOrders(page: Frame): Promise<[orderStands: () => Promise<unkn
   return [() => page.waitForSelector('[data-order="stands"]'), letOrdersGo];
 }
 
-/** A shot that begins to wait takes long to reach the disk. */
+/** A shot that begins to wait takes long to reach the disk, and its page long to let go of it. */
 const slowDisk = (page: Frame) =>
   page.evaluate(ms => {
     const { put } = IDBObjectStore.prototype;
@@ -56,6 +56,14 @@ const slowDisk = (page: Frame) =>
       if (value.raw?.includes('"status":"queued"')) keepOpen();
       return put.call(this, value, key);
     };
+    const { request } = navigator.locks;
+    const letGoLate = (name: string, options: LockOptions, hold: LockGrantedCallback<unknown>) =>
+      request.call(navigator.locks, name, options, async lock => {
+        const given = await hold(lock);
+        if (lock) await new Promise(resolve => setTimeout(resolve, ms));
+        return given;
+      });
+    Object.assign(navigator.locks, { request: letGoLate });
   }, SLOW_MS);
 
 const hasTask = (page: Frame, status: string) =>

@@ -20,7 +20,7 @@ import { prepareAutomationTask } from '../../submit/batch/references.ts';
 import { processTaskQueue } from '../../submit/queue.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import { flushTaskPersistence, persistTaskList } from '../../tasks/entries.ts';
-import { claimTask, isClaimed, releaseTask } from '../../tasks/ownership.ts';
+import { claimTask, isClaimed, keysElsewhere, releaseTask } from '../../tasks/ownership.ts';
 import type { AutomationReferences, ReferenceImageItem, ReferenceMediaItem, VideoTaskRecord } from '../../tasks/record.ts';
 import { meetShots } from '../../tasks/restore.ts';
 import { taskList } from '../../tasks/state.ts';
@@ -145,8 +145,13 @@ export class BatchRun {
   }
 
   private async reread(batchId: string): Promise<void> {
+    const held = [await keysElsewhere()];
     await meetShots().catch(() => undefined);
-    this.unread.delete(batchId);
+    held.push(await keysElsewhere());
+    // The page that was left gives a waiting shot back once its record is on the disk: what was read before may be out of date.
+    const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
+    if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task)))
+      this.unread.delete(batchId);
     for (const task of taskList.tasks) {
       if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
       taskList.update(task, { status: 'submit_failed', success: false, error: '本镜已另行提交，此任务未发送' });
