@@ -126,7 +126,10 @@ export const queuedTasksInOrder = (): VideoTaskRecord[] =>
     .filter(task => task.status === 'queued' && taskIsActive(task))
     .sort((a, b) => (a.queueSeq || 0) - (b.queueSeq || 0));
 
-const capacityHold = () => (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
+let holdBegan = 0;
+/** A clock that shows less than it did when the hold began has been set back: its end may be hours away. */
+export const capacityHold = (): number =>
+  Date.now() < holdBegan ? 0 : (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
 
 /** Safe to call at any time and from anywhere. */
 export function processTaskQueue(): void {
@@ -337,7 +340,8 @@ export function deferCapacitySubmission(task: VideoTaskRecord, error: unknown): 
   const count = Math.min(MOST_CAPACITY_RETRIES, (task.capacityRetries ?? 0) + 1);
   // Pages that were refused together must not come back together.
   const wait = Math.max(retryAfterMs || 5_000, backOff.capacity(count)) + Math.floor(Math.random() * 2_000);
-  submissionQueue.set({ submissionCapacityUntil: Math.max(submissionQueue.submissionCapacityUntil ?? 0, Date.now() + wait) });
+  submissionQueue.set({ submissionCapacityUntil: Date.now() + Math.max(capacityHold(), wait) });
+  holdBegan = Date.now();
   putBack(task, '提交繁忙，正在排队重试，本次尚未受理', { capacityRetries: count });
   scheduleTaskQueue(capacityHold());
   return true;

@@ -82,6 +82,17 @@ test('a full service holds the whole queue and gets the same key again', async (
   expect(page.list.taskList.tasks.every(task => task.parentTaskId)).toBe(true);
 });
 
+test('a hold ends when the clock is set back', async () => {
+  const [world, page] = await start();
+  world.cloud.arm('video.capacity', { match: POST, status: 429, code: 'request_capacity' });
+  const [task] = generate(page);
+  await page.pass(1_000);
+  world.time.now -= 3_600_000;
+  page.queue.processTaskQueue();
+  await page.pass(1_000);
+  expect(task?.parentTaskId).toBeTruthy();
+});
+
 test('nothing is sent when the task can’t be written down', async () => {
   const [world, page] = await start();
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {

@@ -12,8 +12,7 @@ import { currentGenerationProjectId } from '../../project.ts';
 import { setStatus } from '../../status-line.ts';
 import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { followsUnsentShot } from '../../submit/batch/pacing.ts';
-import { availableProcessingSlots } from '../../submit/queue.ts';
-import { submissionQueue } from '../../submit/state.ts';
+import { availableProcessingSlots, capacityHold } from '../../submit/queue.ts';
 import { taskIsActive } from '../../tasks/activity.ts';
 import { batchIdOf } from '../../tasks/batch-references.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
@@ -251,7 +250,7 @@ export class BatchSubmitPreview {
     if (!shown.started) return;
 
     const left = DISPLAY_MS - (performance.now() - shown.started);
-    const backOff = (submissionQueue.submissionCapacityUntil ?? 0) - Date.now();
+    const backOff = capacityHold();
     if (left > 0) this.tellProgress(shown, `${seconds(left)} 秒后提交，直接编辑可暂停`);
     else if (backOff > 0) this.tellProgress(shown, `接口繁忙，${seconds(backOff)} 秒后自动重试`);
     else if (!availableProcessingSlots() || followsUnsentShot(task))
