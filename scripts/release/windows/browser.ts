@@ -69,9 +69,11 @@ export async function installBrowser(wine: Wine, program: string): Promise<Stand
           const browser: Browser | null = address
             ? await puppeteer.connect({ browserWSEndpoint: address, defaultViewport: null }).catch(() => null)
             : null;
-          const page = (await browser?.pages())?.find(one => one.url().startsWith(origin));
-          if (page && (await page.evaluate(() => 'DaveduClientRelease' in window && document.readyState === 'complete')))
-            return page;
+          // A page that is just opening has no address and no document to ask yet.
+          const target = browser?.targets().find(one => one.type() === 'page' && one.url().startsWith(origin));
+          const page = await target?.page();
+          const isReady = () => 'DaveduClientRelease' in window && document.readyState === 'complete';
+          if (page && (await page.evaluate(isReady).catch(() => false))) return page;
           await browser?.disconnect();
         }
         await pause(200);
