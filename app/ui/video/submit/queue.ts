@@ -20,6 +20,7 @@ import { claimTask, isClaimed, ownsTask, releaseTask } from '../tasks/ownership.
 import { dropDeletedTask, pollTaskUntilDone } from '../tasks/polling.ts';
 import { derodoVideoUrl, isTaskDeletedError } from '../tasks/query.ts';
 import type { VideoTaskRecord } from '../tasks/record.ts';
+import { DaveduTaskRecordStore } from '../tasks/record-store.ts';
 import { lookupSubmission, RECEIPT_MISSING, recoverTaskSubmission } from '../tasks/recovery.ts';
 import { attachSubmittedTaskIdentity } from '../tasks/removal.ts';
 import { sendable, taskList } from '../tasks/state.ts';
@@ -136,6 +137,8 @@ export function processTaskQueue(): void {
   const key = taskStorageKey();
   // Nothing is paid for whose record can't be kept.
   if (taskList.taskStorageModuleUnavailable || taskList.taskClearInFlight || !key || taskList.taskStorageReadyKey !== key) return;
+  // Nobody else would write down what waits: another page, or the next start, would look for it in vain.
+  if (DaveduTaskRecordStore.failure(key)) persistTaskList();
   const hold = capacityHold();
   if (hold > 0) {
     scheduleTaskQueue(hold);

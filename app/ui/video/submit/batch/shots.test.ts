@@ -84,6 +84,19 @@ test('a shot that waits when its batch is paused goes on in another page that wa
   expect(world.cloud.log.find({ ...POST, key })).toHaveLength(1);
 });
 
+test('a shot that waits reaches the disk once that has room again', async () => {
+  const world = await createWorld();
+  const page = await openPage(world, false);
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('', 'QuotaExceededError');
+  });
+  queueShot(page);
+  await page.pass(2000);
+  full.mockRestore();
+  await page.pass(2000);
+  expect(statuses(await openPage(world, false))).toEqual(['queued']);
+});
+
 test('a shot that both pages know is sent as it was edited last, whichever page goes on with it', async () => {
   const world = await createWorld();
   const [edited, other] = [await openPage(world, false), await openPage(world, false)];
