@@ -168,6 +168,8 @@ export default {
     assert.equal(syncs(), before);
     await pressNamed(video, '#projectSkillPanel', '取消');
     await app.until(() => syncs() > before);
+    // A page can't be left while it syncs.
+    await video.waitForFunction(() => !window.DaveduProjectSkills?.isBusy());
     tell('a change elsewhere took no form away from under the typing; it was read once the form had closed');
 
     const lost = [EDITED, LIST].map(text => createHash('sha256').update(text).digest('hex'));
