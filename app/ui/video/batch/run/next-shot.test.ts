@@ -34,6 +34,7 @@ test('why a run was paused while its next shot was prepared stays to be read', a
   const run = new BatchRun(session, () => {});
   run.setRunning(batch, true);
   run.preview.visible = () => true;
+  run.hasToReread = () => false;
   run.preview.ready = () => {
     wayToCloud.set({ obstacle: 'balance' });
     return false;

@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { expect, test, vi } from 'vitest';
+import { lockNames } from '../../../../rules/stored-keys.ts';
 import { authState } from '../../account/state.ts';
 import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { taskStorageKey } from '../../tasks/keys.ts';
@@ -84,6 +85,24 @@ test('a shot that waits belongs to no page while its batch is paused, and is pro
   wayToCloud.set({ obstacle: 'line' });
   expect(run.waitingStatus(task).text).toBe('批量已暂停');
   wayToCloud.set({ obstacle: '' });
+});
+
+test('a page that was just opened leaves a waiting shot alone for as long as another one has it', async () => {
+  vi.useFakeTimers();
+  const batch = freshBatch('demo', '', SETTINGS);
+  const waiting = { status: 'queued', idempotencyKey: 'key', projectId: '', automationReferences: { batchId: batch.id } };
+  taskList.set({ tasks: [waiting as unknown as VideoTaskRecord] });
+  const run = new BatchRun(new BatchSession(), () => {});
+  const hasToWait = async (...held: string[]) => {
+    const query = async () => ({ held: held.map(key => ({ name: lockNames.videoSubmission(key) })) });
+    vi.stubGlobal('navigator', { locks: { query } });
+    run.hasToReread(batch.id);
+    await vi.advanceTimersByTimeAsync(2_000);
+    return run.hasToReread(batch.id);
+  };
+  expect([await hasToWait('key'), await hasToWait()]).toEqual([true, false]);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 test('a shot that waits here is never sent once another page has given up its task', () => {

@@ -71,8 +71,8 @@ export class BatchRun {
   readonly prepared = new WeakMap<BatchRecord, PreparedReferences>();
   /** The task list that each batch was switched on for. */
   readonly generations = new WeakMap<BatchRecord, number>();
-  /** The batches that another page may have gone on with while this one was out of view. */
-  private readonly unread = new Set<string>();
+  /** The batches whose tasks were read since the page came into view: another one may have gone on with them until then. */
+  private readonly read = new Set<string>();
   private readonly rereading = shared<void>();
 
   /** `start` is what the composer's button does while a shot of the batch stands there. */
@@ -123,7 +123,7 @@ export class BatchRun {
 
   /** Whether the batch's tasks have to be read from the disk first, which is begun then. */
   hasToReread(batchId: string, isOver = false): boolean {
-    if (!isOver && !this.unread.has(batchId)) return false;
+    if (!isOver && this.read.has(batchId)) return false;
     void this.rereading(batchId, () => this.reread(batchId));
     return true;
   }
@@ -132,7 +132,7 @@ export class BatchRun {
   async letGo(): Promise<void> {
     const isAway = () => !this.preview.visible({ projectId: currentGenerationProjectId() });
     if (!isAway()) return;
-    for (const id of [...this.gate.authorised.keys(), ...taskList.tasks.map(batchIdOf)]) if (id) this.unread.add(id);
+    this.read.clear();
     const waiting = () => taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && isClaimed(task));
     if (!waiting().length) return;
     try {
@@ -151,7 +151,7 @@ export class BatchRun {
     // The page that was left gives a waiting shot back once its record is on the disk: what was read before may be out of date.
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
     if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task)))
-      this.unread.delete(batchId);
+      this.read.add(batchId);
     for (const task of taskList.tasks) {
       if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
       taskList.update(task, { status: 'submit_failed', success: false, error: '本镜已另行提交，此任务未发送' });
