@@ -174,6 +174,14 @@ test('a shot knows what has become of its card that was edited in another page, 
     throw new Error('unreadable');
   });
   await expect(session.loadTasks(session.current!)).rejects.toThrow('unreadable');
+  const run = new BatchRun(session, () => {});
+  const hasToWait = async () => {
+    run.hasToReread('batch');
+    await new Promise(done => setTimeout(done, 100));
+    return run.hasToReread('batch');
+  };
+  const whileBroken = await hasToWait();
   broken.mockRestore();
+  expect([whileBroken, await hasToWait()]).toEqual([true, false]);
   vi.unstubAllGlobals();
 });

@@ -124,7 +124,8 @@ export class BatchRun {
   /** Whether the batch's tasks have to be read from the disk first, which is begun then. */
   hasToReread(batchId: string, isOver = false): boolean {
     if (!isOver && this.read.has(batchId)) return false;
-    void this.rereading(batchId, () => this.reread(batchId));
+    // A disk that can't be read now is asked again with the next look.
+    this.rereading(batchId, () => this.reread(batchId)).catch(() => undefined);
     return true;
   }
 
@@ -146,7 +147,7 @@ export class BatchRun {
 
   private async reread(batchId: string): Promise<void> {
     const held = [await keysElsewhere()];
-    await meetShots().catch(() => undefined);
+    await meetShots();
     held.push(await keysElsewhere());
     // The page that was left gives a waiting shot back once its record is on the disk: what was read before may be out of date.
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
