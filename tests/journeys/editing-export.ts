@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import type { Frame } from 'puppeteer-core';
-import { copyPickedFolder, inspectEpisode } from '../clips.ts';
+import { copyPickedFolder, inspectEpisode, makeClip } from '../clips.ts';
 import { openEditing, planEpisodes, runExport } from '../editing-episodes.ts';
 import { editingSteps } from '../editing-steps.ts';
 import type { Journey } from '../journey.ts';
@@ -79,7 +79,7 @@ export default {
     const app = await start({ as: 'demo' });
     const page = await openEditing(app);
     const { click, go, says, shows, seek, text } = editingSteps(page);
-    await planEpisodes(app, page, [
+    const clips = await planEpisodes(app, page, [
       { seconds: 1, tone: 440, colour: [200, 30, 30] },
       { seconds: 1, fps: 2, colour: [30, 30, 200] },
     ]);
@@ -210,5 +210,12 @@ export default {
     const silent = await exportWith('late picture', 0);
     assert.equal(silent[0], '全部导出完成', silent[1]);
     tell('without sound an episode has its length although its first picture came late');
+
+    await click('#autoEditMute');
+    assert.equal(await text('#autoEditStatus'), '方案待复核');
+    makeClip(clips[1]!, { id: 3, seconds: 1 });
+    const changed = await exportWith('', 0);
+    assert.match(changed[1], /^无法读取视频：第2集.mp4（文件已被修改、移动或删除，请重新导入）/);
+    tell('a setting changed after an export, and no status called it exported; a clip changed on the disk was asked for again');
   },
 } satisfies Journey;

@@ -137,8 +137,9 @@ export class Outputs {
     this.host.message(`已从结果列表移除 ${chosen.length} 个成片；文件夹中已保存的文件保留。`);
   }
 
-  /** The caller redraws the page. */
+  /** After a change: what was exported shows the project as it was. The caller redraws the page. */
   clearOutputs(): void {
+    if (this.list.length) this.host.badge('方案待复核');
     this.remove(this.list);
   }
 
@@ -281,7 +282,7 @@ export class Outputs {
     let folder: ExportFolder | undefined;
     try {
       folder = await newExportFolder(directory, job);
-      this.clearOutputs();
+      this.remove(this.list);
       for (const index of episodes.keys()) await this.exportEpisode(episodes, index, folder, job);
       host.badge('全部导出完成');
       host.message(`已完成 ${this.list.length} 集，视频和字幕已自动保存到 ${folder.name}，无需再次下载。`);

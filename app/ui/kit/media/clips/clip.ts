@@ -84,8 +84,11 @@ function findDuration(video: HTMLVideoElement, job: MediaJob): Promise<unknown> 
   );
 }
 
-/** Many phones film in a format that few browsers can decode. */
+/** A file that has changed since its import can't be read any more. Many phones film in a format that few browsers can decode. */
 async function explained(error: unknown, file: Blob, job: MediaJob): Promise<unknown> {
+  const start = file.slice(0, 1).arrayBuffer();
+  if (!(await start.then(Boolean, () => false)))
+    return new Failure(`${messageOf(error)}（文件已被修改、移动或删除，请重新导入）`, { cause: error });
   const codec = await askContainer(file, job, 20_000, reader => reader.codec());
   if (codec !== 'hevc') return error;
   return new Failure(`${messageOf(error)}（格式为 HEVC，当前浏览器无法解码；请转换为 H.264 后重新导入）`, { cause: error });
