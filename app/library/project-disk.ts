@@ -229,7 +229,8 @@ export async function writeProject(
     await step('project_files_write', folder, async () => {
       const { text } = objectOf(draft?.value);
       const inScripts = (name: string) => library.resolveProject(owner, entry, join('剧本', name));
-      if (draft && typeof text === 'string')
+      // A script that was cleared leaves its files: only the next one takes their place.
+      if (draft && text && typeof text === 'string')
         await writeScript(await inScripts('剧本.txt'), await inScripts('剧本草稿.json'), draft, text);
       const whole = { ...entry, owner, projectKind: project.projectKind ?? 'studio' };
       await writeIfChanged(await library.resolveProject(owner, entry, MARKER_NAME), recordText(whole));

@@ -27,6 +27,12 @@ export default {
         return isDeepStrictEqual(Object.fromEntries(names.map(name => [name, readFileSync(join(folder, name), 'utf8')])), texts);
       });
 
+    /** Asks in the project's conversation, which stays open, and gives the script that went with the question. */
+    const scriptAsked = async (question: string): Promise<string> => {
+      await ask(await openChat(app, 'inn'), question);
+      return JSON.parse(sentTurns(app).at(-1)?.body.text ?? '').context.script;
+    };
+
     let page = await openScript(app, 'inn');
     await chooseStyle(page);
     await press(page, '#studioScript');
@@ -34,23 +40,29 @@ export default {
     await press(page, '#studioAdd');
     await enter(page, '#novelSource', SECOND);
     await holds({ '剧本.txt': scriptOf(FIRST, SECOND) });
-    const chat = await openChat(app, 'inn');
-    await ask(chat, '灯卖不卖？');
-    assert.equal(JSON.parse(sentTurns(app).at(-1)?.body.text ?? '').context.script, scriptOf(FIRST, SECOND));
+    assert.equal(await scriptAsked('灯卖不卖？'), scriptOf(FIRST, SECOND));
     tell('two episodes lay in 剧本.txt, and a conversation sent them with its question');
 
     writeFileSync(join(folder, '剧本.txt'), NOTES);
     page = await openScript(app, 'inn');
     await enter(page, '#novelSource', `${SECOND}\n△ 船靠岸。`);
     await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, `${SECOND}\n△ 船靠岸。`) });
+    assert.match(await scriptAsked('船呢？'), /△ 船靠岸。$/);
     tell('what the user had written into that file lay beside the next version');
 
     await enter(page, '#novelSource', SECOND);
     await saved(page);
     await app.quit();
     await app.start();
-    await openScript(app, 'inn');
+    page = await openScript(app, 'inn');
     await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, SECOND) });
     tell('an edit just before the program was closed came into the file at the next opening');
+
+    await press(page, '#novelClear');
+    await press(page, '#siteConfirmDialog button', '清空项目剧本');
+    await app.until(async () => !(await app.request('GET', '/api/library/workflow/inn/draft')).body.value.text);
+    assert.equal(await scriptAsked('还有剧本吗？'), '');
+    await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, SECOND) });
+    tell('a cleared script went with no further question, and its file stayed');
   },
 } satisfies Journey;

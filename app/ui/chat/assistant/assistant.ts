@@ -30,7 +30,7 @@ export interface AssistantOptions extends TurnServices {
   images: ChatImageStore;
   /** Fails when the thread may no longer be worked on. */
   guard(): void;
-  context(): ProjectMaterial;
+  context(): Promise<ProjectMaterial>;
   modelProjectId(): string;
   onSave(value: AssistantConversation): void;
   draw(): void;
@@ -109,9 +109,10 @@ export class WorkflowAssistant implements TurnHost {
     return turn;
   }
 
-  context(): BoundedContext {
+  async context(): Promise<BoundedContext> {
+    const material = await this.options.context();
     const { history, memory } = this.doc.value;
-    return assistantContext({ ...this.options.context(), history, memory });
+    return assistantContext({ ...material, history, memory });
   }
 
   open(): void {
@@ -223,8 +224,8 @@ export class WorkflowAssistant implements TurnHost {
     this.render();
   }
 
-  showContextRange(): void {
-    const { episode, script, history, limits } = this.context();
+  async showContextRange(): Promise<void> {
+    const { episode, script, history, limits } = await this.context();
     const cutOff = limits.length ? ` · 已截取：${limits.join('、')}` : '';
     this.contextRange = `当前制作：${episode || '原有制作'} · 剧本 ${script.length} 字 · 带入 ${history.length} 轮对话${cutOff}`;
     this.redraw();

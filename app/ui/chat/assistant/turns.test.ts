@@ -30,7 +30,7 @@ function assistantWith(value: AssistantConversation, options: Partial<AssistantO
     ...{ owner: 'demo', key: 'k', linkedProjectId: '', projectName: '', images: new ChatImageStore('demo') },
     ...{ guard: nothing, onSave: nothing, draw: nothing, keepPaid: nothing, forgetPaid: nothing },
     files: { store: new ChatFileStore('demo'), scope: () => 's' },
-    context: () => ({}),
+    context: async () => ({}),
     modelProjectId: () => '',
     prepare: async () => 'p',
     buildInput: async () => ({ input: INPUT }),

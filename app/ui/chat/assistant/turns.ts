@@ -35,7 +35,7 @@ export interface TurnHost extends AssistantHost {
   readonly attachments: Pick<ChatFiles, 'importing' | 'working'>;
   readonly models: Pick<ChatModelPicker, 'load' | 'configured' | 'data' | 'saving'>;
   focus: FocusTarget | null;
-  context(): BoundedContext;
+  context(): Promise<BoundedContext>;
 }
 
 interface ReplyRun {
@@ -210,7 +210,7 @@ export class Turns {
     const { host } = this;
     if (retry && !value.retry) throw new Failure('编辑已取消，请重新选择消息');
     const state = messageState(value, retry);
-    const context = host.context();
+    const context = await host.context();
     const question = state.draft?.trim() || FILES_ONLY;
     const { input, ...built } = await this.services.buildInput({ context, question, state, signal });
     if (messageText(host.doc.value, retry) !== messageText(value, retry)) throw new Failure('消息或附件已变化，请重新发送');

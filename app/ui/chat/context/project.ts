@@ -4,7 +4,7 @@ import { lockNames, productionScope, storedKeys } from '../../../rules/stored-ke
 import { defaultConfig, type PromptConfig } from '../../../rules/workflow-core.ts';
 import { type EpisodeSeries, seriesKey, storyboardKey } from '../../../rules/workflow/series.ts';
 import { library } from '../../kit/assets/project-exchange.tsx';
-import type { LibraryAsset, LocalProject } from '../../kit/contracts/projects.ts';
+import type { LocalProject } from '../../kit/contracts/projects.ts';
 import { whenFree } from '../../kit/locks.ts';
 import { LocalProjectDocument, stored } from '../../kit/stored.ts';
 import { type DocumentReply, workflowRequest } from '../../kit/workflow/documents.ts';
@@ -13,13 +13,6 @@ import type { ProjectMaterial } from './bounds.ts';
 interface ScriptData {
   text?: string;
   shots?: ProjectMaterial['shots'];
-}
-
-/** As the library had them when the conversation was opened. */
-export interface ProjectResources {
-  config?: PromptConfig;
-  draft?: ScriptData;
-  assets: LibraryAsset[];
 }
 
 interface ChatWorkspaceProject {
@@ -38,7 +31,7 @@ function storedRecord<Value>(key: string): Partial<Value> | undefined {
 
 const storedValue = <Value>(key: string) => storedRecord<{ value: Value }>(key)?.value;
 
-export async function projectContext(owner: string, projectId: string): Promise<ProjectResources> {
+async function readLibrary(owner: string, projectId: string) {
   const read = <Value>(kind: string) =>
     workflowRequest<DocumentReply<Value | undefined>>(`/${encodeURIComponent(projectId)}/${kind}`, { owner });
   const [config, draft, assets] = await Promise.all([
@@ -50,16 +43,17 @@ export async function projectContext(owner: string, projectId: string): Promise<
 }
 
 /** Read anew for every turn: other pages may have changed the script meanwhile. */
-export function projectMaterial(owner: string, project: LocalProject, resources?: ProjectResources): ProjectMaterial {
+export async function projectMaterial(owner: string, project: LocalProject): Promise<ProjectMaterial> {
+  const { config: libraryConfig, draft, assets } = await readLibrary(owner, project.id);
   const series = storedRecord<EpisodeSeries>(seriesKey(owner, project.id));
   const episode = series?.episodes?.find(({ id }) => id === series.active);
   const script =
     storedRecord<ScriptData>(storyboardKey(owner, productionScope(project.id, episode?.id))) ??
-    (episode ? undefined : (storedValue<ScriptData>(storedKeys.workflowDraft(owner, project.id)) ?? resources?.draft));
+    (episode ? undefined : (storedValue<ScriptData>(storedKeys.workflowDraft(owner, project.id)) ?? draft));
   const config =
     storedValue<PromptConfig>(storedKeys.workflowForm(owner, project.id)) ??
     storedValue<PromptConfig>(storedKeys.workflowConfig(owner, project.id)) ??
-    resources?.config ??
+    libraryConfig ??
     defaultConfig();
   return {
     project: project.name,
@@ -67,7 +61,7 @@ export function projectMaterial(owner: string, project: LocalProject, resources?
     style: [config.prompts?.global, config.requirements].filter(Boolean).join('\n'),
     script: script?.text ?? '',
     shots: script?.shots ?? [],
-    assets: resources?.assets ?? [],
+    assets,
   };
 }
 

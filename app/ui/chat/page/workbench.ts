@@ -6,13 +6,7 @@ import { library } from '../../kit/assets/project-exchange.tsx';
 import type { LocalProject } from '../../kit/contracts/projects.ts';
 import { type Stored, stored } from '../../kit/stored.ts';
 import { WorkflowAssistant } from '../assistant/assistant.ts';
-import {
-  type ProjectResources,
-  prepareWorkspaceProject,
-  projectContext,
-  projectMaterial,
-  workspaceProjectId,
-} from '../context/project.ts';
+import { prepareWorkspaceProject, projectMaterial, workspaceProjectId } from '../context/project.ts';
 import { createInputBuilder } from '../context/turn-input.ts';
 import { ChatFileStore } from '../files/store.ts';
 import { ChatImageStore } from '../images/store.ts';
@@ -48,7 +42,6 @@ export class ChatWorkbench {
   /** An opening whose number is no longer the latest drops its result. */
   private opening = 0;
   private readonly instances = new Map<string, Instance>();
-  private readonly resources = new Map<string, ProjectResources>();
   private readonly remembered: Stored;
   private readonly buildInput: ReturnType<typeof createInputBuilder>;
 
@@ -125,7 +118,8 @@ export class ChatWorkbench {
     try {
       const project = this.projectOf(entry);
       if (!project && this.index.hasLinkedProject(entry)) throw new Failure('关联项目已删除或无权访问，可从左侧开始新对话');
-      if (project) this.resources.set(project.id, await projectContext(this.owner, project.id));
+      // A project that can't be read is told of now, not with the first question.
+      if (project) await projectMaterial(this.owner, project);
       if (!isLatest() || !this.index.unchanged(entry)) return;
       const instance = this.instances.get(id) ?? { entry, assistant: this.makeAssistant(entry, project) };
       this.instances.set(id, instance);
@@ -196,7 +190,7 @@ export class ChatWorkbench {
         this.guard();
         if (!index.unchanged(entry)) throw new Failure('这段对话已删除或关联已变化，请重新打开');
       },
-      context: () => (project ? projectMaterial(owner, project, this.resources.get(project.id)) : {}),
+      context: async () => (project ? projectMaterial(owner, project) : {}),
       buildInput: order => this.buildInput(entry.id, order),
       prepare: async signal => project?.id ?? prepareWorkspaceProject(owner, this.guard, signal),
       keepPaid: request => keepPaidRequest(owner, current(), request),

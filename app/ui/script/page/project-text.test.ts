@@ -66,6 +66,15 @@ test('the script comes into the project’s document once it rests, beside what 
   expect(writes).toBe(1);
 });
 
+test('a script that was cleared leaves the document', async () => {
+  const { draft, settle } = opened('甲');
+  await settle();
+  draft.episodes = [];
+  expect([await settle(), document.value?.['assets']]).toEqual(['', CLOUD.assets]);
+  await settle();
+  expect(writes).toBe(2);
+});
+
 test('what another page has stored meanwhile stays, until the next save builds on it', async () => {
   const { settle } = opened('甲');
   meanwhile = () => {

@@ -4,7 +4,7 @@ import { objectOf } from '../../../rules/records.ts';
 import { MAX_SCRIPT } from '../../../rules/script/script-chunks.ts';
 import { serial } from '../../../rules/queue.ts';
 import { type DocumentReply, workflowRequest } from '../../kit/workflow/documents.ts';
-import { wholeScript } from './episode-tools.ts';
+import { hasText, wholeScript } from './episode-tools.ts';
 import type { ScriptPage } from './page.ts';
 
 const PAUSE_MS = 3000;
@@ -16,12 +16,15 @@ export function createProjectText(page: ScriptPage) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The document as it was last read or written. Another page may have changed it since: the library then refuses the next change. */
   let known: DocumentReply | undefined;
+  /** A draft without a text has been cleared only when this page has seen one: after the loss of a profile it is merely new. */
+  let hadText = false;
 
   /** Absent once another window has taken the draft over, or the session has ended. */
   const current = () => {
     const { draft } = page;
-    const text = draft && !page.dead && !page.stopped() ? wholeScript(draft, MAX_SCRIPT) : '';
-    return draft && text ? { text, id: draft.id, draftRevision: page.doc?.revision } : undefined;
+    if (!draft || page.dead || page.stopped()) return undefined;
+    const text = wholeScript(draft, MAX_SCRIPT);
+    return text || hadText ? { text, id: draft.id, draftRevision: page.doc?.revision } : undefined;
   };
 
   async function write(): Promise<void> {
@@ -41,6 +44,7 @@ export function createProjectText(page: ScriptPage) {
     /** Some seconds after the last call. Nobody waits for it, and the next save tries again what has failed. */
     follow(): void {
       if (!window.rozudovuLibrary?.isLocal()) return;
+      hadText ||= Boolean(page.draft?.episodes.some(hasText));
       clearTimeout(timer);
       timer = setTimeout(() => inTurn(write).catch(() => {}), PAUSE_MS);
     },
