@@ -111,26 +111,36 @@ export function createSourceImport(session: StudioSession) {
 
   function open(filled: Entry): void {
     entry = filled;
-    dialog = openDialog({ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body(), unsaved });
+    dialog = openDialog({
+      ...{ id: 'studioImportDialog', class: 'wide studio-dialog', label: '追加网文原文', body: body(), unsaved },
+      // Another text may have come meanwhile.
+      onClose: () => queueMicrotask(() => session.attempt(receiveTransfer)),
+    });
     dialog.element.querySelector('input')?.focus();
+  }
+
+  function receiveTransfer(): void {
+    const address = new URL(location.href);
+    const id = address.searchParams.get('extract');
+    if (session.closed || !session.draft() || session.locked() || session.view.stylePending || id === null) return;
+    if (dialog?.open) {
+      Object.assign(entry, { note: '这是上一段文字；处理后会打开刚送来的一段。', failed: false });
+      dialog.update(body());
+      return;
+    }
+    host.guard();
+    const record = stored(storedKeys.projectExtract(host.owner(), host.projectId, id));
+    open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
+    address.searchParams.delete('extract');
+    history.replaceState(history.state, '', address.pathname + address.search);
+    // The store is small, and every page keeps its drafts in it.
+    record.remove();
   }
 
   return {
     close,
     unsaved,
-
-    receiveTransfer(): void {
-      const address = new URL(location.href);
-      const id = address.searchParams.get('extract');
-      if (!session.draft() || session.locked() || session.view.stylePending || id === null || dialog?.open) return;
-      host.guard();
-      const record = stored(storedKeys.projectExtract(host.owner(), host.projectId, id));
-      open({ ...readTransfer(record.get(), host.owner(), host.projectId), note: '确认后追加为网文原文，已有分集保留。' });
-      address.searchParams.delete('extract');
-      history.replaceState(history.state, '', address.pathname + address.search);
-      // The store is small, and every page keeps its drafts in it.
-      record.remove();
-    },
+    receiveTransfer,
 
     /** True when an older draft's single text is in none of the episodes. */
     preservedSource(): boolean {

@@ -148,3 +148,23 @@ test.each([
     Array(3).fill(received),
   );
 });
+
+test('a text that is sent while an earlier one is looked over follows it, and the first says so', async () => {
+  document.body.replaceChildren();
+  const { studio, draft } = testStudio(draftWith());
+  const send = (text: string) => {
+    localStorage.setItem(
+      storedKeys.projectExtract('demo', 'project', text),
+      JSON.stringify({ owner: 'demo', projectId: 'project', text }),
+    );
+    history.replaceState(null, '', `/novel-script.html?project=project&extract=${text}`);
+    studio.receiveTransfer();
+  };
+  const shown = () => document.querySelector<HTMLTextAreaElement>('#studioImportDialog:not(.is-closing) textarea')?.value;
+  send('甲');
+  send('乙');
+  expect([shown(), document.querySelector('#studioImportNote')?.textContent]).toEqual(['甲', expect.stringContaining('上一段')]);
+  document.querySelector<HTMLElement>('#studioImportSave')?.click();
+  await vi.waitFor(() => expect(shown()).toBe('乙'));
+  expect(draft.episodes.at(-1)?.script).toBe('甲');
+});
