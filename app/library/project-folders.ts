@@ -2,15 +2,15 @@
  * A project's folder belongs to the user: they find it under the project's name, and whatever already stands there is theirs. A
  * new project therefore reserves a folder by creating it, and never takes over one that exists.
  */
-import { lstat, mkdir, rmdir } from 'node:fs/promises';
-import { isAbsolute, join } from 'node:path';
+import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
+import { dirname, isAbsolute, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName, type NameRule } from '../rules/file-names.ts';
 import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { readState, recordText } from '../disk/record-file.ts';
-import { atomicJson, type CatalogProject } from './storage.ts';
+import { atomicJson, type CatalogProject, exists } from './storage.ts';
 
 export type ProjectMarker = CatalogProject & { owner: string };
 
@@ -51,6 +51,23 @@ async function baseFolder(library: MediaLibrary, owner: string, parent: string |
   return base;
 }
 
+/** The folder of a project whose user has given it another name: it has the project's marker, and no other beside it has. */
+export async function renamedFolder(owner: string, { id, root }: CatalogProject): Promise<string | undefined> {
+  if (!root || (await exists(root).catch(() => true))) return undefined;
+  const parent = dirname(root);
+  const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
+  const isIts = async (folder: string) => {
+    const marker = objectOf(await readState<unknown>(join(folder, MARKER_NAME), null));
+    return marker['id'] === id && marker['owner'] === owner;
+  };
+  const found: string[] = [];
+  for (const entry of entries) {
+    const folder = join(parent, entry.name);
+    if (entry.isDirectory() && (await isIts(folder))) found.push(folder);
+  }
+  return found.length === 1 ? found[0] : undefined;
+}
+
 /** Finds the project's folders, or creates them. A new entry joins `catalog`; the caller, who holds the write queue, stores it. */
 export async function ensureProjectFolders(
   library: MediaLibrary,
@@ -83,7 +100,7 @@ export async function ensureProjectFolders(
     setOwn(catalog.projects, projectKey(projectId), project);
   }
   project.name = name;
-  project.root ||= await library.resolve(owner, project.folder);
+  project.root = (await renamedFolder(owner, project)) ?? (project.root || (await library.resolve(owner, project.folder)));
   for (const category of CATEGORIES) {
     const path = await library.resolveProject(owner, project, category);
     await mkdir(path, { recursive: true });

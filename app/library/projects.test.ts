@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -60,6 +60,24 @@ test('a new project has its own folder, and a repeated creation changes nothing'
   expect((await create({ id: 'p2' })).project.localFolder).toBe(`${project.localFolder} (2)`);
   const chosen = await mkdir(join(folder, 'chosen')).then(() => create({ id: 'p3', folderToken: 'chosen' }));
   expect(chosen.project.localFolder).toBe(join(folder, 'chosen', '星光_ 旅行'));
+});
+
+test('a project’s folder is found again under the name that its user gives it, unless a copy leaves a doubt', async () => {
+  const { project } = await create();
+  const inAccount = (name: string) => join(library.accountRoot(owner), name);
+  const folderNow = async () => (await call('GET', 'projects?storage=local')).projects[0].localFolder;
+  await create({ id: 'p2', name: '别的' });
+  await rename(project.localFolder, inAccount('第一季'));
+  expect(await folderNow()).toBe(inAccount('第一季'));
+  expect((await library.snapshot(owner)).projects['p1']?.root).toBe(inAccount('第一季'));
+
+  await rename(inAccount('第一季'), inAccount('定稿'));
+  expect((await call('PUT', 'projects/p1', { name: '星光' })).project.localFolder).toBe(inAccount('定稿'));
+  expect(existsSync(inAccount('第一季'))).toBe(false);
+
+  await cp(inAccount('定稿'), inAccount('副本'), { recursive: true });
+  await rename(inAccount('定稿'), inAccount('原稿'));
+  expect(await folderNow()).toBe(inAccount('定稿'));
 });
 
 test('creations that can’t be are refused, and leave nothing behind', async () => {

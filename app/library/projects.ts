@@ -13,7 +13,7 @@ import { defaultConfig, validatePromptConfig } from '../rules/workflow-core.ts';
 import { cloudRequest } from './api.ts';
 import { requestJson } from './request-json.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
+import { describeFailure, followRenamedFolders, type StorageStage, storageStep, writeProject } from './project-disk.ts';
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
 import { LocalIndexFailure, parsedOnce, readRecord, refuseNewer } from '../disk/record-file.ts';
 import { atomicJson } from './storage.ts';
@@ -200,7 +200,8 @@ export class LocalProjects {
     return library.exclusive(async () => {
       const { file, data } = await this.read(owner);
       const added = (cloud ?? []).map(project => this.adopt(data, project));
-      if (added.some(Boolean)) await this.commit(owner, file, data);
+      const renamed = await followRenamedFolders(library, owner, data.projects);
+      if (renamed || added.some(Boolean)) await this.commit(owner, file, data);
       return {
         projects: Object.values(data.projects),
         cloudWarning: cloud ? '' : '云端旧项目暂时无法读取，本机项目仍可使用',
