@@ -32,6 +32,7 @@ export default {
     const { app } = kills;
     let page = await openChat(app, 'inn', '临江客栈');
     const questionOf = (number: number) => `画一张第 ${number} 夜的长街`;
+    const nextOf = (number: number) => `第 ${number} 夜之后呢？`;
 
     app.cloud.arm('drop-after', { match: TURN });
     await write(page, DRAFT, '线路断了');
@@ -63,14 +64,13 @@ export default {
         await press(page, '.starts button', '新对话');
         await page.waitForSelector('.welcome');
         await ready(page);
-        if (!moment.includes('image')) return write(page, DRAFT, questionOf(number));
         await ask(page, questionOf(number));
+        if (!moment.includes('image')) return write(page, DRAFT, nextOf(number));
         await press(page, '.reply button', '生成图片');
       },
       work: ({ moment }) => press(page, moment.includes('image') ? '.editor button' : '#chatSend'),
       whileDead({ moment, number }) {
-        if (moment.includes('nothing is sent'))
-          assert.ok(!sentTurns(app).some(({ body }) => body.text.includes(questionOf(number))));
+        if (moment.includes('nothing is sent')) assert.ok(!sentTurns(app).some(({ body }) => body.text.includes(nextOf(number))));
       },
       async resume() {
         page = await openChat(app, 'inn');
@@ -83,8 +83,9 @@ export default {
           assert.equal(app.cloud.inside.images.jobs.size, ++images);
         } else {
           await replyTo(page, '.unfinished button', '继续回复');
+          assertPaidOnce(app, nextOf(number));
         }
-        assert.equal((await replies(page)).length, 1);
+        assert.equal((await replies(page)).length, moment.includes('image') ? 1 : 2);
         assertPaidOnce(app, questionOf(number));
       },
     });

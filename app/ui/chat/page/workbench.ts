@@ -193,7 +193,7 @@ export class ChatWorkbench {
       context: async () => (project ? projectMaterial(owner, project) : {}),
       buildInput: order => this.buildInput(entry.id, order),
       prepare: async signal => project?.id ?? prepareWorkspaceProject(owner, this.guard, signal),
-      keepPaid: request => keepPaidRequest(owner, current(), request),
+      keepPaid: request => keepPaidRequest(owner, current(), request, index.conversation(entry).history),
       forgetPaid: () => forgetPaidRequest(owner, entry.id),
       modelProjectId: () => project?.id || workspaceProjectId(owner) || this.projects[0]?.id || '',
       onSave: ({ history, pending }) => {

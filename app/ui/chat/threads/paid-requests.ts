@@ -1,6 +1,6 @@
 // The key-value store reaches the disk a moment after it is written, so a power cut can take a request's id with it although the
 // request has left, and the user would pay for it a second time. Each thread's latest paid request is therefore also written
-// to a database that waits for the disk, and the next start puts back what the conversation has lost.
+// to a database that waits for the disk, with the answers just before it, and the next start puts back what the conversation has lost.
 import { databases } from '../../../rules/databases.ts';
 import { database } from '../../kit/database.ts';
 import { ifFree } from '../../kit/locks.ts';
@@ -24,19 +24,37 @@ interface Row {
   id: string;
   entry: ChatThreadEntry;
   request: PaidRequest;
+  /** Answers that the key-value store may not have written yet. Absent in the records of older versions. */
+  recent?: AssistantTurn[];
   createdAt: number;
 }
 
 const rows = database<{ requests: Row }>(databases.chatRequests, { durable: true });
 
-export async function keepPaidRequest(owner: string, entry: ChatThreadEntry, request: PaidRequest): Promise<void> {
-  const row = { owner, id: entry.id, entry, request, createdAt: Date.now() };
+export async function keepPaidRequest(
+  owner: string,
+  entry: ChatThreadEntry,
+  request: PaidRequest,
+  history: AssistantTurn[] = [],
+): Promise<void> {
+  const createdAt = Date.now();
+  const recent = history.filter(turn => !turn.stopped && createdAt - turn.createdAt < KEEP_MS);
+  const row: Row = { owner, id: entry.id, entry, request, recent, createdAt };
   await rows.run(['requests'], 'readwrite', tx => tx.put('requests', row));
 }
 
 /** Must come before a request leaves its conversation without becoming a turn, or it would be put back. */
 export const forgetPaidRequest = (owner: string, threadId: string): Promise<void> =>
   rows.run(['requests'], 'readwrite', tx => tx.delete('requests', [owner, threadId]));
+
+/** The same value when it has all of them. */
+function withTurns(value: AssistantConversation, recent: AssistantTurn[]): AssistantConversation {
+  const known = new Set([value, ...(value.archive ?? [])].flatMap(({ history = [] }) => history.map(({ id }) => id)));
+  const lost = recent.filter(({ id }) => !known.has(id));
+  if (!lost.length) return value;
+  const isAnswered = lost.some(({ id }) => id === value.pending?.requestId);
+  return { ...value, pending: isAnswered ? null : value.pending, history: [...(value.history ?? []), ...lost] };
+}
 
 /** The same value when the request is not missing from it. */
 function withPaidRequest(value: AssistantConversation, request: PaidRequest): AssistantConversation {
@@ -60,7 +78,7 @@ export async function recoverPaidRequests(index: ChatIndex): Promise<void> {
     if (!listed) index.update(row.entry);
     else if (listed.title !== row.entry.title) index.update({ ...listed, title: row.entry.title });
     const doc = new LocalProjectDocument<AssistantConversation>(key);
-    const whole = withPaidRequest(doc.value, row.request);
+    const whole = withPaidRequest(withTurns(doc.value, row.recent ?? []), row.request);
     if (whole !== doc.value) doc.save(whole);
     else if (Date.now() - row.createdAt > KEEP_MS) await forgetPaidRequest(owner, id);
   };
