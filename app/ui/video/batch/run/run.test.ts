@@ -2,6 +2,7 @@ import { IDBFactory } from 'fake-indexeddb';
 import { expect, test, vi } from 'vitest';
 import { lockNames } from '../../../../rules/stored-keys.ts';
 import { authState } from '../../account/state.ts';
+import { projectEditor } from '../../composer/drafts.ts';
 import { wayToCloud } from '../../submit/batch/obstacles.ts';
 import { taskStorageKey } from '../../tasks/keys.ts';
 import { claimTask, isClaimed } from '../../tasks/ownership.ts';
@@ -14,6 +15,8 @@ import { changeControl, giveUpTasks, readControl, StoredBatch } from '../records
 import { BatchSession } from '../session.ts';
 import { prepareNextShot } from './next-shot.ts';
 import { BatchRun } from './run.ts';
+
+vi.mock('../../models/checks.ts', async original => ({ ...(await original<object>()), validateTaskMedia() {} }));
 
 const SETTINGS = { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 };
 const SHOTS = [
@@ -118,6 +121,21 @@ test('a shot that waits here is never sent once another page has given up its ta
   giveUpTasks('demo', batch.id, ['t']);
   expect([run.gate.eligibleTask(task), run.canSubmit(task)]).toEqual([false, false]);
   vi.unstubAllGlobals();
+});
+
+test('an edit in the composer is the shot’s from then on, also while its task is still on its way to the disk', () => {
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  projectEditor.set({ projectEditorScope: { owner: 'demo', projectId: '' } });
+  const batch: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
+  const session = new BatchSession();
+  session.load(batch);
+  session.replace(batch);
+  const automationReferences = { batchId: batch.id, contextId: batch.id, bindingVersion: 2, policyVersion: 1, shotIndex: 2 };
+  const task = { localId: 'new', status: 'queued', projectId: '', options: {}, images: [], media: [], automationReferences };
+  taskList.set({ tasks: [task as unknown as VideoTaskRecord] });
+  const run = new BatchRun(session, () => {});
+  run['commitComposerTask'](taskList.tasks[0]!, { prompt: '雪停了', fixedPrompt: '', images: [], media: [] });
+  expect(new StoredBatch(batch).batch.shots.map(({ text }) => text)).toEqual(['雨', '雪停了']);
 });
 
 test('no shot becomes free before the task list has been read', () => {

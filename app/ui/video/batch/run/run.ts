@@ -351,7 +351,11 @@ export class BatchRun {
 
     // A card made anew has become the shot's task in the stored record, which a closed panel doesn't follow.
     const stored = this.storedBatch(task.projectId);
-    const shot = stored.batch.shots.find(({ taskId }) => taskId === task.localId);
+    // A shot doesn't name its task before that is on the disk.
+    const isNew = stored.batch.id === references.batchId;
+    const shot = stored.batch.shots.find(({ taskId }, index) =>
+      taskId ? taskId === task.localId : isNew && index + 1 === references.shotIndex,
+    );
     if (shot) {
       Object.assign(shot, { text: prompt, selection: bindings.map(({ assetId, name }) => ({ assetId, name })) });
       stored.save();
