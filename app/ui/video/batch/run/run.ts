@@ -146,9 +146,9 @@ export class BatchRun {
   }
 
   private async reread(batchId: string): Promise<void> {
-    const held = [await keysElsewhere()];
+    const before = keysElsewhere();
     await meetShots();
-    held.push(await keysElsewhere());
+    const held = [await before, await keysElsewhere()];
     // The page that was left gives a waiting shot back once its record is on the disk: what was read before may be out of date.
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
     if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task)))
