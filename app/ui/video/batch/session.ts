@@ -32,8 +32,8 @@ export class BatchSession extends Store {
   /** The video models as they were last read. */
   catalog: VideoServiceModel[] = [];
   readonly plans = new PlanCache<PageAsset>();
-  /** Whether this page itself has switched a batch on. */
-  isOnHere: (batch: BatchRecord) => boolean = () => false;
+  /** Whether a batch has anything left to do in this page, which has switched it on. */
+  isRunningHere: (batch: BatchRecord) => boolean = () => false;
   private stored: StoredBatch | undefined;
   private revision = 0;
   private warming: object | undefined;
@@ -119,8 +119,8 @@ export class BatchSession extends Store {
   replace(next: BatchRecord): void {
     const stored = this.requireStored();
     const { batch } = stored;
-    // A page that runs the old one would go on paying for its shots, beside whoever runs the new one.
-    if (next.id !== batch.id && this.controls(batch).running && !this.isOnHere(batch))
+    // Another page that runs the old one would go on paying for its shots, beside whoever runs the new one.
+    if (next.id !== batch.id && this.controls(batch).running && !this.isRunningHere(batch))
       changeControl(batch.owner, batch.id, { running: false });
     stored.replace(next);
     this.showAnother();

@@ -16,7 +16,7 @@ import { batchMediaType, hasSavedMedia } from '../planning/shot-plan.ts';
 import { currentGenerationProjectId } from '../project.ts';
 import { framesAreShown } from './on-screen.ts';
 import { type BatchRecord, type BatchShot, emptyBatchDraft, hasContent } from './records/batch.ts';
-import { archiveBatch } from './records/store.ts';
+import { archiveBatch, retireBatches } from './records/store.ts';
 import type { BatchSession } from './session.ts';
 import { MOST_CHARACTERS } from './splitting/document.ts';
 
@@ -80,6 +80,29 @@ function batchFromStudio(payload: StudioBatchPayload, previous: BatchRecord, ass
   };
 }
 
+/** Without what the composer changes in a text that nobody has touched: white space, and the braces of a reference. */
+const wording = (text: string) => text.replace(/[\s{}]/g, '');
+
+/** As they came from the script workbench. A document that was uploaded since has taken their place. */
+function deliveredTexts({ studioTransferId, source }: BatchRecord): string[] {
+  try {
+    const shots: unknown = studioTransferId && JSON.parse(source);
+    return Array.isArray(shots) ? shots.map(shot => stringOf(objectOf(shot).text)) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** The shots, by number, that the user has worded anew in the batch, and that come otherwise now. */
+function rewordedShots(batch: BatchRecord, payload: StudioBatchPayload): number[] {
+  const delivered = deliveredTexts(batch);
+  const coming = new Set(payload.shots.map(({ text }) => wording(text)));
+  return batch.shots.flatMap(({ text }, index) => {
+    const before = delivered[index];
+    return before && wording(before) !== wording(text) && !coming.has(wording(text)) ? [index + 1] : [];
+  });
+}
+
 interface ImportHost {
   open(): Promise<void>;
   isOpen(): boolean;
@@ -104,10 +127,12 @@ export class StudioImport {
     const batch = session.newest();
     if (batch.studioTransferId === payload.id) return;
     if (host.isRunning(batch)) throw new Failure('请先暂停当前批次，再接收剧本分镜');
+    const reworded = rewordedShots(batch, payload).join('、');
+    const loss = reworded && `第 ${reworded} 镜的文字在批量制作中改过，导入后恢复为剧本工作台的内容。`;
     const question = {
       variant: 'notice',
       title: '接收剧本分镜？',
-      description: '当前批次将保留为备份，已提交任务保持原状态；新批次不会自动开始。',
+      description: `当前批次将保留为备份，已提交任务保持原状态；新批次不会自动开始。${loss}`,
       confirmText: '保存原批次并导入',
     } as const;
     if (hasContent(batch) && !(await siteConfirm(question))) throw new Failure('已取消导入，原批次保持');
@@ -119,6 +144,7 @@ export class StudioImport {
       const next = batchFromStudio(payload, batch, session.plans.library);
       session.sync();
       if (hasContent(batch)) archiveBatch(batch);
+      retireBatches(next);
       session.replace(next);
       session.say(`已导入 ${next.shots.length} 镜及对应资产。点击运行选择模型并开始批量。`);
     });

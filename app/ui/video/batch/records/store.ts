@@ -29,6 +29,19 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
   write(storedKeys.batchControl(owner, batchId), JSON.stringify({ ...control, ...change, ...attempts }));
 }
 
+/**
+ * The storyboard of the batch `next` may hold the shots of any earlier batch of the project. None of them sends anything more by
+ * itself, or both would be paid for.
+ */
+export function retireBatches({ owner, projectId, id: next }: BatchRecord): void {
+  const prefix = storedKeys.batchControl(owner, '');
+  for (const key of Object.keys(localStorage)) {
+    const id = key.slice(prefix.length);
+    if (key.startsWith(prefix) && readControl(owner, id).projectId === projectId)
+      changeControl(owner, id, { running: false, replacedBy: next });
+  }
+}
+
 /** These tasks get no fallback any more, and their shots are free for another. */
 export const giveUpTasks = (owner: string, batchId: string, localIds: readonly string[], deleted = false): void =>
   changeControl(owner, batchId, {

@@ -17,6 +17,8 @@ interface RetryGrant {
   running: boolean;
   owner: string;
   generation: number;
+  /** What the batch's control record said then. */
+  replacedBy: string | undefined;
 }
 
 const isCreativeProject = (id: string | undefined) =>
@@ -41,13 +43,16 @@ export class BatchGate {
 
   authoriseRetry(task: VideoTaskRecord): void {
     if (!batchIdOf(task) || task.projectId !== currentGenerationProjectId() || !taskIsActive(task)) return;
-    this.grants.set(task, { running: true, owner: signedInName(), generation: taskList.taskClearGeneration });
+    const owner = signedInName();
+    const { replacedBy } = readControl(owner, batchIdOf(task));
+    this.grants.set(task, { running: true, owner, generation: taskList.taskClearGeneration, replacedBy });
   }
 
-  /** The task's grant, while account and task list are those that it was given for. */
-  grantOf(task: VideoTaskRecord | undefined): RetryGrant | undefined {
-    const grant = task && this.grants.get(task);
-    return grant?.owner === signedInName() && grant.generation === taskList.taskClearGeneration ? grant : undefined;
+  /** The task's grant, while account and task list are those that it was given for, and no storyboard was handed over since. */
+  grantOf(task: VideoTaskRecord): RetryGrant | undefined {
+    const grant = this.grants.get(task);
+    if (grant?.owner !== signedInName() || grant.generation !== taskList.taskClearGeneration) return undefined;
+    return readControl(grant.owner, batchIdOf(task)).replacedBy === grant.replacedBy ? grant : undefined;
   }
 
   /** Holds the batch's tasks back, and of the regenerated ones those that are given. Any page may go on with what waits. */

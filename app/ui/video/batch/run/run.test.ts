@@ -50,21 +50,23 @@ test.each<[left: string, status: string, Partial<BatchRecord>, isRunning: boolea
   expect(run.isRunning(batch)).toBe(false);
 });
 
-test('a batch that gives its place to another is paused in the page that runs it, unless that is this one', () => {
+test('a batch that gives its place to another is switched off, unless this page still has work to do for it', () => {
   authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
-  const old = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
-  const replaceWith = (next: BatchRecord, runner?: 'this page') => {
+  const old: BatchRecord = { ...freshBatch('demo', '', SETTINGS), shots: structuredClone(SHOTS) };
+  const replaceWith = (next: BatchRecord, ...itemsHere: string[]) => {
     const session = new BatchSession();
     session.load(freshBatch('demo', '', SETTINGS));
     session.replace(old);
     const run = new BatchRun(session, () => {});
-    if (runner) run.setRunning(old, true);
+    if (itemsHere.length) run.setRunning(Object.assign(old, runOf(...itemsHere)), true);
     else changeControl('demo', old.id, { running: true });
     session.replace(next);
     return readControl('demo', old.id).running;
   };
   const next = freshBatch('demo', '', SETTINGS);
-  expect([replaceWith(next), replaceWith(next, 'this page'), replaceWith({ ...old, shots: [] })]).toEqual([false, true, true]);
+  taskList.set({ tasks: [] });
+  expect([replaceWith(next), replaceWith(next, 's1'), replaceWith(next, 's2')]).toEqual([false, false, true]);
+  expect(replaceWith({ ...old, shots: [] })).toBe(true);
 
   const { setItem } = Storage.prototype;
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, text) {
@@ -104,6 +106,22 @@ test('a page that was just opened leaves a waiting shot alone for as long as ano
     return run.hasToReread(batch.id);
   };
   expect([await hasToWait('key'), await hasToWait()]).toEqual([true, false]);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test.each([false, true])('a page reads a batch again after it was left in the middle of reading (%s)', async isLeft => {
+  vi.useFakeTimers();
+  taskList.set({ tasks: [] });
+  const run = new BatchRun(new BatchSession(), () => {});
+  const query = async () => {
+    if (isLeft) await run.letGo();
+    return { held: [] };
+  };
+  vi.stubGlobal('navigator', { locks: { query } });
+  run.hasToReread('batch');
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(run.hasToReread('batch')).toBe(isLeft);
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });

@@ -72,7 +72,7 @@ export class BatchRun {
   /** The task list that each batch was switched on for. */
   readonly generations = new WeakMap<BatchRecord, number>();
   /** The batches whose tasks were read since the page came into view: another one may have gone on with them until then. */
-  private readonly read = new Set<string>();
+  private read = new Set<string>();
   private readonly rereading = shared<void>();
 
   /** `start` is what the composer's button does while a shot of the batch stands there. */
@@ -93,7 +93,7 @@ export class BatchRun {
         taskList.changed();
       },
     });
-    session.isOnHere = batch => this.isOn(batch);
+    session.isRunningHere = batch => this.isRunning(batch);
     wayToCloud.onChange(() => this.meetObstacle());
     onView(shown => void (shown ? meetShots().catch(() => undefined) : this.letGo()));
   }
@@ -133,7 +133,8 @@ export class BatchRun {
   async letGo(): Promise<void> {
     const isAway = () => !this.preview.visible({ projectId: currentGenerationProjectId() });
     if (!isAway()) return;
-    this.read.clear();
+    // Not emptied: a reading that is still under way adds to the old one, and doesn't count for the page's return.
+    this.read = new Set();
     const waiting = () => taskList.tasks.filter(task => task.status === 'queued' && batchIdOf(task) && isClaimed(task));
     if (!waiting().length) return;
     try {
@@ -146,13 +147,13 @@ export class BatchRun {
   }
 
   private async reread(batchId: string): Promise<void> {
+    const { read } = this;
     const before = keysElsewhere();
     await meetShots();
     const held = [await before, await keysElsewhere()];
     // The page that was left gives a waiting shot back once its record is on the disk: what was read before may be out of date.
     const isHeld = (task: VideoTaskRecord) => held.some(keys => keys?.has(task.idempotencyKey));
-    if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task)))
-      this.read.add(batchId);
+    if (!taskList.tasks.some(task => task.status === 'queued' && batchIdOf(task) === batchId && isHeld(task))) read.add(batchId);
     for (const task of taskList.tasks) {
       if (task.status !== 'queued' || batchIdOf(task) !== batchId || !this.gate.isGivenUp(task)) continue;
       taskList.update(task, { status: 'submit_failed', success: false, error: '本镜已另行提交，此任务未发送' });

@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { authState } from '../account/state.ts';
+import { projectEditor } from '../composer/drafts.ts';
+import type { VideoTaskRecord } from '../tasks/record.ts';
+import { taskList } from '../tasks/state.ts';
+import { type BatchRecord, emptyBatchDraft, freshBatch } from './records/batch.ts';
+import { BatchRun } from './run/run.ts';
+import { BatchSession } from './session.ts';
+import { StudioImport } from './studio-import.ts';
+
+const asked = vi.hoisted(() => vi.fn(async () => true));
+vi.mock('../../kit/site-dialogs.tsx', async original => ({ ...(await original<object>()), siteConfirm: asked }));
+vi.mock('../assets/store.ts', async original => ({
+  ...(await original<object>()),
+  loadAssets: async () => [],
+  assetListState: () => 'read',
+}));
+
+let id = 0;
+const storyboard = (...texts: string[]) => {
+  const shots = texts.map((text, index) => ({ title: `镜头 ${index + 1}`, text, selection: [] }));
+  return { id: `${++id}`, owner: 'demo', projectId: '', shots };
+};
+
+/** A page whose panel is open, with the first storyboard in it. */
+async function openPage(...texts: string[]) {
+  const session = new BatchSession();
+  session.load(freshBatch('demo', '', { model: 'a', resolution: '720p', ratio: '16:9', duration: 5, concurrency: 2 }));
+  const run = new BatchRun(session, () => {});
+  const studio = new StudioImport(session, {
+    open: async () => {},
+    isOpen: () => true,
+    isRunning: batch => run.isRunning(batch),
+  });
+  await studio.importStudio(storyboard(...texts));
+  return { session, run, studio, batch: session.batch as BatchRecord };
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  asked.mockClear();
+  authState.set({ authenticated: true, user: { username: 'demo', role: 'user' } });
+  projectEditor.set({ projectEditorInitialized: true });
+  taskList.set({ tasks: [] });
+});
+
+test('a card that was made anew and still waits is held once a storyboard is handed over, but not when a document is uploaded', async () => {
+  const { session, run, studio, batch } = await openPage('雨');
+  run.setRunning(batch, true);
+  run.setRunning(batch, false);
+  const automationReferences = { batchId: batch.id, shotIndex: 1 };
+  const [first, second] = ['first', 'second'].map(
+    localId => ({ localId, status: 'queued', projectId: '', automationReferences }) as unknown as VideoTaskRecord,
+  );
+  taskList.set({ tasks: [first!, second!] });
+  const areLetThrough = () => [first!, second!].map(task => run.gate.eligibleTask(task));
+
+  run.gate.authoriseRetry(first!);
+  session.replace(emptyBatchDraft(batch));
+  expect(areLetThrough()).toEqual([true, false]);
+  await studio.importStudio(storyboard('雨停了'));
+  run.gate.authoriseRetry(second!);
+  expect(areLetThrough()).toEqual([false, true]);
+  await studio.importStudio(storyboard('雨停了。'));
+  expect(areLetThrough()).toEqual([false, false]);
+});
+
+test.each<[string, texts: string[], named: string | undefined, source?: string]>([
+  ['were worded anew', ['雨\n', '雪落灯灭', '雾落灯灭'], '第 2、3 镜'],
+  ['have only lost white space', ['雨', '雪', '雾'], undefined],
+  ['the workbench words like that, too', ['雨\n', '雪停了。', '雾\n'], undefined],
+  ['are those of an uploaded document', ['雾散了'], undefined, '雾散了'],
+])('the question before another hand-over names the shots that %s', async (_, texts, named, source) => {
+  const { session, studio, batch } = await openPage('雨\n', '雪\n', '雾\n');
+  const shots = batch.shots.slice(0, texts.length).map((shot, index) => ({ ...shot, text: texts[index] ?? '' }));
+  session.replace({ ...batch, shots, source: source ?? batch.source });
+  await studio.importStudio(storyboard('雨\n', '雪停了。\n', '雾\n'));
+  const loss = named ? `${named}的文字在批量制作中改过，导入后恢复为剧本工作台的内容。` : '';
+  const description = `当前批次将保留为备份，已提交任务保持原状态；新批次不会自动开始。${loss}`;
+  expect(asked).toHaveBeenCalledWith(expect.objectContaining({ description }));
+});

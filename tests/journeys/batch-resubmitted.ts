@@ -1,0 +1,87 @@
+// A user sends failed cards of a storyboard again, and thinks better of it before they are gone: the storyboard is handed over anew.
+import assert from 'node:assert/strict';
+import type { Frame } from 'puppeteer-core';
+import {
+  chooseModel,
+  enterProject,
+  holdCountdown,
+  openPanel,
+  orders,
+  POST,
+  PROJECT,
+  press,
+  says,
+  type VideoWindow,
+} from '../batch-page.ts';
+import { enter, enterAndLeave } from '../fields.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+import { openScript, press as pressControl, shows } from '../script-steps.ts';
+import { handOver, handOverStoryboard, SHOTS } from '../storyboard.ts';
+
+const CORRECTED = '斗笠客收伞，推门而入。';
+const IN_BATCH = '沈青梧吹灭了灯，雨停了。';
+
+async function run(page: Frame): Promise<void> {
+  await press(page, '#batchStart');
+  await chooseModel(page, 'yunjing-2-pro', '720p', 5);
+}
+
+/** How many cards wait, once all of them say the same. */
+const waitingCards = (page: Frame, count: number, text: string) =>
+  page.waitForFunction(
+    (count, text) => {
+      const waiting = (window as unknown as VideoWindow).state.tasks.filter(({ status }) => status === 'queued');
+      return waiting.length === count && waiting.every(task => window.DaveduBatchRunner?.waitingStatus(task).text === text);
+    },
+    {},
+    count,
+    text,
+  );
+
+const prompts = (app: App) => orders(app).map(({ input }) => input.prompt.split('\n').at(-1));
+
+export default {
+  title: 'Failed cards that were sent again and still wait are not paid beside the shots of a storyboard handed over anew',
+  async run({ start, tell }) {
+    const app = await start({ as: 'demo' });
+    const [studio, embedded] = await handOverStoryboard(app);
+    await press(embedded, '#batchReview');
+    await press(embedded, '[data-shot="3"] summary');
+    await enterAndLeave(embedded, '[data-shot="3"] textarea', IN_BATCH);
+    await press(embedded, '#batchReviewBack');
+
+    const workspace = await enterProject(app);
+    await openPanel(workspace);
+    app.cloud.arm('video.fail', { match: POST, atOnce: true, times: SHOTS.length });
+    await run(workspace);
+    await says(workspace, '#batchSummary', '3 个失败');
+    await press(workspace, '#batchClose');
+    const goOn = await holdCountdown(workspace);
+    for (const _ of SHOTS) await press(workspace, '.status-failed .task-regenerate:enabled');
+    await waitingCards(workspace, SHOTS.length, '等待逐镜提交');
+    tell('three shots failed, and all three cards were sent again');
+
+    await openScript(app, PROJECT.id);
+    await pressControl(studio, '.episodes li:first-child .episode');
+    await pressControl(studio, '.shot:nth-child(2) button', '编辑提示词');
+    await enter(studio, '#studioShotText', CORRECTED);
+    await pressControl(studio, '#studioShotSave');
+    await shows(studio, '.shot', CORRECTED);
+    await handOver(app, studio);
+    await says(embedded, '#siteConfirmDescription', '第 3 镜的文字在批量制作中改过，导入后恢复为剧本工作台的内容。');
+    await pressControl(embedded, 'dialog button', '保存原批次并导入');
+    await says(embedded, '#batchNotice', '已导入 3 镜');
+    await run(embedded);
+    await says(embedded, '#batchSummary', '3 个完成');
+    tell('another shot was corrected in the workbench; the question named the one that was worded anew in the batch');
+
+    await goOn();
+    await enterProject(app);
+    await waitingCards(workspace, SHOTS.length, '批量已暂停');
+    await app.cloud.log.quiet(5_000, POST);
+    const [first, second, third] = SHOTS.map(text => text.trim());
+    assert.deepEqual(prompts(app), [first, second, IN_BATCH, first, CORRECTED, third]);
+    tell('the cards still waited on the video page, and each shot was paid once');
+  },
+} satisfies Journey;
