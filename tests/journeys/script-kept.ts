@@ -1,7 +1,7 @@
 // A script lies in the project's folder too, where the user finds it without the program, and the project's conversations know it.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { ask, openChat, sentTurns } from '../chat-steps.ts';
 import { enter } from '../fields.ts';
@@ -63,6 +63,10 @@ export default {
     await app.until(async () => !(await app.request('GET', '/api/library/workflow/inn/draft')).body.value.text);
     assert.equal(await scriptAsked('还有剧本吗？'), '');
     await holds({ '剧本 (1).txt': NOTES, '剧本.txt': scriptOf(FIRST, SECOND) });
+    const recordsWritten = () => statSync(join(dirname(made.body.project.localFolder), '项目与草稿.json')).mtimeMs;
+    const before = recordsWritten();
+    await ask(await app.frame('chat'), '那就重新写？');
+    assert.equal(recordsWritten(), before, 'a question writes no project records');
     tell('a cleared script went with no further question, and its file stayed');
   },
 } satisfies Journey;

@@ -31,9 +31,11 @@ function storedRecord<Value>(key: string): Partial<Value> | undefined {
 
 const storedValue = <Value>(key: string) => storedRecord<{ value: Value }>(key)?.value;
 
-async function readLibrary(owner: string, projectId: string) {
+const DISK_ONLY = '?storage=local';
+
+async function readLibrary(owner: string, projectId: string, query = '') {
   const read = <Value>(kind: string) =>
-    workflowRequest<DocumentReply<Value | undefined>>(`/${encodeURIComponent(projectId)}/${kind}`, { owner });
+    workflowRequest<DocumentReply<Value | null>>(`/${encodeURIComponent(projectId)}/${kind}${query}`, { owner });
   const [config, draft, assets] = await Promise.all([
     read<PromptConfig>('config'),
     read<ScriptData>('draft'),
@@ -42,9 +44,17 @@ async function readLibrary(owner: string, projectId: string) {
   return { config: config.value, draft: draft.value, assets: assets.filter(asset => asset.projectId === projectId) };
 }
 
-/** Read anew for every turn: other pages may have changed the script meanwhile. */
+/**
+ * Must succeed once before `projectMaterial`. The library copies to the disk what only the cloud has, and restores missing files;
+ * for that it writes all records of the account.
+ */
+export async function prepareMaterial(owner: string, projectId: string): Promise<void> {
+  await readLibrary(owner, projectId);
+}
+
+/** Read again for every turn: other pages may have changed the script since the last one. */
 export async function projectMaterial(owner: string, project: LocalProject): Promise<ProjectMaterial> {
-  const { config: libraryConfig, draft, assets } = await readLibrary(owner, project.id);
+  const { config: libraryConfig, draft, assets } = await readLibrary(owner, project.id, library().isLocal() ? DISK_ONLY : '');
   const series = storedRecord<EpisodeSeries>(seriesKey(owner, project.id));
   const episode = series?.episodes?.find(({ id }) => id === series.active);
   const script =

@@ -6,7 +6,7 @@ import { library } from '../../kit/assets/project-exchange.tsx';
 import type { LocalProject } from '../../kit/contracts/projects.ts';
 import { type Stored, stored } from '../../kit/stored.ts';
 import { WorkflowAssistant } from '../assistant/assistant.ts';
-import { prepareWorkspaceProject, projectMaterial, workspaceProjectId } from '../context/project.ts';
+import { prepareMaterial, prepareWorkspaceProject, projectMaterial, workspaceProjectId } from '../context/project.ts';
 import { createInputBuilder } from '../context/turn-input.ts';
 import { ChatFileStore } from '../files/store.ts';
 import { ChatImageStore } from '../images/store.ts';
@@ -119,7 +119,7 @@ export class ChatWorkbench {
       const project = this.projectOf(entry);
       if (!project && this.index.hasLinkedProject(entry)) throw new Failure('关联项目已删除或无权访问，可从左侧开始新对话');
       // A project that can't be read is told of now, not with the first question.
-      if (project) await projectMaterial(this.owner, project);
+      if (project) await prepareMaterial(this.owner, project.id);
       if (!isLatest() || !this.index.unchanged(entry)) return;
       const instance = this.instances.get(id) ?? { entry, assistant: this.makeAssistant(entry, project) };
       this.instances.set(id, instance);
