@@ -132,11 +132,18 @@ export function zipHeaders(stamp?: Date): ZipHeaders {
   };
 }
 
-/** The format counts entries with 16 bits and bytes with 32. `bytes` are those of the entries' data. */
+/** What an entry takes of the package: its data, and its name with what stands around it, twice. */
+export const sizeInZip = (name: string, bytes: number): number => bytes + 76 + 2 * new TextEncoder().encode(name).length;
+
+/** The format counts entries with 16 bits and bytes with 32. `size` is what all entries take together. */
+export function assertZipSize(count: number, size: number, tooLarge: string): void {
+  if (count > 65_535 || size + 22 >= 0xffffffff) throw new Failure(tooLarge);
+}
+
+/** `bytes` are those of the entries' data. */
 export function assertZipFits(names: readonly string[], bytes: number, tooLarge: string): void {
-  const nameSize = (name: string) => new TextEncoder().encode(name).length;
-  const size = names.reduce((sum, name) => sum + 76 + 2 * nameSize(name), bytes + 22);
-  if (names.length > 65_535 || size >= 0xffffffff) throw new Failure(tooLarge);
+  const size = names.reduce((sum, name) => sum + sizeInZip(name, 0), bytes);
+  assertZipSize(names.length, size, tooLarge);
 }
 
 export async function writeZip(entries: readonly ZipEntry[], options: ZipOptions): Promise<Blob> {

@@ -2,7 +2,7 @@
 // page hands over as a whole once that is some hundred MiB large.
 import { Failure } from '../../../rules/failure.ts';
 import { BROKEN_OFF } from '../../../rules/manual-downloads.ts';
-import { assertZipFits, checksumOf } from '../../../rules/zip.ts';
+import { assertZipSize, checksumOf, sizeInZip } from '../../../rules/zip.ts';
 import { openPackage } from '../../kit/media/package-file.ts';
 import type { GrowingFile } from '../../kit/media/save-file.ts';
 
@@ -15,15 +15,14 @@ export interface PackedImage {
 
 /** False when the user wanted no file. The first image that can't be had ends it, and nothing of the package stays. */
 export async function buildZip(images: AsyncIterable<PackedImage>, count: number, save: () => GrowingFile): Promise<boolean> {
-  const names: string[] = [];
+  assertZipSize(count, 0, TOO_MANY);
   let size = 0;
   let file: GrowingFile | undefined;
   try {
     let zip: ReturnType<typeof openPackage> | undefined;
     for await (const { name, blob } of images) {
-      names.push(name);
-      size += blob.size;
-      assertZipFits(names, size, TOO_MANY);
+      size += sizeInZip(name, blob.size);
+      assertZipSize(count, size, TOO_MANY);
       const parts: Uint8Array<ArrayBuffer>[] = [];
       const checksum = await checksumOf(blob, slice => parts.push(slice));
       file ??= save();
