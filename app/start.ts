@@ -97,7 +97,15 @@ export async function start(launch: Launch, libraryRoot: string, keyStore: Promi
   const { origin } = launch;
   const shell = await openShell(launch, {
     title: 'DaveduAI',
-    settings: { origin, platform: process.platform, localLibrary: withLibrary, development, demo, samples },
+    settings: {
+      origin,
+      platform: process.platform,
+      localLibrary: withLibrary,
+      development,
+      demo,
+      pageUpdates: app.packaged || development,
+      samples,
+    },
     mayUnload: () => leaving.exiting || leaving.refreshApproved,
   });
 

@@ -44,6 +44,8 @@ export interface PageSettings {
   localLibrary: boolean;
   development: boolean;
   demo: boolean;
+  /** The host page may ask about updates of the pages. A development build gets none, and tells its user so. */
+  pageUpdates: boolean;
   /** The cloud is simulated and brings a sample production, whose part in the browser the host page fetches. */
   samples: boolean;
 }

@@ -75,7 +75,7 @@ if (top === window) {
   expose('DaveduVideoDownloads', { compatible: false, original: true });
   expose('DaveduClientRelease', {
     info: () => call('desktop:release-info'),
-    pageUpdates: action => call('desktop:page-updates', action),
+    ...(settings.pageUpdates && { pageUpdates: (action: string) => call('desktop:page-updates', action) }),
     appUpdates: action => call('desktop:app-updates', action),
     ...(settings.development && {
       readDraft: () => call('desktop:release-draft', 'read'),
