@@ -3,6 +3,7 @@ import { messageOf } from '../../../rules/failure.ts';
 import { mediaTypeForFile } from '../files/kinds.ts';
 import { uid } from '../ids.ts';
 import { modelCapabilitiesFor } from '../models/catalog.ts';
+import { CLIP_LIMITS } from '../models/checks.ts';
 import { selectedDerodoModel } from '../models/chosen.ts';
 import { requireGenerationProject } from '../project.ts';
 import { api } from '../request.ts';
@@ -13,18 +14,13 @@ import { type IntakeCounts, NOTHING } from './image-uploads.ts';
 import { composer } from './state.ts';
 import { UNNAMED } from './tags.ts';
 
-const LIMITS = [
-  { type: 'audio', limit: 'maxAudios', label: '音频' },
-  { type: 'video', limit: 'maxVideos', label: '视频' },
-] as const;
-
 /** Both kinds are counted whatever is added: a list that is over the limit takes nothing more. */
 function overLimit(added: readonly ReferenceMediaItem['type'][]): string {
   const model = modelCapabilitiesFor(selectedDerodoModel());
-  for (const { type, limit, label } of LIMITS) {
-    const most = model[type] ? model[limit] : 0;
-    const kept = composer.referenceMedia.filter(item => item.type === type && item.status !== 'failed').length;
-    if (typeof most === 'number' && kept + added.filter(other => other === type).length > most)
+  for (const { kind, limit, label } of CLIP_LIMITS) {
+    const most = model[kind] ? model[limit] : 0;
+    const kept = composer.referenceMedia.filter(item => item.type === kind && item.status !== 'failed').length;
+    if (typeof most === 'number' && kept + added.filter(type => type === kind).length > most)
       return `当前模型最多选择 ${most} 个参考${label}`;
   }
   return '';

@@ -142,11 +142,12 @@ export function validateTaskModelCatalog(model: string): void {
   );
 }
 
-const LIMITS = [
-  { kind: 'image', limit: 'maxImages', label: '图片' },
+/** Which field of a model's record limits each kind of reference. */
+export const CLIP_LIMITS = [
   { kind: 'audio', limit: 'maxAudios', label: '音频' },
   { kind: 'video', limit: 'maxVideos', label: '视频' },
 ] as const;
+const LIMITS = [{ kind: 'image', limit: 'maxImages', label: '图片' }, ...CLIP_LIMITS] as const;
 
 const isFrame = (image: ReferenceImageItem) => image.frameRole === 'first_frame' || image.frameRole === 'last_frame';
 const countOf = (media: Media, type: string) => media.filter(item => item.type === type).length;

@@ -8,7 +8,7 @@ import { element } from '../elements.ts';
 import { storageGet, storageSet } from '../storage.ts';
 import type { TaskOptions } from '../tasks/record.ts';
 import { modelCapabilitiesFor } from './catalog.ts';
-import { isUnready, lacksParameters, modelDurationsFor, modelRatiosFor, modelResolutionFor } from './checks.ts';
+import { CLIP_LIMITS, isUnready, lacksParameters, modelDurationsFor, modelRatiosFor, modelResolutionFor } from './checks.ts';
 import { selectedDerodoModel } from './chosen.ts';
 import { type ListedModel, readModel } from './rows.ts';
 import { type ModelCatalogRow, videoModels } from './state.ts';
@@ -92,11 +92,6 @@ function completeLiveModels(models: readonly ListedModel[]): void {
 }
 
 // ---- What follows the model
-
-const CLIP_LIMITS = [
-  { kind: 'audio', limit: 'maxAudios', label: '音频' },
-  { kind: 'video', limit: 'maxVideos', label: '视频' },
-] as const;
 
 export function syncReferenceMediaControls(): void {
   const model = selectedDerodoModel();
