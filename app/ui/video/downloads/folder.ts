@@ -60,7 +60,7 @@ async function downloadOnDesktop(videos: readonly DownloadItem[]): Promise<void>
   if (!outcome) return report('');
   const { started, failures } = outcome;
   const [first] = failures;
-  const rest = first ? `，另有 ${failures.length} 个失败：${first.text}` : '，首次下载请选择文件夹，保存结果见右下角。';
+  const rest = first ? `，另有 ${failures.length} 个失败：${first.text}` : '，首次下载请选择文件夹，保存结果见右侧提示。';
   report(`已发起 ${started} 个视频的下载${rest}`, Boolean(first));
 }
 

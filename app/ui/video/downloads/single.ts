@@ -49,7 +49,7 @@ export async function triggerNativeVideoDownload(address: string, filename: stri
 }
 
 export function videoDownloadStartedMessage(): string {
-  if (desktop.downloads()) return '已发起下载，首次下载请选择文件夹；保存结果见右下角。';
+  if (desktop.downloads()) return '已发起下载，首次下载请选择文件夹；保存结果见右侧提示。';
   if (desktop.files() || desktop.release()) return '已发起原视频下载，请在保存窗口中选择位置。';
   return '已开始下载视频，请查看浏览器下载列表。';
 }
