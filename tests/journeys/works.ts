@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { toBase64 } from '../../app/rules/bytes.ts';
 import { storedKeys } from '../../app/rules/stored-keys.ts';
 import { wav } from '../../app/rules/wav.ts';
-import { addVideos, agree, filesIn, hashOf, openProject, PROJECT, press, says } from '../finished-videos.ts';
+import { addVideos, agree, downloadFolder, filesIn, hashOf, openProject, PROJECT, press, says } from '../finished-videos.ts';
 import type { Journey } from '../journey.ts';
 import { CENTER, closeCenter, enter, lists, openCenter, orderVideo, picture, pressNamed, QUESTION } from '../works-steps.ts';
 
@@ -114,6 +114,14 @@ export default {
     await pressNamed(host, CENTER, '图片');
     await lists(host, TITLES, ['骆驼']);
     await host.waitForFunction(row => document.querySelector<HTMLImageElement>(`${row} img`)?.naturalWidth, {}, row);
+    const savedTo = downloadFolder(app);
+    await pressNamed(host, row, '更多');
+    await pressNamed(host, '.menu', '另存为');
+    await says(host, '#desktopDownloadNotice', '已保存到');
+    await host.click('#desktopDownloadNotice ::-p-text(打开文件夹)');
+    await app.until(() => decodeURIComponent(calls()).includes(join(savedTo, '骆驼.png')));
+    await pressNamed(host, '#desktopDownloadNotice', '关闭下载提示');
+    tell('a copy was saved, and the notice of it can be used in front of the center');
     await rename('白骆驼');
     await reveal('白骆驼');
     await askToTrash();

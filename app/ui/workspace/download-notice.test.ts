@@ -77,6 +77,18 @@ test('a finished download is told for 8 seconds, or for as long as somebody is a
   vi.useRealTimers();
 });
 
+test('while a dialog is open the notice lies in it, where it can be pressed', async () => {
+  push(notice('failed'));
+  const dialog = document.body.appendChild(document.createElement('dialog'));
+  dialog.showModal();
+  push(notice('completed'));
+  expect(region()?.parentElement).toBe(dialog);
+  dialog.close();
+  dialog.remove();
+  await settled();
+  expect([region()?.parentElement, region()?.hidden]).toEqual([document.body, false]);
+});
+
 test('a retry asks for the same file under the same name', () => {
   push(notice('failed', { filename: 'clip.final.mp4' }));
   const followed = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});

@@ -55,9 +55,25 @@ function startPanel(bridge: DaveduDownloadSettings): void {
     const made = document.createElement('section');
     made.id = 'desktopDownloadNotice';
     made.setAttribute('aria-label', '下载');
-    document.body.append(made);
+    made.popover = 'manual';
     return made;
   };
+  /** Puts the notice into the uppermost dialog: nothing outside it can be pressed. */
+  const lift = (region: HTMLElement) => {
+    const focused = document.activeElement?.closest('dialog[open]');
+    const place = focused ?? [...document.querySelectorAll('dialog[open]')].at(-1) ?? document.body;
+    if (region.parentElement === place) return;
+    place.append(region);
+    region.showPopover();
+    dialogCloses.disconnect();
+    if (place !== document.body) dialogCloses.observe(place, { attributeFilter: ['open'] });
+  };
+  const dialogCloses = new MutationObserver(() => {
+    if (!region) return;
+    // It has been there all the time.
+    region.style.animation = 'none';
+    lift(region);
+  });
   const close = () => {
     if (region) region.hidden = true;
   };
@@ -104,13 +120,13 @@ function startPanel(bridge: DaveduDownloadSettings): void {
     render(
       <>
         <Icon name={icon} />
-        <IconButton class="close" size="s" icon="x" label="关闭下载提示" onClick={close} />
+        <IconButton size="s" icon="x" label="关闭下载提示" onClick={close} />
         <h2>下载</h2>
         <p role="status">{message}</p>
         <small class="one-line" title={folder}>
           {folder}
         </small>
-        <div class="actions">
+        <div>
           {(!current || current.state === 'completed') && <Button {...button('open')}>打开文件夹</Button>}
           {canRetry(current) && (
             <Button disabled={busy !== null} onClick={() => retry(current)}>
@@ -136,6 +152,8 @@ function startPanel(bridge: DaveduDownloadSettings): void {
     panel.message = typeof notice === 'string' ? notice : (notice.message ?? '');
     region ??= makeRegion();
     region.hidden = false;
+    region.style.animation = '';
+    lift(region);
     draw();
     if (typeof notice === 'string' ? notice.startsWith(SAVED_TO) : notice.state === 'completed') leaveLater();
     void refreshFolder();
