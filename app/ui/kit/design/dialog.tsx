@@ -145,7 +145,11 @@ export function openDialog(options: DialogOptions): OpenDialog {
     if (options.onLeave) return options.onLeave();
     if (options.unsaved?.() && window.siteConfirm) {
       state = 'asking';
-      const leaves = await window.siteConfirm({ variant: 'unsaved' });
+      const leaves = await window.siteConfirm({
+        variant: 'notice',
+        title: '放弃尚未保存的修改？',
+        confirmText: '放弃修改',
+      });
       if (state === 'asking') state = 'open';
       if (!leaves || options.busy?.()) return;
     }

@@ -213,7 +213,7 @@ export class SkillLibrary {
   async canLeave(): Promise<boolean> {
     if (!this.isDirty()) return true;
     const agreed = await window.siteConfirm?.({
-      variant: 'unsaved',
+      variant: 'notice',
       title: '放弃未保存的修改？',
       description: '尚未保存的内容会丢失，已保存的 Skill 不受影响。',
       confirmText: '放弃修改',
