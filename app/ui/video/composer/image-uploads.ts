@@ -14,6 +14,7 @@ import type { ReferenceImageItem } from '../tasks/record.ts';
 import { IMAGE_FORM, optimizeImageForUpload } from '../uploads/upload-image.ts';
 import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { composer } from './state.ts';
+import { showUploadProblems, type UploadProblem } from './upload-problems.ts';
 
 type Images = ReferenceImageItem[];
 
@@ -25,7 +26,7 @@ export interface IntakeCounts {
   /** The project or account changed meanwhile, or none is open. */
   cancelled?: true;
   /** What the status line said of those that failed. */
-  problem?: string;
+  problem?: UploadProblem;
 }
 
 export const NOTHING: IntakeCounts = { total: 0, success: 0, failed: 0 };
@@ -193,9 +194,16 @@ export async function uploadFilesToImageList(
     return { ...counts, cancelled: true };
   }
   const { success, failed } = counts;
-  const problem = `上传完成：成功 ${success} 张，失败 ${failed} 张（可点击失败图片下方“重试”）`;
-  setStatus(failed ? problem : `上传完成：成功 ${success} 张`, failed > 0);
-  return failed ? { ...counts, problem } : counts;
+  if (!failed) {
+    setStatus(`上传完成：成功 ${success} 张`);
+    return counts;
+  }
+  const problem = {
+    text: `上传完成：成功 ${success} 张，失败 ${failed} 张（可点击失败图片下方“重试”）`,
+    failed: added.map(({ image }) => image.id),
+  };
+  showUploadProblems([problem]);
+  return { ...counts, problem };
 }
 
 const redraw = () => composer.changed();
@@ -268,7 +276,7 @@ export async function reuploadImageInList(id: string, images: Images, renderFn: 
     if (!isCurrent()) return;
     const text = messageOf(error) || before || '重试上传失败';
     Object.assign(find(image), { status: 'failed', error: text });
-    setStatus(`重试上传失败：${text}`, true);
+    showUploadProblems([{ text: `重试上传失败：${text}`, failed: [id] }]);
   }
   redraw();
 }

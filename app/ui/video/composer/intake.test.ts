@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { collectDataTransferFiles } from '../files/dropped.ts';
 import { placeCaretAtEnd } from './caret.ts';
-import { allocateImageNamesForList } from './image-uploads.ts';
+import { allocateImageNamesForList, uploadFiles } from './image-uploads.ts';
+import { removeImage } from './images.tsx';
 import { handlePromptPasteEvent } from './intake.ts';
 import { uploadReferenceMedia } from './media-uploads.ts';
 import { exportPromptFromEditor } from './prompt-text.ts';
@@ -77,4 +78,20 @@ test('a clip that the model doesn’t take is refused before anything is added',
     [],
     '当前模型最多选择 0 个参考音频',
   ]);
+});
+
+test('what the line says of a failed picture goes with the picture', async () => {
+  vi.stubGlobal('fetch', async () => new Response('{}', { status: 500 }));
+  Object.assign(URL, { createObjectURL: () => 'blob:x', revokeObjectURL() {} });
+  const line = document.querySelector('#statusLine');
+  await uploadFiles([png('a.png')]);
+  await uploadFiles([png('b.png')]);
+  const [a, b] = composer.images;
+  const lines: unknown[] = [];
+  for (const picture of [a, b]) {
+    removeImage(picture?.id ?? '');
+    await Promise.resolve();
+    lines.push(line?.textContent);
+  }
+  expect(lines).toEqual(['上传完成：成功 0 张，失败 1 张（可点击失败图片下方“重试”）', '']);
 });

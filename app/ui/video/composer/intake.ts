@@ -20,6 +20,7 @@ import { uploadReferenceMedia } from './media-uploads.ts';
 import { isBlock, textOf } from './prompt-text.ts';
 import { composer, promptEdits } from './state.ts';
 import { createRefTag, isTag, type Referable, tagsIn, typeOfTag } from './tags.ts';
+import { showUploadProblems } from './upload-problems.ts';
 
 // ---- Plain text
 
@@ -78,8 +79,8 @@ export async function handlePromptFiles(files: readonly File[], range?: Range | 
   const [images, media] = await Promise.all([uploadFiles(files), uploadReferenceMedia(files)]);
   if (!projectEditorScopeMatches(scope)) return true;
   // The step that ended last has written over what the other one said.
-  const problems = [images.problem, media.problem].filter(Boolean);
-  if (problems.length) setStatus(problems.join('；'), true);
+  const problems = [images.problem, media.problem].filter(problem => problem !== undefined);
+  if (problems.length) showUploadProblems(problems);
   if (!texts.total) return true;
   setStatus(
     `已导入文本文档：成功 ${texts.success} 个，失败 ${texts.failed} 个；图片 ${images.success}/${images.total}；参考素材 ${media.success}/${media.total}`,

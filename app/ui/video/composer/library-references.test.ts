@@ -66,6 +66,18 @@ test('a sound that only this page has is uploaded, and arrives although its user
   expect(composer.referenceMedia).toMatchObject([{ status: 'uploading', url: '' }]);
 });
 
+test('a named picture that could not be uploaded is not reported as uploaded', async () => {
+  Object.assign(URL, { createObjectURL: () => 'blob:x' });
+  sent.mockRejectedValue(new Error('暂时不可用'));
+  editor()?.append('猫');
+  const blob = new File(['~'], 'cat.png', { type: 'image/png' });
+  assetLibrary.set({ assets: [asset('cat', { name: '猫', localSaved: false, pendingUpload: true, blob })] });
+  for (let scan = 0; scan < 2; scan++) {
+    await autoUploadAssetsFromPrompt();
+    expect(document.querySelector('#statusLine')?.textContent).toMatch(/^上传完成：成功 0 张，失败 1 张/);
+  }
+});
+
 test('within a batch only the asset itself counts as present', () => {
   const targetImages = [{ id: 'x', name: 'cat', assetId: 'other' }];
   attachSavedPromptAssets([asset('cat')], { targetImages, renderFn: () => undefined, automationContextId: 'shot' });

@@ -221,6 +221,12 @@ export function schedulePromptAssetScan(delay = SCAN_AFTER_MS): void {
 
 const nameOf = (asset: PageAsset) => asset.name || fileStem(asset.originalName ?? '') || '资产';
 
+/** A success must not take the place of a failure on the status line. */
+const hasFailed = (assets: readonly PageAsset[]): boolean =>
+  [...composer.images, ...composer.referenceMedia].some(
+    ({ status, assetId }) => status === 'failed' && assets.some(({ id }) => id === assetId),
+  );
+
 export async function autoUploadAssetsFromPrompt(generation = scan): Promise<PageAsset[]> {
   const scope = capture(signedInName, assetProjectId);
   const isCurrent = () => !composer.batchComposerDraft && scan === generation && scope.current();
@@ -238,12 +244,12 @@ export async function autoUploadAssetsFromPrompt(generation = scan): Promise<Pag
   attachSavedPromptAssets(named);
   const missing = named.filter(asset => !isPresent(asset, {}));
   if (!missing.length) {
-    if (named.length) setStatus(`已从资产库关联 ${named.length} 个参考素材`);
+    if (named.length && !hasFailed(named)) setStatus(`已从资产库关联 ${named.length} 个参考素材`);
     return named;
   }
   await uploadAssetsToImageList(missing, { isCurrent });
   await uploadAssetsToMediaList(missing, { isCurrent, renderFn: redraw });
   if (!isCurrent()) return [];
-  setStatus(`已从资产库自动上传：${missing.map(nameOf).join('、')}`);
+  if (!hasFailed(missing)) setStatus(`已从资产库自动上传：${missing.map(nameOf).join('、')}`);
   return named;
 }

@@ -13,6 +13,7 @@ import { projectEditorScope, projectEditorScopeMatches } from './drafts.ts';
 import { type IntakeCounts, NOTHING } from './image-uploads.ts';
 import { composer } from './state.ts';
 import { UNNAMED } from './tags.ts';
+import { showUploadProblems } from './upload-problems.ts';
 
 /** Both kinds are counted whatever is added: a list that is over the limit takes nothing more. */
 function overLimit(added: readonly ReferenceMediaItem['type'][]): string {
@@ -56,7 +57,7 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
   const refusal = overLimit(picked.map(({ type }) => type));
   if (refusal) {
     setStatus(refusal, true);
-    return { total, success: 0, failed: total, problem: refusal };
+    return { total, success: 0, failed: total, problem: { text: refusal, failed: [] } };
   }
 
   const added = picked.map(({ file, type }): ReferenceMediaItem & { originalFile: File } => ({
@@ -96,7 +97,12 @@ export async function uploadReferenceMedia(files: readonly File[]): Promise<Inta
   );
   if (!isCurrent()) return { ...counts, cancelled: true };
   const { success, failed } = counts;
-  const said = `参考素材上传完成：成功 ${success} 个${failed ? `，失败 ${failed} 个` : ''}`;
-  setStatus(said, failed > 0);
-  return failed ? { ...counts, problem: said } : counts;
+  const said = `参考素材上传完成：成功 ${success} 个`;
+  if (!failed) {
+    setStatus(said);
+    return counts;
+  }
+  const problem = { text: `${said}，失败 ${failed} 个`, failed: added.map(({ id }) => id) };
+  showUploadProblems([problem]);
+  return { ...counts, problem };
 }
