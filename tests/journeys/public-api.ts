@@ -15,6 +15,7 @@ import { cloudOrigin } from '../harness.ts';
 import type { Journey } from '../journey.ts';
 
 const CREATION = { method: 'POST', path: '/v1/videos' };
+const IDENTITY = { method: 'GET', path: '/v1/balance' };
 const REQUEST = {
   model: 'yunjing-2-lite',
   input: { prompt: '清晨的竹林' },
@@ -101,7 +102,18 @@ export default {
       held.release();
       assert.equal(JSON.parse(readFileSync(join(folder, 'task.json'), 'utf8')).stage, 'prepared');
       assert.match(await run().said, /此状态文件已被占用/);
-      rmSync(join(folder, 'task.json.lock'));
+      const lock = join(folder, 'task.json.lock');
+      rmSync(lock);
+      for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+        const asked = app.cloud.log.find(IDENTITY).length;
+        const answer = app.cloud.arm('hold', { match: IDENTITY });
+        const interrupted = run();
+        await app.until(() => app.cloud.log.find(IDENTITY).length > asked);
+        interrupted.child.kill(signal);
+        await interrupted.said;
+        answer.release();
+        assert.ok(!existsSync(lock), `${signal} leaves no lock`);
+      }
       assert.match(await run().said, /^已完成/);
     } finally {
       server.closeAllConnections();

@@ -11,8 +11,8 @@
 //   OUTPUT_FILE         成片路径，默认为状态文件路径加 .mp4
 //   MAX_DOWNLOAD_BYTES  成片大小上限，默认 2 GiB
 import { createHash, randomUUID } from 'node:crypto';
-import { constants, createReadStream, realpathSync } from 'node:fs';
-import { copyFile, link, open, readFile, rename, rm } from 'node:fs/promises';
+import { closeSync, constants, createReadStream, openSync, realpathSync, rmSync } from 'node:fs';
+import { copyFile, link, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -61,6 +61,35 @@ async function* piecesOf(body) {
   } catch {
     fail(INCOMPLETE);
   }
+}
+
+/** 本进程正在运行的任务的锁文件。进程以任何方式退出（包括 Ctrl+C）时都会移除，之后即可直接恢复。 */
+const locks = new Set();
+const removeLocks = () => {
+  for (const file of locks) rmSync(file, { force: true });
+};
+/** 嵌入本模块的程序若自己处理信号，何时退出由它决定。 */
+const exitUnlessHandled = (signal, number) => {
+  if (process.listenerCount(signal) === 1) process.exit(128 + number);
+};
+const LISTENERS = { exit: removeLocks, SIGINT: exitUnlessHandled, SIGTERM: exitUnlessHandled, SIGHUP: exitUnlessHandled };
+
+function lock(file) {
+  if (!locks.size) for (const [event, listener] of Object.entries(LISTENERS)) process.on(event, listener);
+  try {
+    // 同步创建：信号不会在创建与登记之间到达。
+    closeSync(openSync(file, 'wx', 0o600));
+    locks.add(file);
+  } catch (error) {
+    unlock();
+    if (error.code === 'EEXIST') fail('此状态文件已被占用；如上次进程意外退出，请确认它已停止后手动移除 .lock 文件');
+    throw error;
+  }
+}
+
+function unlock(file) {
+  if (locks.delete(file)) rmSync(file, { force: true });
+  if (!locks.size) for (const [event, listener] of Object.entries(LISTENERS)) process.off(event, listener);
 }
 
 /** 一次运行。state 是状态文件的内容，只通过 save 落盘。 */
@@ -290,19 +319,15 @@ class Run {
 export async function runClient({ settings = process.env, fetcher = fetch, pause = sleep, maxWaitMs = 1_800_000 } = {}) {
   const run = new Run({ settings, fetcher, pause, maxWaitMs });
   const lockFile = `${run.file}.lock`;
-  const lock = await open(lockFile, 'wx', 0o600).catch(error => {
-    if (error.code === 'EEXIST') fail('此状态文件已被占用；如上次进程意外退出，请确认它已停止后手动移除 .lock 文件');
-    throw error;
-  });
+  lock(lockFile);
   try {
-    await lock.writeFile(String(process.pid));
+    await writeFile(lockFile, String(process.pid));
     await run.load();
     if (!run.state.id) await run.create();
     await run.poll();
     return await run.download();
   } finally {
-    await lock.close();
-    await rm(lockFile, { force: true });
+    unlock(lockFile);
   }
 }
 
