@@ -32,6 +32,16 @@ export function findBrowser(): string {
   return found;
 }
 
+/** The pages use what came with this version, such as `URL.parse`; they are also built for it (scripts/build.mjs). */
+const OLDEST_BROWSER = 126;
+
+/** `product` is what the browser calls itself, such as "Chrome/126.0.6478.55". */
+export function refuseOldBrowser(product: string): void {
+  const version = Number(/\/(\d+)/.exec(product)?.[1] ?? OLDEST_BROWSER);
+  if (version >= OLDEST_BROWSER) return;
+  throw new Error(`浏览器版本 ${version} 太旧，请将 Chrome、Edge 或 Chromium 更新到 ${OLDEST_BROWSER} 或更新版本后重新打开。`);
+}
+
 /** What the pages may do is settled before the browser starts: it keeps these values and asks nobody. */
 export function writePreferences(profile: string, origin: string): void {
   const file = join(profile, 'Default/Preferences');

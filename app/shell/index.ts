@@ -31,6 +31,7 @@ export async function openShell(launch: Launch, { title, settings, mayUnload }: 
   const [isolated, page] = await Promise.all([script('isolated.js'), script('page.js')]);
   if (profile.needsSetUp) await profile.setUp(loopback, title);
   let running = launch.browser;
+  let remembered = Promise.resolve();
   window = new MainWindow({
     origin,
     loopback,
@@ -42,12 +43,13 @@ export async function openShell(launch: Launch, { title, settings, mayUnload }: 
       const browser = running ?? (attempt > 2 ? await profile.startWithoutApp() : profile.start());
       running = undefined;
       app.watchBrowser(browser);
-      profile.remember(browser).catch(() => {});
+      remembered = profile.remember(browser);
+      remembered.catch(() => {});
       return browser;
     },
   });
   app.adopt(window);
-  const opened = window.open();
+  const opened = window.open().then(() => remembered);
   // Whoever waits for it hears of a failure, however late that is.
   opened.catch(() => {});
   return { session, window, opened };

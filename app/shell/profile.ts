@@ -2,7 +2,15 @@ import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Browser, type BrowserOptions, killBrowser, readProfileFile, startBrowser, writePreferences } from './browser.ts';
+import {
+  type Browser,
+  type BrowserOptions,
+  killBrowser,
+  readProfileFile,
+  refuseOldBrowser,
+  startBrowser,
+  writePreferences,
+} from './browser.ts';
 import { watchLinks } from './links.ts';
 import type { LoopbackProxy } from './proxy.ts';
 import { firstPage } from './page.ts';
@@ -30,13 +38,13 @@ const ENOUGH_FAILURES = 3;
 export interface Profile {
   /** The first start of a profile, or one whose page isn't installed yet. */
   readonly needsSetUp: boolean;
-  /** Learns the browser's name and installs the page, in a browser of its own that nobody sees. */
+  /** Learns the browser's name and installs the page, in a browser of its own that nobody sees. Fails when the browser is too old. */
   setUp(loopback: LoopbackProxy, title: string): Promise<void>;
   /** Starts the browser so that it opens the workspace instead of an empty tab. */
   start(): Browser;
   /** Has the running browser open an empty private window without an address bar. */
   askForPrivateWindow(browser: Browser, background: string): Promise<void>;
-  /** The browser may have been updated since: the next start uses its new name. */
+  /** The browser may have been replaced since: the next start uses its new name. Fails only when the browser is too old. */
   remember(browser: Browser): Promise<void>;
   /** The installed page didn't open: this start does without, the next one installs it anew. */
   startWithoutApp(): Promise<Browser>;
@@ -68,10 +76,11 @@ export function openProfile(
         ? { HOME: home, XDG_DATA_HOME: join(home, 'data'), XDG_CONFIG_HOME: join(home, 'config') }
         : {};
     const removeLinks = await watchLinks(title, desktop, appId(origin));
+    let product = '';
     const browser = startBrowser({ ...options, userAgent: '', headless: true, debugging: false }, ['--app=data:,'], env);
     try {
       loopback.hold();
-      state.userAgent = (await browser.protocol.send('Browser.getVersion')).userAgent;
+      ({ product, userAgent: state.userAgent } = await browser.protocol.send('Browser.getVersion'));
       const page = await firstPage(browser, loopback);
       await page.send('Page.enable');
       await page.firstLoad(origin + INSTALL_PAGE);
@@ -89,6 +98,7 @@ export function openProfile(
     await browser.ended;
     clearTimeout(late);
     await removeLinks();
+    refuseOldBrowser(product);
     await save();
   }
 
@@ -113,13 +123,17 @@ export function openProfile(
       spawn(options.path, wish, { stdio: 'ignore', timeout: 30_000 }).on('error', () => {});
     },
     async remember({ protocol }) {
-      const { product } = await protocol.send('Browser.getVersion');
+      const product = await protocol.send('Browser.getVersion').then(
+        found => found.product,
+        () => '',
+      );
+      refuseOldBrowser(product);
       const version = /\/(\d+)/.exec(product)?.[1];
       const known = /Chrome\/(\d+)/.exec(state.userAgent)?.[1];
       if (!version || version === known) return;
       state.userAgent = state.userAgent.replace(/Chrome\/\d+/, `Chrome/${version}`);
       state.failures = 0;
-      await save();
+      await save().catch(() => {});
     },
     async startWithoutApp() {
       await rm(file, { force: true });

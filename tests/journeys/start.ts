@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { findBrowser } from '../../app/shell/browser.ts';
 import type { App } from '../harness.ts';
 import type { Journey, Traveller } from '../journey.ts';
 
@@ -24,7 +26,7 @@ export default {
     await waitsForTheKeyRing(app, traveller);
     await opensLate(app, traveller);
     await saysWhyTheCloudIsAway(app, traveller);
-    await Promise.all([refusesWrongOrigins(traveller), letsGoOfHungPages(app, traveller)]);
+    await Promise.all([refusesWrongOrigins(traveller), refusesOldBrowsers(traveller), letsGoOfHungPages(app, traveller)]);
   },
 } satisfies Journey;
 
@@ -77,10 +79,11 @@ async function strangersStayOutside(app: App, { tell }: Traveller) {
   assert.equal((await app.request('GET', '/auth/me')).status, 200);
 
   const files = readdirSync(app.userData, { withFileTypes: true }).filter(file => file.isFile());
-  const session = files.find(file => file.name === 'session');
+  // A machine with `secret-tool` but no key ring keeps it under a longer name.
+  const session = files.find(file => file.name.startsWith('session'));
   assert.ok(session, 'the session is written as soon as somebody has signed in');
-  assert.equal(statSync(join(app.userData, 'session')).mode & 0o077, 0);
-  assert.doesNotMatch(readFileSync(join(app.userData, 'session'), 'utf8'), /cookie|demo|session/i);
+  assert.equal(statSync(join(app.userData, session.name)).mode & 0o077, 0);
+  assert.doesNotMatch(readFileSync(join(app.userData, session.name), 'utf8'), /cookie|demo|session/i);
   tell('a stranger is refused by the proxy and disturbs nobody; the stored session is sealed and ours alone');
 }
 
@@ -226,4 +229,31 @@ async function refusesWrongOrigins({ start, tell }: Traveller) {
     assert.deepEqual(browserProcesses(app, ''), []);
   }
   tell('three wrong cloud origins: "云端配置必须是 HTTPS origin", and no window');
+}
+
+/** The installed browser under the name of a version that is too old. */
+const OLD_BROWSER = `#!${process.execPath}
+const { createReadStream, createWriteStream } = require('node:fs');
+const stdio = ['ignore', 'ignore', 'ignore', 3, 'pipe'];
+const browser = require('node:child_process').spawn('${findBrowser()}', process.argv.slice(2), { stdio });
+const out = createWriteStream('', { fd: 4 });
+browser.stdio[4].on('data', data => out.write(data.toString('latin1').replace(/Chrome\\/\\d+/g, 'Chrome/125'), 'latin1'));
+browser.on('exit', code => process.exit(code ?? 1));
+`;
+
+async function refusesOldBrowsers({ start, tell }: Traveller) {
+  const folder = mkdtempSync(join(tmpdir(), 'old-browser-'));
+  const DAVEDU_BROWSER = join(folder, 'browser');
+  writeFileSync(DAVEDU_BROWSER, OLD_BROWSER, { mode: 0o755 });
+  // Another cloud needs another installed page, and so takes the way of a first start.
+  for (const DAVEDU_CLOUD_ORIGIN of ['', 'https://another.davedu.example']) {
+    const app = await start({ open: false, env: { DAVEDU_BROWSER, DAVEDU_CLOUD_ORIGIN } });
+    await app.ended();
+    const [question] = app.desktop.asked();
+    assert.equal(question?.title, '桌面版启动失败');
+    assert.match(question.text, /浏览器版本 125 太旧.*126/);
+    assert.deepEqual(browserProcesses(app, ''), []);
+  }
+  rmSync(folder, { recursive: true });
+  tell('a browser of version 125 was refused, at the first start and at a later one');
 }
