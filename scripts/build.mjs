@@ -7,6 +7,7 @@
 //   NAME.classic.ts  a script that must run before any module, or in a worker, served as /NAME.js in one piece
 //   static/          files served as they are
 // Addresses are flat and never carry a hash; code that several modules share lies in /chunks.
+import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, resolve } from 'node:path';
 import { build } from 'esbuild';
@@ -18,6 +19,8 @@ import { buildFolder } from './build-folder.mjs';
 import { pageMedia } from './page-media.mjs';
 
 const root = join(import.meta.dirname, '..');
+/** `OLDEST_BROWSER` in app/shell/browser.ts refuses those before it. */
+const BROWSER = 'chrome126';
 /** A build takes shape beside the last one and replaces it when it is whole: a failed one changes nothing. */
 const out = `${buildFolder}.${process.pid}`;
 const ui = join(root, 'app/ui');
@@ -86,6 +89,10 @@ async function buildMain() {
   });
   await cp(join(root, 'app/config.json'), join(out, 'config.json'));
   await cp(join(root, 'app/speech/speech.ps1'), join(out, 'speech.ps1'));
+  // A packaged program gets the one for its own system (scripts/release/program.ts).
+  const videoRuntime = join(root, 'app/video-runtime');
+  if (!process.env.DAVEDU_PACKAGED && existsSync(videoRuntime))
+    await cp(videoRuntime, join(out, 'video-runtime'), { recursive: true, dereference: true });
   const { name, productName, version, type } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
   await writeFile(join(out, 'package.json'), JSON.stringify({ name, productName, version, type }));
   const icon = await sharp(join(ui, 'static/playful-davedu.svg'), { density: 300 })
@@ -101,7 +108,7 @@ async function buildStartScripts() {
   await build({
     ...common,
     platform: 'browser',
-    target: 'chrome120',
+    target: BROWSER,
     format: 'iife',
     entryPoints: {
       isolated: join(root, 'app/bridges/in-page/isolated.ts'),
@@ -114,7 +121,7 @@ async function buildStartScripts() {
 
 async function buildPages() {
   const target = join(out, 'ui');
-  const browser = { ...common, platform: 'browser', target: 'chrome120', outdir: target };
+  const browser = { ...common, platform: 'browser', target: BROWSER, outdir: target };
   const entry = /\.entry\.tsx?$/;
   const classic = /\.classic\.tsx?$/;
   const modules = flat(await find(entry), entry);

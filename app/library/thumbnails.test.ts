@@ -1,11 +1,11 @@
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
 import ffmpeg from '@ffmpeg-installer/ffmpeg';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { AssetThumbnails, newestFfmpeg } from './thumbnails.ts';
+import { AssetThumbnails, ffmpegPlace, findFfmpeg } from './thumbnails.ts';
 
 let folder: string;
 const picture = (width: number, height: number) =>
@@ -134,7 +134,15 @@ withShell.each([
 ])('beside an FFmpeg of %i in the system, %s is used', async (year, used) => {
   await writeFile(join(folder, 'ffmpeg'), `#!/bin/sh\necho 'ffmpeg version x Copyright (c) 2000-${year}'\n`, { mode: 0o755 });
   vi.stubEnv('PATH', folder);
-  expect(await newestFfmpeg().finally(() => vi.unstubAllEnvs())).toBe(used);
+  expect(await findFfmpeg().finally(() => vi.unstubAllEnvs())).toBe(used);
+});
+
+test("the application's own FFmpeg comes before all others", async () => {
+  const own = join(folder, ffmpegPlace(process));
+  await mkdir(dirname(own), { recursive: true });
+  await writeFile(own, '');
+  expect(await findFfmpeg(folder)).toBe(own);
+  expect(ffmpegPlace({ platform: 'win32', arch: 'x64' })).toBe('video-runtime/win32-x64/ffmpeg.exe');
 });
 
 withShell('a frame program that hangs, floods or fails is ended', async () => {

@@ -3,6 +3,8 @@
  * and can be made again at any time.
  */
 import { execFile, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { Failure } from '../rules/failure.ts';
 import { pool, serial, shared } from '../rules/queue.ts';
@@ -41,8 +43,17 @@ async function yearOf(program: string): Promise<number> {
   return Number(/Copyright \(c\) \d{4}-(\d{4})/.exec(stdout)?.[1] ?? 0);
 }
 
-/** It reads files that came from outside, so the system's own is taken where that has had more years of mending. */
-export async function newestFfmpeg(): Promise<string> {
+/** Where a release brings a current FFmpeg, below the application's folder. */
+export const ffmpegPlace = ({ platform, arch }: Pick<NodeJS.Process, 'platform' | 'arch'>): string =>
+  `video-runtime/${platform}-${arch}/ffmpeg${platform === 'win32' ? '.exe' : ''}`;
+
+/**
+ * FFmpeg reads files that came from outside, and the package's build is old. So the one that the release brings comes first, and
+ * without it the system's own is taken where that is newer than the package's.
+ */
+export async function findFfmpeg(application = import.meta.dirname): Promise<string> {
+  const released = join(application, ffmpegPlace(process));
+  if (existsSync(released)) return released;
   const own = await bundled();
   const [ownYear = 0, systemYear = 0] = await Promise.all([own, 'ffmpeg'].map(program => yearOf(program).catch(() => 0)));
   return systemYear > ownYear ? 'ffmpeg' : own;
@@ -120,7 +131,7 @@ export class AssetThumbnails {
 
   /** The first frame as JPEG. The program may read local files only. */
   async videoFrame(file: string, mimeType: string): Promise<Uint8Array> {
-    this.program ??= (this.options.program ?? newestFfmpeg)();
+    this.program ??= (this.options.program ?? findFfmpeg)();
     const program = await this.program;
     return new Promise((resolve, reject) => {
       const child = spawn(program, frameArguments(file, mimeType), { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] });

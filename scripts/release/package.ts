@@ -1,11 +1,13 @@
+import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { ffmpegPlace } from '../../app/library/thumbnails.ts';
 import { type UpdateMode, UPDATE_PATHS } from '../../app/rules/releases.ts';
 import { makeInstaller } from './installer.ts';
 import { makeKey, readSigner } from './keys.ts';
 import { publishPages } from './pages.ts';
-import { CODE, makeProgram, NAME, VERSION, WINDOWS } from './program.ts';
+import { CODE, makeProgram, NAME, type ProgramOptions, VERSION, WINDOWS } from './program.ts';
 import { publishInstaller } from './publish.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -26,6 +28,12 @@ const { values, positionals } = parseArgs({
   },
 });
 
+function warnWithoutFfmpeg(system: ProgramOptions['system']): void {
+  const place = join('app', ffmpegPlace(system));
+  if (existsSync(join(root, place))) return;
+  console.warn(`Warning: there is no ${place}, so the old FFmpeg of npm is packed. See scripts/release/README.md.`);
+}
+
 async function release(): Promise<void> {
   const { version } = values;
   const out = resolve(values.out);
@@ -34,6 +42,7 @@ async function release(): Promise<void> {
   if (values.here) {
     const folder = join(out, `${NAME}-${process.platform}-${process.arch}`);
     await makeProgram({ folder, system: process, version, key });
+    warnWithoutFfmpeg(process);
     console.log(`The program lies in ${folder}`);
     return;
   }
@@ -50,6 +59,7 @@ async function release(): Promise<void> {
     return;
   }
 
+  warnWithoutFfmpeg(WINDOWS);
   const installer = join(out, `${NAME}-Setup.exe`);
   console.log('Packing the installer; that takes a few minutes …');
   await makeInstaller({ program, version, output: installer, quick: values.quick });

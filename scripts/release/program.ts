@@ -1,9 +1,11 @@
 /** Puts a program together as users get it: a folder with the executable, the built code, its libraries and the notices. */
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { chmod, copyFile, cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { promisify } from 'node:util';
+import { ffmpegPlace } from '../../app/library/thumbnails.ts';
 import { DEMO_MEDIA_FOLDER } from '../../app/rules/page-files.ts';
 import { isVersion, type PageBundleManifest } from '../../app/rules/releases.ts';
 import { fetchPackage } from '../cache.mjs';
@@ -72,10 +74,20 @@ export async function makeProgram({ folder, system, version, key, change }: Prog
     const facts = JSON.parse(await readFile(join(code, 'package.json'), 'utf8'));
     await writeFile(join(code, 'package.json'), JSON.stringify({ ...facts, version }));
 
+    const ffmpeg = ffmpegPlace(system);
+    const suppliesFfmpeg = existsSync(join(root, 'app', ffmpeg));
+    if (suppliesFfmpeg) {
+      // The whole folder: the licence of the build may lie beside it.
+      const folder = dirname(ffmpeg);
+      await cp(join(root, 'app', folder), join(code, folder), { recursive: true, dereference: true });
+    }
+    // With a supplied build the program never runs the package's old one.
+    const packages = (await neededPackages(code)).filter(name => !(suppliesFfmpeg && name === '@ffmpeg-installer/ffmpeg'));
+
     const isHere = system.platform === process.platform && system.arch === process.arch;
     const installed = isHere ? root : await fetchLocked(`packages/${system.platform}-${system.arch}`, system, '--omit=dev');
     const modules = join(installed, 'node_modules');
-    for (const { folder: source } of withDependencies(modules, await neededPackages(code))) {
+    for (const { folder: source } of withDependencies(modules, packages)) {
       const target = join(code, 'node_modules', relative(modules, source));
       await cp(source, target, { recursive: true, filter: file => !UNUSED.test(file) });
     }
