@@ -56,6 +56,9 @@ const lacksChinese = () => {
   return existsSync(languages) && !existsSync(join(languages, 'zh-CN.pak'));
 };
 
+/** The program reaches the desktop's key ring with `secret-tool`. Without a key ring that would only fail. */
+const lacksKeyRingTool = () => existsSync('/usr/share/dbus-1/services/org.freedesktop.secrets.service') && !onPath('secret-tool');
+
 const INSTALL = ['apt-get', 'install', '-y', '--no-install-recommends'];
 
 /** Installs packages of the system where we may; false where we may not, or where it fails. */
@@ -88,8 +91,13 @@ function systemPrograms(needs) {
     const command = onPath('apt-get') ? `Install them and start again:\n  sudo ${[...INSTALL, ...missing].join(' ')}` : '';
     throw new Error(`This machine lacks ${missing.join(', ')}. ${command || 'Please install that and start again.'}`);
   }
-  // The program runs without this too, so nobody is stopped.
+  // The program runs without these too, so nobody is stopped.
   if (needs.display && lacksChinese()) installed(['chromium-l10n']);
+  if (needs.display && lacksKeyRingTool() && !installed(['libsecret-tools'])) {
+    console.log(
+      "API keys can't be kept on this computer without secret-tool; on Debian and Ubuntu: sudo apt-get install libsecret-tools",
+    );
+  }
 }
 
 /**
