@@ -12,8 +12,8 @@ const folder = join(root, 'tests/journeys');
 if (!args.length) {
   console.log('Journeys through the program; run one with: npm run journey -- NAME\n');
   for (const file of readdirSync(folder).sort()) {
-    const title = /title: (['"`])(.*?)\1/.exec(readFileSync(join(folder, file), 'utf8'))?.[2] ?? '';
-    console.log(`  ${file.replace(/\.ts$/, '').padEnd(16)} ${title}`);
+    const title = /^ {2}title:\s*(['"`])(.*?)\1,$/m.exec(readFileSync(join(folder, file), 'utf8'))?.[2] ?? '';
+    console.log(`  ${file.replace(/\.ts$/, '').padEnd(20)} ${title}`);
   }
 } else {
   await prepare({ browser: true });
