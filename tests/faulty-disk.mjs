@@ -1,14 +1,18 @@
 // Loaded into the program before its own code: while the file that DAVEDU_TEST_FAULTS names exists, every twentieth change of the
-// media library meets a full disk or a folder that may not be written.
-import { existsSync } from 'node:fs';
+// media library meets a full disk or a folder that may not be written. If that file names a folder, it is this folder's disk that
+// fails: it answers every question after 20 seconds.
+import { existsSync, readFileSync } from 'node:fs';
 import disk from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
+import { setTimeout as pause } from 'node:timers/promises';
 
 const sign = process.env.DAVEDU_TEST_FAULTS ?? '';
 const SHARE = 1 / 20;
 
+const slowFolder = () => (existsSync(sign) ? readFileSync(sign, 'utf8') : '');
+
 function mayFail(path) {
-  if (Math.random() > SHARE || !String(path).includes('Davedu素材区') || !existsSync(sign)) return;
+  if (Math.random() > SHARE || !String(path).includes('Davedu素材区') || !existsSync(sign) || slowFolder()) return;
   const code = Math.random() < 0.5 ? 'ENOSPC' : 'EACCES';
   throw Object.assign(new Error(`${code}: injected, '${path}'`), { code });
 }
@@ -35,4 +39,12 @@ disk.open = async (path, flags, mode) => {
     }
   return handle;
 };
+for (const name of ['access', 'lstat', 'mkdir', 'open', 'readdir', 'readFile', 'rename', 'rm', 'stat', 'unlink']) {
+  const real = disk[name];
+  disk[name] = async (path, ...values) => {
+    const slow = slowFolder();
+    if (slow && String(path).startsWith(slow)) await pause(20_000);
+    return real(path, ...values);
+  };
+}
 syncBuiltinESMExports();

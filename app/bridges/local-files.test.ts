@@ -36,9 +36,9 @@ const files = createLocalFiles({
       if (!owner || owner !== account.owner) throw new Error('登录账号已变化，请重新打开本地文件');
     },
     catalog: async () => ({
-      projects: { inside: { folder: 'a' }, outside: { folder: 'b', root: '/elsewhere/b' }, gone: { folder: '', root: '/gone' } },
+      projects: { renamed: { id: 'renamed', name: 'a', folder: 'a' }, gone: { id: 'gone', name: 'b', folder: 'b' } },
     }),
-    resolve: async (owner, relative) => `/library/${owner}/${relative}`,
+    projectFolder: async (owner, { id }) => (id === 'gone' ? '/gone' : `/library/${owner}/another name`),
     info: async () => ({ ok: true }),
     assertThere: async () => {
       if (disk.away) throw new Error('找不到素材库');
@@ -98,9 +98,8 @@ it('opens one chooser at a time, and forgets its answer when the account changed
 });
 
 it('opens a project where it lies, and nothing that only looks like one', async () => {
-  await project('open', 'inside');
-  await project('open', 'outside');
-  expect(opened.splice(0)).toEqual(['/library/linxi/a', '/elsewhere/b']);
+  await project('open', 'renamed');
+  expect(opened.splice(0)).toEqual(['/library/linxi/another name']);
   await expect(project('open', 'gone')).rejects.toThrow('项目文件夹已移动或无法打开');
   for (const id of ['../a', '-a', '', 'a'.repeat(101), 7]) await expect(project('open', id)).rejects.toThrow('请选择项目');
   for (const id of ['missing', '__proto__', 'constructor']) await expect(project('open', id)).rejects.toThrow('项目目录尚未创建');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import type { CatalogProject } from '../library/storage.ts';
 import { Failure } from '../rules/failure.ts';
 import { own } from '../rules/records.ts';
 import { withoutLinks } from '../shell/folders.ts';
@@ -10,8 +11,9 @@ interface LibraryOnBridge {
   accountRoot(owner: string): string;
   /** Throws when the account is signed out or another one. */
   assertOwner(owner: string): void;
-  catalog(owner: string): Promise<{ projects: Record<string, { folder: string; root?: string }> }>;
-  resolve(owner: string, relative: string): Promise<string>;
+  catalog(owner: string): Promise<{ projects: Record<string, CatalogProject> }>;
+  /** Where the project lies now: its user may have renamed it. */
+  projectFolder(owner: string, project: CatalogProject): Promise<string>;
   info(): Promise<unknown>;
   /** Throws while the library's disk is away. */
   assertThere(): Promise<void>;
@@ -80,7 +82,7 @@ export function createLocalFiles(options: LocalFilesOptions): LocalFiles {
     files.assertOwner(owner);
     const project = own(projects, id);
     if (!project) throw new Failure('项目目录尚未创建');
-    const failed = await operations.openPath(project.root || (await files.resolve(owner, project.folder)));
+    const failed = await operations.openPath(await files.projectFolder(owner, project));
     if (failed) throw new Failure('项目文件夹已移动或无法打开');
     return { ok: true };
   }

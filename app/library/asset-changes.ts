@@ -59,6 +59,20 @@ const selection = (ids: unknown, message: string): string[] => {
   return [...new Set<string>(ids)];
 };
 
+/** Takes the write queue for a change of these assets' files. */
+export async function exclusiveFiles<T>(
+  library: MediaLibrary,
+  owner: string,
+  ids: readonly string[],
+  change: () => Promise<T>,
+): Promise<T> {
+  library.assertOwner(owner);
+  const { assets } = await library.snapshot(owner);
+  const versions = ids.flatMap(id => versionsOf(own(assets, id)));
+  const projects = versions.map(version => version.storageProjectId);
+  return library.exclusiveIn(owner, projects, change);
+}
+
 /** Out of the library, not off the disk: the files stay, and a later save can bring the asset back. */
 export async function removeAssets(
   library: MediaLibrary,
@@ -123,7 +137,7 @@ export async function managedFile(
 
 export async function revealAsset(library: MediaLibrary, owner: string, id: unknown): Promise<{ ok: true }> {
   if (!validId(id)) throw refused('素材编号无效');
-  return library.exclusive(async () => {
+  return exclusiveFiles(library, owner, [id], async () => {
     library.assertOwner(owner);
     const asset = own((await library.snapshot(owner)).assets, id);
     if (!asset?.relative) throw refused('这份素材没有本地文件', 404);
@@ -166,7 +180,7 @@ export async function trashAssets(
   options: { checkOnly?: boolean; confirmReferenced?: boolean } = {},
 ): Promise<TrashWarnings | TrashOutcome> {
   const chosen = selection(ids, '请选择 1–1000 份有效的本地素材');
-  return library.exclusive(async () => {
+  return exclusiveFiles(library, owner, options.checkOnly ? [] : chosen, async () => {
     library.assertOwner(owner);
     let catalog = await library.catalog(owner);
     const uses = await references(library, owner, chosen);

@@ -56,7 +56,8 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
       if (asset) await removeSecondName(library, owner, catalog, asset, join(folder, name)).catch(() => {});
     }
   }
-  if (project.root) await removeTemporaryFiles(project.root, await namesIn(project.root));
+  const root = await library.projectFolder(owner, project);
+  await removeTemporaryFiles(root, await namesIn(root));
 }
 
 /** Once for each account and run. It takes the write queue for one project at a time, and a folder that fails is left alone. */
@@ -67,5 +68,5 @@ export async function removeLeftovers(library: MediaLibrary, owner: string): Pro
   await library.exclusive(() => tidySkillFiles(library, owner)).catch(() => {});
   const idsByKey = new Map(Object.keys(assets).map(id => [key(id), id]));
   for (const id of Object.keys(projects))
-    await library.exclusive(() => tidyProject(library, owner, id, idsByKey)).catch(() => {});
+    await library.exclusiveIn(owner, [id], () => tidyProject(library, owner, id, idsByKey)).catch(() => {});
 }

@@ -11,7 +11,8 @@ import { lineFeeds } from '../rules/text.ts';
 import { tries } from '../rules/waits.ts';
 import { CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { MARKER_NAME, type ProjectMarker, renamedFolder } from './project-folders.ts';
+import type { ProjectMarker } from './project-folders.ts';
+import { MARKER_NAME } from './project-places.ts';
 import type { LocalProject, ProjectDocumentRecord } from './projects.ts';
 import { addName } from './rename.ts';
 import { isMissing, recordText } from '../disk/record-file.ts';
@@ -197,26 +198,6 @@ async function writeScript(textFile: string, draftFile: string, draft: ProjectDo
   }
   // Last: it tells what the program wrote into the other.
   if (before !== record) await atomicText(draftFile, record);
-}
-
-/** Runs inside the write queue. Tells whether the records have changed: the caller writes them. */
-export async function followRenamedFolders(
-  library: MediaLibrary,
-  owner: string,
-  projects: Record<string, LocalProject>,
-): Promise<boolean> {
-  const known = Object.entries((await library.snapshot(owner)).projects);
-  const looked = await Promise.all(known.map(async ([key, entry]) => [key, await renamedFolder(owner, entry)] as const));
-  const renamed = looked.filter(([, folder]) => folder);
-  if (!renamed.length) return false;
-  const catalog = await library.catalog(owner);
-  for (const [key, folder] of renamed) {
-    Object.assign(catalog.projects[key]!, { root: folder });
-    const project = own(projects, key);
-    if (project) project.localFolder = folder;
-  }
-  await library.writeCatalog(owner, catalog);
-  return true;
 }
 
 /** Runs inside the write queue. The caller writes the project records afterwards: only what has a folder is listed. */

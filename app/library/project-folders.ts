@@ -2,7 +2,7 @@
  * A project's folder belongs to the user: they find it under the project's name, and whatever already stands there is theirs. A
  * new project therefore reserves a folder by creating it, and never takes over one that exists.
  */
-import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
+import { lstat, mkdir, rmdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName, type NameRule } from '../rules/file-names.ts';
@@ -10,7 +10,8 @@ import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { readState, recordText } from '../disk/record-file.ts';
-import { atomicJson, type CatalogProject, exists } from './storage.ts';
+import { MARKER_NAME, reach } from './project-places.ts';
+import { atomicJson, type CatalogProject } from './storage.ts';
 
 export type ProjectMarker = CatalogProject & { owner: string };
 
@@ -21,7 +22,6 @@ export interface FolderOptions {
 }
 
 export const projectKey = (projectId: string): string => projectId || 'unassigned';
-export const MARKER_NAME = '项目.json';
 
 /** Unlike account folders, these are never looked up by name again: a cut may leave neither half a character nor a last dot. */
 const FOLDER_NAME: NameRule = { bad: '_', cut: 60, empty: '未命名', device: '_' };
@@ -45,27 +45,11 @@ async function reserve(library: MediaLibrary, owner: string, base: string, proje
 async function baseFolder(library: MediaLibrary, owner: string, parent: string | undefined): Promise<string> {
   const base = parent ?? library.accountRoot(owner);
   if (!isAbsolute(base)) throw new Failure('项目保存位置无效，请重新选择文件夹', { status: 400 });
+  await reach(base);
   await library.assertOrdinaryPath(base);
   if (parent === undefined) await mkdir(base, { recursive: true });
   if (!(await lstat(base)).isDirectory()) throw new Failure('请选择一个可写的普通文件夹', { status: 400 });
   return base;
-}
-
-/** The folder of a project whose user has given it another name: it has the project's marker, and no other beside it has. */
-export async function renamedFolder(owner: string, { id, root }: CatalogProject): Promise<string | undefined> {
-  if (!root || (await exists(root).catch(() => true))) return undefined;
-  const parent = dirname(root);
-  const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
-  const isIts = async (folder: string) => {
-    const marker = objectOf(await readState<unknown>(join(folder, MARKER_NAME), null));
-    return marker['id'] === id && marker['owner'] === owner;
-  };
-  const found: string[] = [];
-  for (const entry of entries) {
-    const folder = join(parent, entry.name);
-    if (entry.isDirectory() && (await isIts(folder))) found.push(folder);
-  }
-  return found.length === 1 ? found[0] : undefined;
 }
 
 /** Finds the project's folders, or creates them. A new entry joins `catalog`; the caller, who holds the write queue, stores it. */
@@ -100,7 +84,10 @@ export async function ensureProjectFolders(
     setOwn(catalog.projects, projectKey(projectId), project);
   }
   project.name = name;
-  project.root = (await renamedFolder(owner, project)) ?? (project.root || (await library.resolve(owner, project.folder)));
+  project.root = await library.projectFolder(owner, project);
+  const { id = project.id } = objectOf(await readState<unknown>(join(project.root, MARKER_NAME), null));
+  // Its own folder has gone, and another project has got the name.
+  if (id !== project.id) project.root = join(dirname(project.root), await reserve(library, owner, dirname(project.root), name));
   for (const category of CATEGORIES) {
     const path = await library.resolveProject(owner, project, category);
     await mkdir(path, { recursive: true });

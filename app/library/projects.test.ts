@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { defaultConfig } from '../rules/workflow-core.ts';
 import { MediaLibrary } from './media-library.ts';
@@ -65,9 +65,13 @@ test('a new project has its own folder, and a repeated creation changes nothing'
 test('a project’s folder is found again under the name that its user gives it, unless a copy leaves a doubt', async () => {
   const { project } = await create();
   const inAccount = (name: string) => join(library.accountRoot(owner), name);
-  const folderNow = async () => (await call('GET', 'projects?storage=local')).projects[0].localFolder;
+  const folderNow = async () => (await call('GET', 'workflow/p1/config')).project.localFolder;
   await create({ id: 'p2', name: '别的' });
   await rename(project.localFolder, inAccount('第一季'));
+  // Whoever has looked at its files has found it; its next opening records the name.
+  const videos = await library.resolveProject(owner, (await library.snapshot(owner)).projects['p1']!, '视频');
+  expect(videos).toBe(join(inAccount('第一季'), '视频'));
+  expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('第一季'));
   expect(await folderNow()).toBe(inAccount('第一季'));
   expect((await library.snapshot(owner)).projects['p1']?.root).toBe(inAccount('第一季'));
 
@@ -78,6 +82,38 @@ test('a project’s folder is found again under the name that its user gives it,
   await cp(inAccount('定稿'), inAccount('副本'), { recursive: true });
   await rename(inAccount('定稿'), inAccount('原稿'));
   expect(await folderNow()).toBe(inAccount('定稿'));
+});
+
+test('a project keeps to its own folder when another one has got its name', async () => {
+  const inAccount = (name: string) => join(library.accountRoot(owner), name);
+  const folders = async () => {
+    const opened = await Promise.all(['p1', 'p2'].map(id => call('GET', `workflow/${id}/config`)));
+    return opened.map(({ project }) => basename(project.localFolder));
+  };
+  await create({ name: '甲' });
+  await rename(inAccount('甲'), inAccount('乙'));
+  await create({ id: 'p2', name: '甲' });
+  expect(await folders()).toEqual(['乙', '甲']);
+  await rename(inAccount('乙'), inAccount('丙'));
+  await rename(inAccount('甲'), inAccount('乙'));
+  expect(await folders()).toEqual(['丙', '乙']);
+
+  // Its own is gone for good: it gets a new one.
+  await rm(inAccount('丙'), { recursive: true });
+  await rename(inAccount('乙'), inAccount('丙'));
+  for (const _opening of [1, 2]) expect(await folders()).toEqual(['甲', '丙']);
+});
+
+test('a damaged index keeps nobody out of a project, and nobody writes over it', async () => {
+  await create();
+  for (const content of [Buffer.alloc(0), Buffer.alloc(64)]) {
+    await writeFile(library.indexPath(owner), content);
+    expect((await call('GET', 'projects?storage=local')).projects).toHaveLength(1);
+    for (const kind of ['config', 'draft']) expect(await call('GET', `workflow/p1/${kind}`)).toMatchObject({ status: 200 });
+    const failed = { status: 500, error: expect.stringContaining('本地素材索引无法读取') };
+    expect(await call('PUT', 'projects/p1', { name: '远方' })).toMatchObject(failed);
+    expect(await readFile(library.indexPath(owner))).toEqual(content);
+  }
 });
 
 test('creations that can’t be are refused, and leave nothing behind', async () => {

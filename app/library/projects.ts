@@ -13,7 +13,8 @@ import { defaultConfig, validatePromptConfig } from '../rules/workflow-core.ts';
 import { cloudRequest } from './api.ts';
 import { requestJson } from './request-json.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { describeFailure, followRenamedFolders, type StorageStage, storageStep, writeProject } from './project-disk.ts';
+import { describeFailure, type StorageStage, storageStep, writeProject } from './project-disk.ts';
+import { reach } from './project-places.ts';
 import { type ProjectRemoved, removeProject } from './project-removal.ts';
 import { LocalIndexFailure, parsedOnce, readRecord, refuseNewer } from '../disk/record-file.ts';
 import { atomicJson } from './storage.ts';
@@ -200,10 +201,10 @@ export class LocalProjects {
     return library.exclusive(async () => {
       const { file, data } = await this.read(owner);
       const added = (cloud ?? []).map(project => this.adopt(data, project));
-      const renamed = await followRenamedFolders(library, owner, data.projects);
-      if (renamed || added.some(Boolean)) await this.commit(owner, file, data);
+      if (added.some(Boolean)) await this.commit(owner, file, data);
+      const folderOf = ({ id, localFolder }: LocalProject) => library.foundFolders.get(id) ?? localFolder;
       return {
-        projects: Object.values(data.projects),
+        projects: Object.values(data.projects).map(project => ({ ...project, localFolder: folderOf(project) })),
         cloudWarning: cloud ? '' : '云端旧项目暂时无法读取，本机项目仍可使用',
         safeProjectDeletion: true,
         confirmedProjectDeletion: true,
@@ -227,7 +228,12 @@ export class LocalProjects {
     const { library } = this;
     const body = await readBody(request);
     const cloud = projectId(id) && request.method !== 'DELETE' ? await this.readCloud(asked, id) : {};
-    return library.exclusive(async () => {
+    // The disk of a chosen folder may be slow to answer, like that of a known project.
+    if (id === undefined)
+      await this.chosenFolder(owner, body['folderToken'])
+        .then(reach)
+        .catch(() => {});
+    return library.exclusiveIn(owner, [id], async () => {
       library.assertOwner(owner);
       request.signal.throwIfAborted();
       const { file, data } = await this.read(owner);
@@ -315,9 +321,13 @@ export class LocalProjects {
       if (next !== document) project.updatedAt = new Date().toISOString();
       document = next;
     } else if (method !== 'GET') throw refused('不支持的操作', 405);
-    // Reading commits too: that brings back folders and script files that have gone from the disk.
     data.documents[`${id}:${kind}`] = document;
-    await this.commit(owner, file, data, id);
+    // Reading commits too: that brings back folders and script files that have gone from the disk. A disk that is away, or a damaged
+    // index, keeps nobody out of the project.
+    await this.commit(owner, file, data, id).catch(error => {
+      if (method === 'PUT') throw error;
+      return this.commit(owner, file, data);
+    });
     const { revision, mutationId, value } = document;
     return { project, revision, mutationId, value };
   }

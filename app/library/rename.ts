@@ -8,7 +8,7 @@ import { basename, dirname, extname, join } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { own, setOwn, stringOf } from '../rules/records.ts';
 import type { AssetVersion, LibraryAsset, PageAsset } from './asset.ts';
-import { managedFile, storedPaths } from './asset-changes.ts';
+import { exclusiveFiles, managedFile, storedPaths } from './asset-changes.ts';
 import { versionsOf } from './commit.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { withPartialFile } from './partial-file.ts';
@@ -170,7 +170,7 @@ export async function renameAsset(
   const name = stringOf(to).trim();
   if (!validId(id) || !name || name.length > 160 || /[\\/:*?"<>|\x00-\x1f]|[. ]$/.test(name))
     throw refused('请填写 1–160 个字符的名称，不含文件名禁用符号');
-  return library.exclusive(async () => {
+  return exclusiveFiles(library, owner, [id], async () => {
     library.assertOwner(owner);
     const catalog = await library.catalog(owner);
     const asset = own(catalog.assets, id);

@@ -7,13 +7,18 @@ import type { NativeDialogs } from '../shell/types.ts';
 import { findLibrary } from './root.ts';
 
 const drive = vi.hoisted(() => ({ folder: '' }));
+/** A share that never answers. */
+const SILENT = vi.hoisted(() => '\\\\office\\');
 vi.mock('node:path', async original => (await original<typeof import('node:path')>()).win32);
 vi.mock('node:fs/promises', async original => {
   const there = (path: unknown) =>
     typeof path === 'string' && /^q:/i.test(path) ? `${drive.folder}/${path.slice(3).replaceAll('\\', '/')}` : path;
+  const never = new Promise(() => {});
+  const call = (member: (...args: unknown[]) => unknown, args: unknown[]) =>
+    String(args[0]).startsWith(SILENT) ? never : member(...args.map(there));
   const wrapped = ([name, member]: [string, unknown]) => [
     name,
-    typeof member === 'function' ? (...args: unknown[]) => member(...args.map(there)) : member,
+    typeof member === 'function' ? (...args: unknown[]) => call(member as never, args) : member,
   ];
   return Object.fromEntries(Object.entries(await original<object>()).map(wrapped));
 });
@@ -49,4 +54,11 @@ it('finds the library and its projects where a cloud drive has taken the desktop
   expect(await start(cloud)).toBeNull();
   expect(await start(cloud, cloud.toLowerCase())).toBe(`${cloud}\\Davedu素材区`);
   expect(await start(cloud)).toBe(`${cloud}\\Davedu素材区`);
+});
+
+it('opens without a word from the share that the library once left', async () => {
+  const root = 'Q:\\films\\Davedu素材区';
+  for (const folder of [`${root}\\${ACCOUNT}`, 'Q:\\data']) await mkdir(folder, { recursive: true });
+  await writeFile(configFile, JSON.stringify({ root, copies: [`${SILENT}Davedu素材区`] }));
+  expect(await start(`${HOME}\\Desktop`)).toBe(root);
 });

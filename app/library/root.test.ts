@@ -153,6 +153,23 @@ it('takes the projects along when the system has moved the desktop, and notes th
   expect(await recorded()).toEqual({ defaultRoot: at('desktop/library') });
 });
 
+it('brings the projects of a library from another computer along, also those that were renamed there', async () => {
+  await makeLibrary('desktop/library');
+  await mkdir(at('desktop/library', ACCOUNT, 'a'));
+  const index = at('desktop/library', ACCOUNT, '素材索引.json');
+  const before = {
+    here: `C:\\Users\\lin\\Desktop\\library\\${ACCOUNT}\\a`,
+    renamed: `/Users/lin/Desktop/library/${ACCOUNT}/b`,
+    elsewhere: '/Volumes/films/c',
+  };
+  const projects = Object.fromEntries(Object.entries(before).map(([id, root]) => [id, { root }]));
+  await writeFile(index, JSON.stringify({ projects }));
+  expect(await start()).toBe(at('desktop/library'));
+  const root = (name: string) => ({ root: at('desktop/library', ACCOUNT, name) });
+  const after = JSON.parse(await readFile(index, 'utf8')).projects;
+  expect(after).toEqual({ here: root('a'), renamed: root('b'), elsewhere: { root: before.elsewhere } });
+});
+
 it('finds the projects that a move of the library has left on the desktop, when the system has moved that', async () => {
   await makeLibrary('disk/library');
   await makeLibrary('desktop/library');

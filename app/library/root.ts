@@ -2,13 +2,14 @@
  * Where the library lies. It is looked for before the browser starts, whose first page wouldn't wait for an answer, so this brings
  * little code along.
  */
-import { access, mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { readRecord, writeRecord } from '../disk/record-file.ts';
 import { Failure, messageOf } from '../rules/failure.ts';
-import { isObject, objectOf } from '../rules/records.ts';
+import { objectOf } from '../rules/records.ts';
 import { withoutLinks } from '../shell/folders.ts';
 import type { MessageBox, NativeDialogs } from '../shell/types.ts';
+import { bringProjects, isThere } from './project-places.ts';
 
 export interface LibraryPlaces {
   /** The default library, for a computer that has none yet. */
@@ -58,12 +59,6 @@ const writeSettings = (configFile: string, { root, defaultRoot, interim, copies 
 /** Whether two paths name one folder; on most disks letters of both cases are one. */
 const isSame = (one: string, other?: string): boolean => one.toLowerCase() === other?.toLowerCase();
 
-const isThere = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
-
 const ACCOUNT_FOLDER = /-[0-9a-f]{20}$/;
 
 /** Whether accounts have their folders here. */
@@ -103,13 +98,16 @@ export async function noteDefault(configFile: string, root: string): Promise<boo
   return true;
 }
 
-/** Opens the default library where it has been found. Its projects think that it lies where it was noted. */
-async function openDefault(found: string, noted: string, { root, configFile }: LibraryPlaces): Promise<string> {
+/**
+ * Opens the default library where it has been found. Its projects think that it lies where it was noted, or on another computer if
+ * this one has no note.
+ */
+async function openDefault(found: string, noted: string | undefined, { root, configFile }: LibraryPlaces): Promise<string> {
   const place = withoutLinks(found);
   // Works that are saved next would go to the projects' old places.
   if (place !== noted)
     await bringProjects(noted, place).catch(error => {
-      throw new MissingLibrary(noted, error, true);
+      throw new MissingLibrary(noted ?? found, error, true);
     });
   // Somebody has taken it to a larger disk and left a link.
   if (place !== found) await recordRoot(configFile, place).catch(() => {});
@@ -141,7 +139,7 @@ export async function openRoot(places: LibraryPlaces): Promise<string> {
   const noted = isNoted ? defaultRoot : root;
   // The system may have moved the desktop to where one was begun for a run.
   const found = await firstLibrary([root, noted].filter(place => !interim.includes(place)));
-  if (found) return openDefault(found, noted, places);
+  if (found) return openDefault(found, isNoted ? noted : undefined, places);
   if (isNoted) throw new MissingLibrary(noted, undefined, true);
   if (legacyRoot && !(await isThere(root)) && (await isThere(legacyRoot))) {
     await writeRecord(configFile, { root: legacyRoot });
@@ -169,48 +167,11 @@ async function followCopies(library: string, place: string, configFile: string):
   const { copies } = settings;
   for (const [index, copy] of copies.entries()) {
     const moved = join(place, basename(copy));
-    if (copies.includes(moved) || (await isThere(copy)) || !(await isLibrary(moved))) continue;
+    // The old place is asked last: its disk may be slow to say that it is away, and the window waits.
+    if (copies.includes(moved) || !(await isLibrary(moved)) || (await isThere(copy))) continue;
     await bringProjects(copy, moved, library);
     copies[index] = moved;
     await writeSettings(configFile, settings);
-  }
-}
-
-/**
- * Projects remember where they lie. Those that came along with the library, say on a disk that has got another letter, are told
- * their new place; those that stand where they were stay there.
- */
-async function bringProjects(from: string, to: string, library = to): Promise<void> {
-  const [before, after] = [from, to].map(path => path.split(sep)) as [string[], string[]];
-  while (before.length && before.at(-1) === after.at(-1)) {
-    before.pop();
-    after.pop();
-  }
-  const [old, now] = [before, after].map(steps => steps.join(sep) + sep) as [string, string];
-  const placeOf = async (path: unknown): Promise<string | undefined> => {
-    if (typeof path !== 'string' || !path.startsWith(old)) return undefined;
-    // The library takes no link on the way to its files.
-    if ((await isThere(path)) && withoutLinks(path) === path) return undefined;
-    const moved = now + path.slice(old.length);
-    return (await isThere(moved)) ? moved : undefined;
-  };
-  for (const account of await readdir(library)) {
-    for (const [name, field] of [
-      ['素材索引.json', 'root'],
-      ['项目与草稿.json', 'localFolder'],
-    ] as const) {
-      const file = join(library, account, name);
-      // A damaged record stays as it is, for its owner to repair.
-      const record = await readRecord<unknown>(file, null).catch(() => null);
-      let changed = false;
-      for (const project of Object.values(objectOf(objectOf(record)['projects']))) {
-        const place = isObject(project) ? await placeOf(project[field]) : undefined;
-        if (!place) continue;
-        Object.assign(project as object, { [field]: place });
-        changed = true;
-      }
-      if (changed) await writeRecord(file, record);
-    }
   }
 }
 

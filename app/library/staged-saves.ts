@@ -5,6 +5,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
@@ -35,7 +36,13 @@ import { stageMedia } from './transfers/staged-media.ts';
 import { readVideoResult } from './transfers/video-reader.ts';
 
 const refused = (message: string, status = 400) => new Failure(message, { status });
-const moved = () => refused('项目保存位置已变化，请重试', 409);
+
+/** A staged file has to wait in the very folder where it will stay. */
+async function assertWaitsIn(library: MediaLibrary, owner: string, projectId: string, folder: string, root = library.root) {
+  const project = own((await library.snapshot(owner)).projects, projectKey(projectId));
+  const now = project && (await library.resolveProject(owner, project, basename(folder)));
+  if (library.root !== root || now !== folder) throw refused('项目保存位置已变化，请重试', 409);
+}
 
 async function commit(
   library: MediaLibrary,
@@ -85,14 +92,18 @@ async function transferAsset(
   const known = !projectId || own((await library.snapshot(owner)).projects, projectId);
   const projectHint = known ? undefined : await findProject(library, owner, projectId, request.signal);
 
-  const prepared = await library.exclusive(() => save(library, owner, input, old, { prepare: true, projectHint }));
+  const homes = [projectKey(projectId), old?.storageProjectId];
+  const prepared = await library.exclusiveIn(owner, homes, () =>
+    save(library, owner, input, old, { prepare: true, projectHint }),
+  );
   if (!('prepared' in prepared)) return prepared;
   const { project, kind, root } = prepared satisfies Prepared;
   const category = categoryOf(kind);
   const inline = typeof input.dataUrl === 'string' && input.dataUrl.startsWith('data:');
   const lane = library.transferPools[inline ? 'local' : migration ? 'migration' : 'library'];
-  return lane.run(request.signal, async () =>
-    withPartialFile(await library.resolveProject(owner, project, category), async file => {
+  return lane.run(request.signal, async () => {
+    const folder = await library.resolveProject(owner, project, category);
+    return withPartialFile(folder, async file => {
       const staged = await stageMedia({
         file,
         input: { dataUrl: stringOf(input.dataUrl), taskId: stringOf(input.taskId), _expectedHash: input._expectedHash },
@@ -105,12 +116,11 @@ async function transferAsset(
       });
       return library.exclusive(async () => {
         active();
-        const entry = own((await library.snapshot(owner)).projects, projectKey(projectId));
-        if (library.root !== root || entry?.root !== project.root) throw moved();
+        await assertWaitsIn(library, owner, projectId, folder, root);
         return commit(library, owner, input, old, { projectHint, staged: { ...staged, owner, projectId, category } });
       });
-    }),
-  );
+    });
+  });
 }
 
 export async function saveAsset(
@@ -222,8 +232,9 @@ export async function saveResultFile(
     return project;
   };
 
-  const transfer = async (project: CatalogProject) =>
-    withPartialFile(await library.resolveProject(owner, project, '视频'), async file => {
+  const transfer = async (project: CatalogProject) => {
+    const folder = await library.resolveProject(owner, project, '视频');
+    return withPartialFile(folder, async file => {
       let handle: FileHandle | undefined = await open(file, 'wx+');
       try {
         stage = 'read_body';
@@ -255,7 +266,7 @@ export async function saveResultFile(
           await projectStands();
           const now = await savedResult(library, owner, input);
           if (now.whole) return now.whole;
-          if (own(now.catalog.projects, projectId)?.root !== project.root) throw moved();
+          await assertWaitsIn(library, owner, projectId, folder);
           const staged = { owner, projectId, category: '视频', file, size, mimeType, ext, contentHash, sourceTaskId } as const;
           const video = { ...fields, projectId, taskId, kind: 'video', reviewState: 'pending', inLibrary: false };
           return commit(library, owner, { ...video, version: now.stored?.version }, now.stored, { staged });
@@ -264,6 +275,7 @@ export async function saveResultFile(
         await handle?.close().catch(() => {});
       }
     });
+  };
 
   try {
     await projectStands();
@@ -359,10 +371,11 @@ async function saveImageFile(
   };
 
   try {
-    const project = await library.exclusive(prepare);
+    const project = await library.exclusiveIn(owner, [projectId], prepare);
     if ('ok' in project) return project;
     const { root } = library;
-    return await withPartialFile(await library.resolveProject(owner, project, '图片'), async file => {
+    const folder = await library.resolveProject(owner, project, '图片');
+    return await withPartialFile(folder, async file => {
       let handle: FileHandle | undefined = await open(file, 'wx+');
       try {
         const { size, head, contentHash } = await readImageResult({
@@ -383,8 +396,7 @@ async function saveImageFile(
           throw refused('图片写入校验失败，请重试保存', 500);
         return await library.exclusive(async () => {
           await projectStands();
-          const entry = own((await library.snapshot(owner)).projects, projectId);
-          if (library.root !== root || entry?.root !== project.root) throw moved();
+          await assertWaitsIn(library, owner, projectId, folder, root);
           const staged = { owner, projectId, category: '图片', file, size, mimeType, ext, contentHash } as const;
           return commit(library, owner, input, null, { staged });
         });

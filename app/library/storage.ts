@@ -12,6 +12,7 @@ import { serial } from '../rules/queue.ts';
 import { isId, own } from '../rules/records.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
+import { findProjectFolder, once, type SeenFolders } from './project-places.ts';
 import { type LibraryPlaces, noteDefault, openRoot } from './root.ts';
 import { isMissing, parsedOnce, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
@@ -65,9 +66,6 @@ export interface LibraryCatalog<Asset extends StoredAsset = StoredAsset> {
   removed?: string[];
 }
 
-/** The folders that one listing has examined. */
-export type SeenFolders = Map<string, Promise<void>>;
-
 export interface StorageOptions extends LibraryPlaces {
   getOwner: () => string;
 }
@@ -112,6 +110,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   /** Where the files of records lie, for listings of thousands. A record never changes itself. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
+  /** Where each project was found last, for lists that ask no disk. */
+  readonly foundFolders = new Map<string, string>();
 
   constructor(options: StorageOptions) {
     this.root = this.defaultRoot = options.root;
@@ -139,6 +139,17 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
           this.isNoted = await noteDefault(this.configFile, this.root).catch(() => true);
       }
     });
+  }
+
+  /**
+   * `exclusive` for a change in the folders of these projects. Here a disk that is slow to answer is waited for, so that inside the
+   * queue it answers or refuses at once.
+   */
+  async exclusiveIn<T>(owner: string, projectIds: Iterable<string | undefined>, change: () => Promise<T>): Promise<T> {
+    const { projects } = await this.snapshot(owner).catch(() => ({ projects: {} }));
+    const known = [...new Set(projectIds)].map(id => own(projects, id ?? ''));
+    await Promise.allSettled(known.map(project => project && this.projectFolder(owner, project)));
+    return this.exclusive(change);
   }
 
   accountRoot(owner: string): string {
@@ -189,9 +200,17 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return full;
   }
 
+  /** Where the project's folder is now. It fails when its disk doesn't answer. */
+  async projectFolder(owner: string, { id, root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
+    const recorded = root || (await this.resolve(owner, folder, seen));
+    const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, seen));
+    this.foundFolders.set(id, found);
+    return found;
+  }
+
   async resolveProject(owner: string, project: CatalogProject, relative: string, seen?: SeenFolders): Promise<string> {
     this.assertOwner(owner);
-    const base = project.root || (await this.resolve(owner, project.folder, seen));
+    const base = await this.projectFolder(owner, project, seen);
     const full = inside(base, relative, '项目路径无效');
     await this.assertOrdinaryPath(full, seen);
     this.assertOwner(owner);
@@ -214,24 +233,23 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     if (!record.storageProjectId) return this.resolve(owner, relative, seen);
     const catalog = snapshot ?? (await this.snapshot(owner));
     const project = own(catalog.projects, record.storageProjectId);
-    const base = project?.root || join(this.accountRoot(owner), project?.folder ?? '');
-    const known = this.places.get(record);
-    if (project && known?.base === base && known.assetId === asset.id) {
-      await this.assertOrdinaryPath(known.path, seen);
-      return known.path;
+    const base = project && (await this.projectFolder(owner, project, seen));
+    let place = this.places.get(record);
+    if (!base || place?.base !== base || place.assetId !== asset.id) {
+      const [folder, category, name, ...more] = relative.split(/[\\/]/);
+      const belongs =
+        folder === project?.folder &&
+        ['图片', '音频', '视频'].includes(category ?? '') &&
+        name !== undefined &&
+        more.length === 0 &&
+        (name.includes(`-${key(asset.id)}-v`) || (category === '视频' && isNumberedVideo(record, asset, name)));
+      if (!base || !belongs) throw new Failure('素材路径不属于当前项目', { status: 403 });
+      place = { base, assetId: asset.id, path: inside(base, join(category!, name), '项目路径无效') };
+      this.places.set(record, place);
     }
-    const [folder, category, name, ...more] = relative.split(/[\\/]/);
-    const belongs =
-      project !== undefined &&
-      folder === project.folder &&
-      ['图片', '音频', '视频'].includes(category ?? '') &&
-      name !== undefined &&
-      more.length === 0 &&
-      (name.includes(`-${key(asset.id)}-v`) || (category === '视频' && isNumberedVideo(record, asset, name)));
-    if (!belongs) throw new Failure('素材路径不属于当前项目', { status: 403 });
-    const path = await this.resolveProject(owner, project, join(category!, name), seen);
-    this.places.set(record, { base, assetId: asset.id, path });
-    return path;
+    await this.assertOrdinaryPath(place.path, seen);
+    this.assertOwner(owner);
+    return place.path;
   }
 
   /**
@@ -242,18 +260,16 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     const full = resolvePath(path);
     if (!seen) return this.examine(full, full);
     const folder = dirname(full);
-    const known = seen.get(folder) ?? this.examine(folder);
-    seen.set(folder, known);
-    return known;
+    return once(seen, `examine ${folder}`, () => this.examine(folder));
   }
 
-  /** Every step on the way to `last` must be a folder, but for `file`. */
+  /** Every step on the way to `last` must be a folder, but for `file`, which need not be there yet. */
   private async examine(last: string, file?: string): Promise<void> {
     const steps: string[] = [];
     for (let step = last; step !== parse(step).root; step = dirname(step)) steps.unshift(step);
     for (const step of steps) {
       const entry = await lstat(step).catch(error => {
-        if (isMissing(error)) return undefined;
+        if (isMissing(error) && file) return undefined;
         throw error;
       });
       if (!entry) return;

@@ -6,6 +6,7 @@ import { HEADER_NAMES, resourceOf, urlOf } from '../../rules/cloud-paths.ts';
 import { Failure, messageOf, refuse } from '../../rules/failure.ts';
 import { isObject, type JsonObject, objectOf, own, setOwn, stringOf } from '../../rules/records.ts';
 import { cleanTaskNo } from '../../rules/work-numbers.ts';
+import { exclusiveFiles } from '../asset-changes.ts';
 import { storedFile } from '../content.ts';
 import { requestJson } from '../request-json.ts';
 import { validId } from '../storage.ts';
@@ -84,7 +85,7 @@ async function retry(local: LocalResults, owner: string, ids: readonly string[])
 
 /** Finished works wait outside the library until the user keeps them. */
 const keep = ({ library }: LocalResults, owner: string, ids: readonly string[]): Promise<object> =>
-  library.exclusive(async () => {
+  exclusiveFiles(library, owner, ids, async () => {
     library.assertOwner(owner);
     const catalog = await library.catalog(owner);
     for (const id of ids) {

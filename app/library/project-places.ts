@@ -1,0 +1,134 @@
+/**
+ * Where projects lie. A project's folder is its user's: they rename it, and take it along to another disk or computer. The records
+ * name the place where it was last, and the marker in it says whose it is.
+ */
+import { access, readdir, stat } from 'node:fs/promises';
+import { dirname, join, sep } from 'node:path';
+import { readRecord, writeRecord } from '../disk/record-file.ts';
+import { deadline } from '../rules/deadline.ts';
+import { Failure } from '../rules/failure.ts';
+import { isObject, objectOf } from '../rules/records.ts';
+import { withoutLinks } from '../shell/folders.ts';
+
+export const MARKER_NAME = '项目.json';
+
+/** What one listing has asked the disk, so that thousands of works ask once for each folder. */
+export type SeenFolders = Map<string, Promise<unknown>>;
+
+export function once<T>(seen: SeenFolders | undefined, question: string, ask: () => Promise<T>): Promise<T> {
+  const known = seen?.get(question) as Promise<T> | undefined;
+  if (known) return known;
+  const answer = ask();
+  seen?.set(question, answer);
+  return answer;
+}
+
+/** A sleeping disk wakes up in this time. */
+const WAKING_MS = 10_000;
+const SLOW_MS = 1000;
+/** With these the disk itself has answered. */
+const ANSWERS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'];
+const questions = new Map<string, Promise<boolean>>();
+
+/**
+ * Whether the folder is there. It fails when the disk doesn't answer. The system takes long to give up such a disk, and has few
+ * threads to ask with: so all who ask share one question, and one that was slow stands for some seconds more.
+ */
+export function reach(folder: string): Promise<boolean> {
+  const known = questions.get(folder);
+  if (known) return known;
+  const began = performance.now();
+  const silent = (cause?: unknown) =>
+    new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
+  const answer = stat(folder).then(
+    () => true,
+    error => {
+      if (!ANSWERS.includes(error.code)) throw silent(error);
+      return error.code !== 'ENOENT';
+    },
+  );
+  const limit = deadline(undefined, { totalMs: WAKING_MS, total: silent });
+  const question = limit.wait(() => answer).finally(limit.close);
+  questions.set(folder, question);
+  const forget = () => void questions.delete(folder);
+  const end = () => void (performance.now() - began < SLOW_MS ? forget() : setTimeout(forget, 5 * SLOW_MS).unref());
+  answer.then(end, end);
+  return question;
+}
+
+interface Marked {
+  folder: string;
+  /** Undefined when there is none, null when it can't be read. */
+  marker: unknown;
+}
+
+const look = async (folder: string): Promise<Marked> => {
+  const marker = await readRecord<unknown>(join(folder, MARKER_NAME), undefined).catch(() => null);
+  return { folder, marker };
+};
+
+async function foldersIn(parent: string): Promise<Marked[]> {
+  const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
+  return Promise.all(entries.filter(entry => entry.isDirectory()).map(entry => look(join(parent, entry.name))));
+}
+
+/**
+ * The recorded folder, or the one beside it that has the project's marker while the recorded one hasn't. Where two have it, one is a
+ * copy, and nobody can say which.
+ */
+export async function findProjectFolder(owner: string, id: string, recorded: string, seen?: SeenFolders): Promise<string> {
+  const parent = dirname(recorded);
+  if (!(await once(seen, `reach ${parent}`, () => reach(parent)))) return recorded;
+  const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
+  const there = await look(recorded);
+  if (there.marker === null || isIts(there)) return recorded;
+  const found = (await once(seen, `beside ${parent}`, () => foldersIn(parent))).filter(isIts);
+  return found.length === 1 ? found[0]!.folder : recorded;
+}
+
+export const isThere = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+/**
+ * Notes the new places of projects that came along with the library, say on a disk that has got another letter. Those that stand
+ * where they were stay there. `from` is unknown on a new computer.
+ */
+export async function bringProjects(from: string | undefined, to: string, library = to): Promise<void> {
+  const [before, after] = [from ?? to, to].map(path => path.split(sep)) as [string[], string[]];
+  while (before.length && before.at(-1) === after.at(-1)) {
+    before.pop();
+    after.pop();
+  }
+  const [old, now] = [before, after].map(steps => steps.join(sep) + sep) as [string, string];
+  const placeOf = async (path: unknown, account: string): Promise<string | undefined> => {
+    if (typeof path !== 'string') return undefined;
+    const [parent, name = ''] = path.split(/[\\/]/).slice(-2);
+    const wasInLibrary = parent === account && (!from || dirname(path) === join(from, account));
+    // One in the library may have been renamed as well, and is found from its place there.
+    const moved = wasInLibrary ? join(to, account, name) : path.startsWith(old) ? now + path.slice(old.length) : path;
+    if (moved === path || !(wasInLibrary || (await isThere(moved)))) return undefined;
+    // The old place is asked last: its disk may be slow to say that it is away. The library takes no link on the way to its files.
+    return (await isThere(path)) && withoutLinks(path) === path ? undefined : moved;
+  };
+  for (const account of await readdir(library)) {
+    for (const [name, field] of [
+      ['素材索引.json', 'root'],
+      ['项目与草稿.json', 'localFolder'],
+    ] as const) {
+      const file = join(library, account, name);
+      // A damaged record stays as it is, for its owner to repair.
+      const record = await readRecord<unknown>(file, null).catch(() => null);
+      let changed = false;
+      for (const project of Object.values(objectOf(objectOf(record)['projects']))) {
+        const place = isObject(project) ? await placeOf(project[field], account) : undefined;
+        if (!place) continue;
+        Object.assign(project as object, { [field]: place });
+        changed = true;
+      }
+      if (changed) await writeRecord(file, record);
+    }
+  }
+}

@@ -1,0 +1,118 @@
+// A project's folder belongs to its user, who renames it whenever they like, also together with the library or on another computer.
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { createClock } from '../../cloud/core/clock.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+
+const accountIn = (library: string) => join(library, readdirSync(library).find(name => name.startsWith('demo-')) ?? '');
+const videosIn = (project: string) => readdirSync(join(project, '视频')).filter(name => !name.startsWith('.'));
+
+const makeProject = async (app: App, id: string, name = id): Promise<void> => {
+  const { status, body } = await app.request('POST', '/api/library/projects', { id, name });
+  assert.equal(status, 200, JSON.stringify(body));
+};
+
+async function order(app: App, projectId: string): Promise<void> {
+  const video = { model: 'yunjing-2-pro', prompt: '雨后的长街', duration: 5, ratio: '16:9', resolution: '720p', taskNo: '1' };
+  const key = { 'Idempotency-Key': `web:j2:${Date.now()}:${randomUUID()}` };
+  assert.equal((await app.request('POST', '/api/derodo/v1/videos', { ...video, projectId }, key)).status, 200);
+}
+
+/** Every work is found where its project is now. */
+const findsAll = (app: App) =>
+  app.until(async () => {
+    const { assets } = (await app.request('GET', '/api/desktop-local/results')).body;
+    return assets.length > 0 && assets.every(({ fileState }: { fileState: string }) => fileState === 'saved');
+  });
+
+/** The next video of each project lands in its folder. */
+async function landIn(app: App, account: string, folders: Record<string, string>): Promise<void> {
+  const counts = Object.values(folders).map(folder => [join(account, folder), videosIn(join(account, folder)).length] as const);
+  // The cloud makes them at once: whoever asks too early asks again only after a while.
+  app.cloud.clock.speed = 5000;
+  await Promise.all(Object.keys(folders).map(id => order(app, id)));
+  app.cloud.clock.speed = 0.1;
+  await app.until(() => counts.every(([folder, count]) => videosIn(folder).length === count + 1));
+  await findsAll(app);
+}
+
+export default {
+  title: 'A project’s folder is found wherever its user has renamed it, and no damaged index keeps anybody out',
+  async run({ start, tell }) {
+    const options = () => ({ as: 'demo', cloud: { clock: createClock({ speed: 0.1 }), pace: 'staged' as const } });
+    const app = await start(options());
+    for (const id of ['river', 'hill', 'road']) await makeProject(app, id);
+    const account = realpathSync(accountIn(app.library));
+    const at = (name: string) => join(account, name);
+    await landIn(app, account, { river: 'river', hill: 'hill', road: 'road' });
+
+    await app.quit();
+    renameSync(at('river'), at('第一季'));
+    await app.start();
+    await findsAll(app);
+    tell('renamed while the program was closed: its works were found');
+
+    renameSync(at('第一季'), at('第二季'));
+    await app.page.evaluate(() => window.DaveduProjectFolders?.open('river'));
+    await app.until(() => app.desktop.opened().includes(at('第二季')));
+    await order(app, 'river');
+    renameSync(at('第二季'), at('定稿'));
+    app.cloud.clock.advance(600_000);
+    await app.until(() => videosIn(at('定稿')).length === 2);
+    tell('renamed while it was open, and again while a video was being made: it opened, and the video landed there');
+
+    await makeProject(app, 'stream', 'river');
+    renameSync(at('hill'), at('山'));
+    renameSync(at('road'), at('hill'));
+    await landIn(app, account, { river: '定稿', stream: 'river', hill: '山', road: 'hill' });
+    assert.deepEqual(
+      readdirSync(account)
+        .filter(name => !name.includes('.'))
+        .sort(),
+      ['river', 'hill', '山', '定稿'].sort(),
+    );
+    tell('old names taken by a new project and by another one: each project kept to its own folder');
+
+    await app.quit();
+    const films = join(realpathSync(app.home), 'Desktop/我的作品');
+    renameSync(join(films, '../Davedu素材区'), films);
+    const moved = accountIn(join(films, basename(app.library)));
+    renameSync(join(moved, '定稿'), join(moved, '终稿'));
+    app.desktop.answer('找不到素材库', '选择其他位置');
+    app.desktop.answer('选择素材库的位置', films);
+    await app.start();
+    await landIn(app, moved, { river: '终稿' });
+    tell('library and project renamed together: both were found');
+
+    await app.quit();
+    const other = await start(options());
+    await other.quit();
+    for (const path of [other.library, join(other.userData, 'local-media-settings.json')]) rmSync(path, { recursive: true });
+    renameSync(dirname(moved), other.library);
+    const brought = accountIn(other.library);
+    renameSync(join(brought, '山'), join(brought, '远山'));
+    await other.start();
+    await landIn(other, brought, { river: '终稿', hill: '远山' });
+    tell('taken to a computer with another home folder: all works came along, and new ones landed beside them');
+
+    writeFileSync(join(brought, '素材索引.json'), '');
+    await other.reload();
+    const entered = new Set<string>();
+    for (const nth of [1, 2, 3, 4]) {
+      const desk = await other.open('/#projects');
+      await (await desk.waitForSelector(`.project-card:nth-of-type(${nth}) .enter`))?.click();
+      await desk.waitForFunction(() => document.body.dataset['studioView'] === 'home');
+      const id = (await desk.evaluate(() => window.DaveduProjects?.id())) ?? '';
+      entered.add(id);
+      for (const kind of ['config', 'draft']) {
+        const { status, body } = await other.request('GET', `/api/library/workflow/${id}/${kind}`);
+        assert.deepEqual([status, body.project?.id], [200, id], JSON.stringify(body));
+      }
+    }
+    assert.equal(entered.size, 4);
+    tell('with an index of zero bytes every project opened');
+  },
+} satisfies Journey;

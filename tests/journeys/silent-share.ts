@@ -1,0 +1,87 @@
+// A project on an office share that takes 20 seconds for every answer: nobody who works on another project notices.
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createClock } from '../../cloud/core/clock.ts';
+import type { App } from '../harness.ts';
+import type { Journey } from '../journey.ts';
+
+const AT_ONCE_MS = 5000;
+
+const makeProject = async (app: App, id: string, more = {}): Promise<string> => {
+  const { status, body } = await app.request('POST', '/api/library/projects', { id, name: id, ...more });
+  assert.equal(status, 200, JSON.stringify(body));
+  return body.project.localFolder;
+};
+async function order(app: App, projectId: string): Promise<void> {
+  const video = { model: 'yunjing-2-pro', prompt: '雨后的长街', duration: 5, ratio: '16:9', resolution: '720p', taskNo: '1' };
+  const key = { 'Idempotency-Key': `web:j2:${Date.now()}:${randomUUID()}` };
+  assert.equal((await app.request('POST', '/api/derodo/v1/videos', { ...video, projectId }, key)).status, 200);
+}
+const videosIn = (project: string) => readdirSync(join(project, '视频')).filter(name => !name.startsWith('.'));
+
+async function atOnce(what: string, work: () => Promise<unknown>): Promise<number> {
+  const began = performance.now();
+  await work();
+  const ms = Math.round(performance.now() - began);
+  assert.ok(ms < AT_ONCE_MS, `${what} took ${ms} ms`);
+  return ms;
+}
+
+export default {
+  title: 'A share that answers after 20 seconds holds up its own project alone',
+  async run({ start, tell }) {
+    const sign = join(tmpdir(), `davedu-share-${randomUUID()}`);
+    const preload = [join(import.meta.dirname, '../faulty-disk.mjs')];
+    const cloud = { clock: createClock({ speed: 0.1 }), pace: 'staged' } as const;
+    const app = await start({ as: 'demo', preload, env: { DAVEDU_TEST_FAULTS: sign }, cloud });
+    const share = join(realpathSync(app.home), '共享盘');
+    mkdirSync(share);
+    app.desktop.answer('选择项目文件夹', share);
+    const chosen = await app.page.evaluate(() => window.DaveduProjectFolders?.choose());
+    const shared = await makeProject(app, 'shared', { folderToken: chosen && 'token' in chosen && chosen.token });
+    assert.equal(shared, join(share, 'shared'));
+    const river = await makeProject(app, 'river');
+    const dot = { kind: 'prop', dataUrl: `data:image/png;base64,${DOT}` };
+    for (const projectId of ['shared', 'river'])
+      assert.equal(
+        (await app.request('POST', '/api/library/assets', { ...dot, id: `lamp-${projectId}`, name: '灯笼', projectId })).status,
+        200,
+      );
+
+    await app.quit();
+    writeFileSync(sign, share);
+    try {
+      await app.start();
+      const open = (id: string) => app.request('GET', `/api/library/workflow/${id}/draft`);
+      const sharedOpens = open('shared');
+      const change = app.request('PUT', '/api/library/projects/shared', { name: '共享' });
+      await Promise.all([order(app, 'shared'), order(app, 'river')]);
+      const times = [
+        await atOnce('the list', () => app.request('GET', '/api/library/projects?storage=local')),
+        await atOnce('another project', async () => assert.equal((await open('river')).status, 200)),
+        await atOnce('a new project', () => makeProject(app, 'hill')),
+        await atOnce('the videos of another project', () =>
+          app.request('GET', '/api/desktop-local/project-results?projectId=river'),
+        ),
+      ];
+      app.cloud.clock.advance(600_000);
+      await app.until(() => videosIn(river).length === 1);
+      tell(
+        `list, another project, a new one and its videos came in ${times.join(', ')} ms, and a video of another project was saved`,
+      );
+
+      assert.deepEqual([(await sharedOpens).status, (await change).status], [200, 503]);
+      await atOnce('another project afterwards', () => open('river'));
+      tell('the project on the share opened from its records; it could not be renamed');
+    } finally {
+      rmSync(sign);
+    }
+    await app.until(() => videosIn(shared).length === 1);
+    tell('when the share answered again, its video was saved there');
+  },
+} satisfies Journey;
+
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
