@@ -25,35 +25,48 @@ export function once<T>(seen: SeenFolders | undefined, question: string, ask: ()
 
 /** A sleeping disk wakes up in this time. */
 const WAKING_MS = 10_000;
+/** A list shows what other disks hold rather than wait so long. */
+const LIST_WAITS_MS = 3000;
 const SLOW_MS = 1000;
 /** With these the disk itself has answered. */
 const ANSWERS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'];
-const questions = new Map<string, Promise<boolean>>();
+const questions = new Map<string, { began: number; answer: Promise<boolean> }>();
 
-/**
- * Whether the folder is there. It fails when the disk doesn't answer. The system takes long to give up such a disk, and has few
- * threads to ask with: so all who ask share one question, and one that was slow stands for some seconds more.
- */
-export function reach(folder: string): Promise<boolean> {
-  const known = questions.get(folder);
-  if (known) return known;
+const silent = (cause?: unknown) =>
+  new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
+
+function ask(folder: string) {
   const began = performance.now();
-  const silent = (cause?: unknown) =>
-    new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
+  const age = () => performance.now() - began;
+  const settle = (isThere: boolean) => {
+    if (age() > WAKING_MS) throw silent();
+    return isThere;
+  };
   const answer = stat(folder).then(
-    () => true,
+    () => settle(true),
     error => {
       if (!ANSWERS.includes(error.code)) throw silent(error);
-      return error.code !== 'ENOENT';
+      return settle(error.code !== 'ENOENT');
     },
   );
-  const limit = deadline(undefined, { totalMs: WAKING_MS, total: silent });
-  const question = limit.wait(() => answer).finally(limit.close);
+  const question = { began, answer };
   questions.set(folder, question);
   const forget = () => void questions.delete(folder);
-  const end = () => void (performance.now() - began < SLOW_MS ? forget() : setTimeout(forget, 5 * SLOW_MS).unref());
+  const end = () => void (age() < SLOW_MS ? forget() : setTimeout(forget, 5 * SLOW_MS).unref());
   answer.then(end, end);
   return question;
+}
+
+/**
+ * Whether the folder is there. It fails when the disk doesn't answer in time. The system takes long to give up such a disk, and has
+ * few threads to ask with. So all who ask share one question, and the answer to a slow one is kept for some seconds: whoever comes
+ * later doesn't wait again.
+ */
+export function reach(folder: string, patienceMs = WAKING_MS): Promise<boolean> {
+  const { began, answer } = questions.get(folder) ?? ask(folder);
+  const totalMs = Math.max(0, began + patienceMs - performance.now());
+  const limit = deadline(undefined, { totalMs, total: silent });
+  return limit.wait(() => answer).finally(limit.close);
 }
 
 interface Marked {
@@ -78,7 +91,7 @@ async function foldersIn(parent: string): Promise<Marked[]> {
  */
 export async function findProjectFolder(owner: string, id: string, recorded: string, seen?: SeenFolders): Promise<string> {
   const parent = dirname(recorded);
-  if (!(await once(seen, `reach ${parent}`, () => reach(parent)))) return recorded;
+  if (!(await once(seen, `reach ${parent}`, () => reach(parent, seen && LIST_WAITS_MS)))) return recorded;
   const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
   const there = await look(recorded);
   if (there.marker === null || isIts(there)) return recorded;

@@ -142,8 +142,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   }
 
   /**
-   * `exclusive` for a change in the folders of these projects. Here a disk that is slow to answer is waited for, so that inside the
-   * queue it answers or refuses at once.
+   * Like `exclusive`, for a change in the folders of these projects. It waits for a slow disk before it takes the queue: inside, that
+   * disk answers or is refused at once, and holds nobody else up.
    */
   async exclusiveIn<T>(owner: string, projectIds: Iterable<string | undefined>, change: () => Promise<T>): Promise<T> {
     const { projects } = await this.snapshot(owner).catch(() => ({ projects: {} }));

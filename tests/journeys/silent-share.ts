@@ -63,6 +63,11 @@ export default {
         await atOnce('the list', () => app.request('GET', '/api/library/projects?storage=local')),
         await atOnce('another project', async () => assert.equal((await open('river')).status, 200)),
         await atOnce('a new project', () => makeProject(app, 'hill')),
+        await atOnce('the list of all works', async () => {
+          const { assets } = (await app.request('GET', '/api/desktop-local/results')).body;
+          const states = assets.map(({ id, fileState }: { id: string; fileState: string }) => [id, fileState]);
+          assert.deepEqual(Object.fromEntries(states), { 'lamp-shared': 'error', 'lamp-river': 'saved' });
+        }),
         await atOnce('the videos of another project', () =>
           app.request('GET', '/api/desktop-local/project-results?projectId=river'),
         ),
@@ -70,7 +75,7 @@ export default {
       app.cloud.clock.advance(600_000);
       await app.until(() => videosIn(river).length === 1);
       tell(
-        `list, another project, a new one and its videos came in ${times.join(', ')} ms, and a video of another project was saved`,
+        `list, another project, a new one, all works and its videos came in ${times.join(', ')} ms, and a video of another project was saved`,
       );
 
       assert.deepEqual([(await sharedOpens).status, (await change).status], [200, 503]);
