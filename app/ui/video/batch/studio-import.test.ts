@@ -36,6 +36,16 @@ async function openPage(...texts: string[]) {
   return { session, run, studio, batch: session.batch as BatchRecord };
 }
 
+function waitingCards({ id: batchId }: BatchRecord, count: number): VideoTaskRecord[] {
+  const card = { status: 'queued', projectId: '', automationReferences: { batchId, shotIndex: 1 } };
+  const tasks = Array.from(
+    { length: count },
+    (_, index) => ({ ...card, localId: `card ${index}` }) as unknown as VideoTaskRecord,
+  );
+  taskList.set({ tasks });
+  return tasks;
+}
+
 beforeEach(() => {
   localStorage.clear();
   asked.mockClear();
@@ -48,11 +58,7 @@ test('a card that was made anew and still waits is held once a storyboard is han
   const { session, run, studio, batch } = await openPage('雨');
   run.setRunning(batch, true);
   run.setRunning(batch, false);
-  const automationReferences = { batchId: batch.id, shotIndex: 1 };
-  const [first, second] = ['first', 'second'].map(
-    localId => ({ localId, status: 'queued', projectId: '', automationReferences }) as unknown as VideoTaskRecord,
-  );
-  taskList.set({ tasks: [first!, second!] });
+  const [first, second] = waitingCards(batch, 2);
   const areLetThrough = () => [first!, second!].map(task => run.gate.eligibleTask(task));
 
   run.gate.authoriseRetry(first!);
@@ -63,6 +69,23 @@ test('a card that was made anew and still waits is held once a storyboard is han
   expect(areLetThrough()).toEqual([false, true]);
   await studio.importStudio(storyboard('雨停了。'));
   expect(areLetThrough()).toEqual([false, false]);
+});
+
+test('a card of an earlier batch that was made anew is held once the storyboard runs in another page, until it is pressed again', async () => {
+  const { session, run, studio, batch } = await openPage('雨');
+  run.setRunning(batch, true);
+  await studio.importStudio(storyboard('雨停了'));
+  const next = session.batch as BatchRecord;
+  const [card] = waitingCards(batch, 1);
+  const isLetThroughAfter = (act: () => void) => {
+    act();
+    return run.gate.eligibleTask(card!);
+  };
+  const press = () => run.gate.authoriseRetry(card!);
+  const runHere = () => run.setRunning(next, true);
+  const workbench = new BatchRun(session, () => {});
+  const runThere = () => workbench.setRunning(next, true);
+  expect([press, runHere, runThere, press, runThere].map(isLetThroughAfter)).toEqual([true, true, false, true, false]);
 });
 
 test.each<[string, texts: string[], named: string | undefined, source?: string]>([

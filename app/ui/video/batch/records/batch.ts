@@ -90,8 +90,8 @@ export interface BatchControl {
   concurrency?: number;
   fallbackModel?: string;
   fallbackResolution?: string;
-  /** The batch of the last storyboard that was handed over to the project after this one had run. */
-  replacedBy?: string;
+  /** Changes with each hand-over and each start of a storyboard that has taken this batch's place. */
+  replacement?: string;
   /** By the failed task's local id. An entry is never removed: it alone ends the fallbacks of that task. */
   fallbackAttempts?: Record<string, FallbackAttempt>;
 }

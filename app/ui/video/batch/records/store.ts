@@ -35,10 +35,11 @@ export function changeControl(owner: string, batchId: string, change: BatchContr
  */
 export function retireBatches({ owner, projectId, id: next }: BatchRecord): void {
   const prefix = storedKeys.batchControl(owner, '');
+  const replacement = crypto.randomUUID();
   for (const key of Object.keys(localStorage)) {
     const id = key.slice(prefix.length);
-    if (key.startsWith(prefix) && readControl(owner, id).projectId === projectId)
-      changeControl(owner, id, { running: false, replacedBy: next });
+    if (key.startsWith(prefix) && id !== next && readControl(owner, id).projectId === projectId)
+      changeControl(owner, id, { running: false, replacement });
   }
 }
 

@@ -9,8 +9,8 @@ import { batchIdOf } from '../../tasks/batch-references.ts';
 import { releaseTask } from '../../tasks/ownership.ts';
 import type { VideoTaskRecord } from '../../tasks/record.ts';
 import { taskList } from '../../tasks/state.ts';
-import type { BatchControl } from '../records/batch.ts';
-import { readControl } from '../records/store.ts';
+import type { BatchControl, BatchRecord } from '../records/batch.ts';
+import { readControl, retireBatches } from '../records/store.ts';
 
 /** Lets one regenerated task through, whatever its batch does. */
 interface RetryGrant {
@@ -18,7 +18,7 @@ interface RetryGrant {
   owner: string;
   generation: number;
   /** What the batch's control record said then. */
-  replacedBy: string | undefined;
+  replacement: string | undefined;
 }
 
 const isCreativeProject = (id: string | undefined) =>
@@ -44,15 +44,28 @@ export class BatchGate {
   authoriseRetry(task: VideoTaskRecord): void {
     if (!batchIdOf(task) || task.projectId !== currentGenerationProjectId() || !taskIsActive(task)) return;
     const owner = signedInName();
-    const { replacedBy } = readControl(owner, batchIdOf(task));
-    this.grants.set(task, { running: true, owner, generation: taskList.taskClearGeneration, replacedBy });
+    const { replacement } = readControl(owner, batchIdOf(task));
+    this.grants.set(task, { running: true, owner, generation: taskList.taskClearGeneration, replacement });
   }
 
-  /** The task's grant, while account and task list are those that it was given for, and no storyboard was handed over since. */
+  /** The task's grant, while account and task list are those that it was given for, and no storyboard has taken its batch's turn. */
   grantOf(task: VideoTaskRecord): RetryGrant | undefined {
     const grant = this.grants.get(task);
     if (grant?.owner !== signedInName() || grant.generation !== taskList.taskClearGeneration) return undefined;
-    return readControl(grant.owner, batchIdOf(task)).replacedBy === grant.replacedBy ? grant : undefined;
+    return readControl(grant.owner, batchIdOf(task)).replacement === grant.replacement ? grant : undefined;
+  }
+
+  /**
+   * The storyboard is about to run. Cards of earlier batches that were made anew in another page, and still wait there, are held from
+   * now on. This page's own go on: the user has just been asked about their shots.
+   */
+  takeTurn(storyboard: BatchRecord): void {
+    const granted = taskList.tasks.filter(task => this.grantOf(task));
+    retireBatches(storyboard);
+    for (const task of granted) {
+      const grant = this.grants.get(task);
+      if (grant) grant.replacement = readControl(grant.owner, batchIdOf(task)).replacement;
+    }
   }
 
   /** Holds the batch's tasks back, and of the regenerated ones those that are given. Any page may go on with what waits. */

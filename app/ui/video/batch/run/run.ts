@@ -199,6 +199,7 @@ export class BatchRun {
       fallbackResolution: batch.fallbackResolution ?? '',
     });
     if (!running) return;
+    if (batch.studioTransferId) this.gate.takeTurn(batch);
     this.generations.set(batch, taskList.taskClearGeneration);
     this.gate.authorised.set(batch.id, this.session.catalog);
     this.redraw();
