@@ -87,14 +87,22 @@ async function foldersIn(parent: string): Promise<Marked[]> {
 
 /**
  * The recorded folder, or the one beside it that has the project's marker while the recorded one hasn't. Where two have it, one is a
- * copy, and nobody can say which.
+ * copy, and nobody can say which. `last` is where the project was found before: until its new name is recorded, that saves looking
+ * into every folder.
  */
-export async function findProjectFolder(owner: string, id: string, recorded: string, seen?: SeenFolders): Promise<string> {
+export async function findProjectFolder(
+  owner: string,
+  id: string,
+  recorded: string,
+  last: string | undefined,
+  seen?: SeenFolders,
+): Promise<string> {
   const parent = dirname(recorded);
   if (!(await once(seen, `reach ${parent}`, () => reach(parent, seen && LIST_WAITS_MS)))) return recorded;
   const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
   const there = await look(recorded);
   if (there.marker === null || isIts(there)) return recorded;
+  if (last && last !== recorded && isIts(await look(last))) return last;
   const found = (await once(seen, `beside ${parent}`, () => foldersIn(parent))).filter(isIts);
   return found.length === 1 ? found[0]!.folder : recorded;
 }

@@ -110,7 +110,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   /** Where the files of records lie, for listings of thousands. A record never changes itself. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
-  /** Where each project was found last, for lists that ask no disk. */
+  /** Where each project was found last, also for the list of projects, which asks no disk. */
   readonly foundFolders = new Map<string, string>();
 
   constructor(options: StorageOptions) {
@@ -203,7 +203,8 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   /** Where the project's folder is now. It fails when its disk doesn't answer. */
   async projectFolder(owner: string, { id, root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     const recorded = root || (await this.resolve(owner, folder, seen));
-    const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, seen));
+    const last = this.foundFolders.get(id);
+    const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, last, seen));
     this.foundFolders.set(id, found);
     return found;
   }
