@@ -203,6 +203,8 @@ function createDialog(): (options: Options) => Promise<Answer> {
       const field = input();
       if (field) field.value = options.prompt ? String(options.defaultValue ?? '') : '';
       root.style.overflow = 'hidden';
+      // The download notice takes the last open dialog of the document for the uppermost one.
+      document.body.append(dialog);
       dialog.showModal();
       if (options.prompt) {
         field?.focus({ preventScroll: true });

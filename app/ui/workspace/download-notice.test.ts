@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DownloadNotice } from '../../rules/manual-downloads.ts';
 import type { DaveduDownloadSettings } from '../kit/contracts/bridges.ts';
+import { installSiteDialogs, siteConfirm } from '../kit/site-dialogs.tsx';
 import { installDownloadNotice } from './download-notice.tsx';
 
 let push: (notice: string | DownloadNotice) => void = () => {};
@@ -87,6 +88,18 @@ test('while a dialog is open the notice lies in it, where it can be pressed', as
   dialog.remove();
   await settled();
   expect([region()?.parentElement, region()?.hidden]).toEqual([document.body, false]);
+});
+
+test('a notice stays in front of a question when the button that was pressed in it is gone', () => {
+  installSiteDialogs();
+  document.body.appendChild(document.createElement('dialog')).showModal();
+  void siteConfirm('删除所选文件？');
+  push(notice('failed'));
+  button('重试下载')?.focus();
+  push(notice('downloading'));
+  push(notice('completed'));
+  expect(document.activeElement).toBe(document.body);
+  expect(region()?.parentElement?.id).toBe('siteConfirmDialog');
 });
 
 test('a retry asks for the same file under the same name', () => {
