@@ -94,4 +94,9 @@ test('what the line says of a failed picture goes with the picture', async () =>
     lines.push(line?.textContent);
   }
   expect(lines).toEqual(['上传完成：成功 0 张，失败 1 张（可点击失败图片下方“重试”）', '']);
+
+  const sending = uploadFiles([png('c.png')]);
+  removeImage(composer.images[0]?.id ?? '');
+  await sending;
+  expect(line?.textContent).toBe('');
 });

@@ -33,4 +33,6 @@ export function showUploadProblems(problems: readonly UploadProblem[]): void {
   stopFollowing = () => {
     for (const stop of stops) stop();
   };
+  // The user may have removed a reference before its upload failed.
+  follow();
 }
