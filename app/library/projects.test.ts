@@ -82,6 +82,11 @@ test('a project’s folder is found again under the name that its user gives it,
   await cp(inAccount('定稿'), inAccount('副本'), { recursive: true });
   await rename(inAccount('定稿'), inAccount('原稿'));
   expect(await folderNow()).toBe(inAccount('定稿'));
+
+  owner = 'bob';
+  await create();
+  owner = 'amy';
+  expect((await call('GET', 'projects?storage=local')).projects[0].localFolder).toBe(inAccount('定稿'));
 });
 
 test('a project keeps to its own folder when another one has got its name', async () => {

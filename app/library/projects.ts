@@ -202,7 +202,7 @@ export class LocalProjects {
       const { file, data } = await this.read(owner);
       const added = (cloud ?? []).map(project => this.adopt(data, project));
       if (added.some(Boolean)) await this.commit(owner, file, data);
-      const folderOf = ({ id, localFolder }: LocalProject) => library.foundFolders.get(id) ?? localFolder;
+      const folderOf = ({ id, localFolder }: LocalProject) => library.lastFolder(owner, id) ?? localFolder;
       return {
         projects: Object.values(data.projects).map(project => ({ ...project, localFolder: folderOf(project) })),
         cloudWarning: cloud ? '' : '云端旧项目暂时无法读取，本机项目仍可使用',

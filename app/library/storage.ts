@@ -10,6 +10,7 @@ import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
 import { isId, own } from '../rules/records.ts';
+import { pair } from './asset.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
 import { findProjectFolder, once, type SeenFolders } from './project-places.ts';
@@ -110,8 +111,7 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
   /** Where the files of records lie, for listings of thousands. A record never changes itself. */
   private readonly places = new WeakMap<StoredVersion, { base: string; assetId: string; path: string }>();
   private readonly parsed = parsedOnce<LibraryCatalog<Asset>>();
-  /** Where each project was found last, also for the list of projects, which asks no disk. */
-  readonly foundFolders = new Map<string, string>();
+  private readonly foundFolders = new Map<string, string>();
 
   constructor(options: StorageOptions) {
     this.root = this.defaultRoot = options.root;
@@ -200,12 +200,17 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return full;
   }
 
+  /** Where the project was found last, also for the list of projects, which asks no disk. */
+  lastFolder(owner: string, projectId: string): string | undefined {
+    return this.foundFolders.get(pair(owner, projectId));
+  }
+
   /** Where the project's folder is now. It fails when its disk doesn't answer. */
   async projectFolder(owner: string, { id, root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
     const recorded = root || (await this.resolve(owner, folder, seen));
-    const last = this.foundFolders.get(id);
+    const last = this.lastFolder(owner, id);
     const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, last, seen));
-    this.foundFolders.set(id, found);
+    this.foundFolders.set(pair(owner, id), found);
     return found;
   }
 
