@@ -448,6 +448,29 @@ test('videos are called by the number of their task', async () => {
   expect((await call('GET', '/api/user/tasks/t1/content'))?.value).toEqual(video(1));
 });
 
+test('a project whose folder has gone never shows, names or deletes the videos of one that has got its name', async () => {
+  projects.set('q', '外景');
+  for (const [n, projectId] of ['p', 'q'].entries()) {
+    files[`/api/user/tasks/t${n}/content`] = video(n);
+    await saveVideo({ id: `auto-${n}`, taskId: `t${n}`, projectId });
+    await library.renameAsset(owner, `auto-${n}`, '12', { taskNumberFilename: true });
+  }
+  await rename(inProject(), join(folder, 'away'));
+  await rename(join(library.accountRoot(owner), '外景'), inProject());
+  const shown = (id: string) => call('GET', `/api/library/assets/${id}/content`);
+  expect(await shown('auto-0')).toMatchObject({ status: 404, value: { code: 'file_missing' } });
+  await expect(library.renameAsset(owner, 'auto-0', '13', { taskNumberFilename: true })).rejects.toThrow('已移动或删除');
+
+  // Saved again, it gets a folder of its own.
+  await saveVideo({ id: 'auto-0', taskId: 't0' });
+  expect((await shown('auto-0'))?.value).toEqual(video(0));
+  const next = join(library.accountRoot(owner), '分镜 (2)');
+  await rm(next, { recursive: true });
+  await rename(inProject(), next);
+  expect(await library.trashAssets(owner, ['auto-0'])).toMatchObject({ deleted: ['auto-0'] });
+  expect((await shown('auto-1'))?.value).toEqual(video(1));
+});
+
 test("an upscaled video is served at its task's own address, the last attempt first", async () => {
   for (const attempt of [9, 10, 2]) {
     const taskId = `t1-upscale-${attempt}`;

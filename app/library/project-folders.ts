@@ -9,7 +9,7 @@ import { fileName, type NameRule } from '../rules/file-names.ts';
 import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
-import { readState, recordText } from '../disk/record-file.ts';
+import { isMissing, readState, recordText } from '../disk/record-file.ts';
 import { MARKER_NAME, reach } from './project-places.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
 
@@ -84,10 +84,12 @@ export async function ensureProjectFolders(
     setOwn(catalog.projects, projectKey(projectId), project);
   }
   project.name = name;
-  project.root = await library.projectFolder(owner, project);
-  const { id = project.id } = objectOf(await readState<unknown>(join(project.root, MARKER_NAME), null));
-  // Its own folder has gone, and another project has got the name.
-  if (id !== project.id) project.root = join(dirname(project.root), await reserve(library, owner, dirname(project.root), name));
+  project.root ||= await library.resolve(owner, project.folder);
+  const parent = dirname(project.root);
+  project.root = await library.projectFolder(owner, project).catch(async error => {
+    if (!isMissing(error)) throw error;
+    return join(parent, await reserve(library, owner, parent, name));
+  });
   for (const category of CATEGORIES) {
     const path = await library.resolveProject(owner, project, category);
     await mkdir(path, { recursive: true });

@@ -88,7 +88,8 @@ async function foldersIn(parent: string): Promise<Marked[]> {
 /**
  * The recorded folder, or the one beside it that has the project's marker while the recorded one hasn't. Where two have it, one is a
  * copy, and nobody can say which. `last` is where the project was found before: until its new name is recorded, that saves looking
- * into every folder.
+ * into every folder. It fails with ENOENT when the folder has gone and another project has got its name: numbered videos of both
+ * have the same names, and whoever deletes one must not hit the other.
  */
 export async function findProjectFolder(
   owner: string,
@@ -104,7 +105,10 @@ export async function findProjectFolder(
   if (there.marker === null || isIts(there)) return recorded;
   if (last && last !== recorded && isIts(await look(last))) return last;
   const found = (await once(seen, `beside ${parent}`, () => foldersIn(parent))).filter(isIts);
-  return found.length === 1 ? found[0]!.folder : recorded;
+  if (found.length === 1) return found[0]!.folder;
+  const { id: itsId = id } = objectOf(there.marker);
+  if (itsId !== id) throw new Failure('项目文件夹已移动或删除', { status: 404, code: 'ENOENT' });
+  return recorded;
 }
 
 export const isThere = (path: string): Promise<boolean> =>

@@ -11,7 +11,7 @@ import { Failure } from '../rules/failure.ts';
 import { objectOf, own, stringOf } from '../rules/records.ts';
 import { type SaveStage, saveFailure } from '../rules/save-failures.ts';
 import { cloudRequest } from './api.ts';
-import { categoryOf, dto, format, type LibraryAsset, pair } from './asset.ts';
+import { type Catalog, categoryOf, dto, format, type LibraryAsset, pair } from './asset.ts';
 import { type CommitStep, type Prepared, save } from './commit.ts';
 import { storedFile } from './content.ts';
 import type {
@@ -42,6 +42,14 @@ async function assertWaitsIn(library: MediaLibrary, owner: string, projectId: st
   const project = own((await library.snapshot(owner)).projects, projectKey(projectId));
   const now = project && (await library.resolveProject(owner, project, basename(folder)));
   if (library.root !== root || now !== folder) throw refused('项目保存位置已变化，请重试', 409);
+}
+
+/** Holds the write queue. A project that came from the cloud's list has no folder yet, and a user may have deleted or renamed it. */
+async function openProjectFolders(library: MediaLibrary, owner: string, catalog: Catalog, id: string, name: string) {
+  const known = recordText(own(catalog.projects, id) ?? null);
+  const project = await ensureProjectFolders(library, owner, catalog, id, name);
+  if (recordText(project) !== known) await library.writeCatalog(owner, catalog);
+  return project;
 }
 
 async function commit(
@@ -185,7 +193,7 @@ async function savedResult(library: MediaLibrary, owner: string, input: ResultIn
   const catalog = await library.snapshot(owner);
   if (catalog.removed?.includes(input.id)) throw refused('文件已移入回收站，不会重新保存', 410);
   const stored = own(catalog.assets, input.id);
-  if (!stored) return { catalog, stored, whole: null };
+  if (!stored) return { stored, whole: null };
   if (stored.taskId !== input.taskId || stored.projectId !== input.projectId)
     throw refused('保存任务编号已用于其他项目或任务', 409);
   try {
@@ -193,9 +201,9 @@ async function savedResult(library: MediaLibrary, owner: string, input: ResultIn
   } catch (error) {
     // Moved away or cut short: it is read again, as the next version.
     if (![404, 409].includes(Number(objectOf(error)['status']))) throw error;
-    return { catalog, stored, whole: null };
+    return { stored, whole: null };
   }
-  return { catalog, stored, whole: { ok: true, asset: dto(stored), duplicate: true } satisfies SavedAsset };
+  return { stored, whole: { ok: true, asset: dto(stored), duplicate: true } satisfies SavedAsset };
 }
 
 export async function saveResultFile(
@@ -223,13 +231,9 @@ export async function saveResultFile(
     return project;
   };
 
-  /** A project that came from the cloud's list has no folder until something is written there. */
-  const makeFolder = async (): Promise<CatalogProject> => {
+  const openFolder = async (): Promise<CatalogProject> => {
     const { name } = await projectStands();
-    const catalog = await library.catalog(owner);
-    const project = await ensureProjectFolders(library, owner, catalog, projectId, name);
-    await library.writeCatalog(owner, catalog);
-    return project;
+    return openProjectFolders(library, owner, await library.catalog(owner), projectId, name);
   };
 
   const transfer = async (project: CatalogProject) => {
@@ -279,9 +283,8 @@ export async function saveResultFile(
 
   try {
     await projectStands();
-    const { catalog, whole } = await savedResult(library, owner, input);
-    if (whole) return whole;
-    return await transfer(own(catalog.projects, projectId) ?? (await library.exclusive(makeFolder)));
+    const { whole } = await savedResult(library, owner, input);
+    return whole ?? (await transfer(await library.exclusiveIn(owner, [projectId], openFolder)));
   } catch (error) {
     if (error instanceof Error && !objectOf(error)['saveStage']) Object.assign(error, { saveStage: stage });
     throw error;
@@ -364,10 +367,7 @@ async function saveImageFile(
       if (stored.projectId !== projectId || stored.sourceImageId !== stringOf(input.sourceImageId)) throw otherImage();
       return commit(library, owner, input, null);
     }
-    const known = recordText(own(catalog.projects, projectId) ?? null);
-    const project = await ensureProjectFolders(library, owner, catalog, projectId, name);
-    if (recordText(project) !== known) await library.writeCatalog(owner, catalog);
-    return project;
+    return openProjectFolders(library, owner, catalog, projectId, name);
   };
 
   try {
