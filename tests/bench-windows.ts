@@ -187,13 +187,13 @@ export async function openTrack(): Promise<Track> {
         stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
         env: {
           ...process.env,
-          ...env,
           HOME: folder,
           ...(cloud === 'server' ? { DAVEDU_CLOUD_ORIGIN: origin } : { DAVEDU_CLOUD: join(folder, 'cloud') }),
           DAVEDU_DEBUGGING: '1',
           DAVEDU_HEADLESS: headless ? '1' : '',
           NODE_EXTRA_CA_CERTS: certificate,
           NODE_NO_WARNINGS: '1',
+          ...env,
         },
       });
       return side(child, startedAt, join(userData, 'browser'), cloud === 'server' ? origin : 'https://');
