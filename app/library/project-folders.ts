@@ -10,7 +10,8 @@ import { objectOf, own, setOwn, stringOf } from '../rules/records.ts';
 import { type Catalog, CATEGORIES } from './asset.ts';
 import type { MediaLibrary } from './media-library.ts';
 import { isMissing, readState, recordText } from '../disk/record-file.ts';
-import { MARKER_NAME, reach } from './project-places.ts';
+import { MARKER_NAME } from './project-places.ts';
+import { reach } from './reach.ts';
 import { atomicJson, type CatalogProject } from './storage.ts';
 
 export type ProjectMarker = CatalogProject & { owner: string };

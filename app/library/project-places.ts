@@ -2,13 +2,13 @@
  * Where projects lie. A project's folder is its user's: they rename it, and take it along to another disk or computer. The records
  * name the place where it was last, and the marker in it says whose it is.
  */
-import { access, readdir, stat } from 'node:fs/promises';
+import { access, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { readRecord, writeRecord } from '../disk/record-file.ts';
-import { deadline } from '../rules/deadline.ts';
 import { Failure } from '../rules/failure.ts';
 import { isObject, objectOf } from '../rules/records.ts';
 import { withoutLinks } from '../shell/folders.ts';
+import { LIST_WAITS_MS, reach } from './reach.ts';
 
 export const MARKER_NAME = '项目.json';
 
@@ -21,52 +21,6 @@ export function once<T>(seen: SeenFolders | undefined, question: string, ask: ()
   const answer = ask();
   seen?.set(question, answer);
   return answer;
-}
-
-/** A sleeping disk wakes up in this time. */
-const WAKING_MS = 10_000;
-/** A list shows what other disks hold rather than wait so long. */
-const LIST_WAITS_MS = 3000;
-const SLOW_MS = 1000;
-/** With these the disk itself has answered. */
-const ANSWERS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'];
-const questions = new Map<string, { began: number; answer: Promise<boolean> }>();
-
-const silent = (cause?: unknown) =>
-  new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
-
-function ask(folder: string) {
-  const began = performance.now();
-  const age = () => performance.now() - began;
-  const settle = (isThere: boolean) => {
-    if (age() > WAKING_MS) throw silent();
-    return isThere;
-  };
-  const answer = stat(folder).then(
-    () => settle(true),
-    error => {
-      if (!ANSWERS.includes(error.code)) throw silent(error);
-      return settle(error.code !== 'ENOENT');
-    },
-  );
-  const question = { began, answer };
-  questions.set(folder, question);
-  const forget = () => void questions.delete(folder);
-  const end = () => void (age() < SLOW_MS ? forget() : setTimeout(forget, 5 * SLOW_MS).unref());
-  answer.then(end, end);
-  return question;
-}
-
-/**
- * Whether the folder is there. It fails when the disk doesn't answer in time. The system takes long to give up such a disk, and has
- * few threads to ask with. So all who ask share one question, and the answer to a slow one is kept for some seconds: whoever comes
- * later doesn't wait again.
- */
-export function reach(folder: string, patienceMs = WAKING_MS): Promise<boolean> {
-  const { began, answer } = questions.get(folder) ?? ask(folder);
-  const totalMs = Math.max(0, began + patienceMs - performance.now());
-  const limit = deadline(undefined, { totalMs, total: silent });
-  return limit.wait(() => answer).finally(limit.close);
 }
 
 interface Marked {

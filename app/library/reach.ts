@@ -1,0 +1,83 @@
+/** Asks a folder's disk whether it answers, before anything else is asked of it: an office share may be away, or take minutes. */
+import { stat } from 'node:fs/promises';
+import { Worker } from 'node:worker_threads';
+import { deadline } from '../rules/deadline.ts';
+import { Failure } from '../rules/failure.ts';
+import { pool } from '../rules/queue.ts';
+
+/** A sleeping disk wakes up in this time. */
+const WAKING_MS = 10_000;
+/** A list shows what other disks hold rather than wait so long. */
+export const LIST_WAITS_MS = 3000;
+const SLOW_MS = 1000;
+/** With these the disk itself has answered. */
+const ANSWERS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'];
+const questions = new Map<string, { began: number; answer: Promise<boolean> }>();
+
+const silent = (cause?: unknown) =>
+  new Failure('项目文件夹所在的磁盘没有响应，请确认它已连接后重试', { status: 503, code: 'ENODEV', cause });
+
+const threads = pool(2);
+const ENOUGH_FOR_A_DISK_MS = 50;
+
+const ASK_ALONE = `
+const { parentPort, workerData } = require('node:worker_threads');
+let code = '';
+try {
+  require('node:fs').statSync(workerData);
+} catch (error) {
+  code = error.code;
+}
+parentPort.postMessage(code);`;
+
+function askAlone(folder: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    new Worker(ASK_ALONE, { eval: true, execArgv: [], workerData: folder })
+      .on('message', code => (code ? reject(Object.assign(new Error(code), { code })) : resolve()))
+      .on('error', reject)
+      .unref();
+  });
+}
+
+/**
+ * The system asks disks in four threads, and a silent disk holds one for minutes. So no more than two may wait for folders: all other
+ * files of the program need the rest. While silent disks hold both, each question gets a thread of its own.
+ */
+async function askSystem(folder: string): Promise<void> {
+  const release = await threads.enter(AbortSignal.timeout(ENOUGH_FOR_A_DISK_MS)).catch(() => undefined);
+  if (!release) return askAlone(folder);
+  await stat(folder).finally(release);
+}
+
+function ask(folder: string) {
+  const began = performance.now();
+  const age = () => performance.now() - began;
+  const settle = (isThere: boolean) => {
+    if (age() > WAKING_MS) throw silent();
+    return isThere;
+  };
+  const answer = askSystem(folder).then(
+    () => settle(true),
+    error => {
+      if (!ANSWERS.includes(error.code)) throw silent(error);
+      return settle(error.code !== 'ENOENT');
+    },
+  );
+  const question = { began, answer };
+  questions.set(folder, question);
+  const forget = () => void questions.delete(folder);
+  const end = () => void (age() < SLOW_MS ? forget() : setTimeout(forget, 5 * SLOW_MS).unref());
+  answer.then(end, end);
+  return question;
+}
+
+/**
+ * Whether the folder is there. It fails when the disk doesn't answer in time. The system takes long to give up such a disk. So all who
+ * ask share one question, and the answer to a slow one is kept for some seconds: whoever comes later doesn't wait again.
+ */
+export function reach(folder: string, patienceMs = WAKING_MS): Promise<boolean> {
+  const { began, answer } = questions.get(folder) ?? ask(folder);
+  const totalMs = Math.max(0, began + patienceMs - performance.now());
+  const limit = deadline(undefined, { totalMs, total: silent });
+  return limit.wait(() => answer).finally(limit.close);
+}
