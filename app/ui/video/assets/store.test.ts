@@ -4,7 +4,16 @@ import { storedKeys } from '../../../rules/stored-keys.ts';
 import { database } from '../../kit/database.ts';
 import { writeFallbackAssets } from './helpers.ts';
 import { assetLibrary, type PageAsset } from './state.ts';
-import { assetDbDelete, assetDbGetAll, assetDbPut, libraryTypeAssets, loadAssets, runAssetMutation } from './store.ts';
+import {
+  assetDbDelete,
+  assetDbGetAll,
+  assetDbPut,
+  assetListState,
+  followAssetChanges,
+  libraryTypeAssets,
+  loadAssets,
+  runAssetMutation,
+} from './store.ts';
 import { asset, project, type TestLibrary, testLibrary } from './test-library.ts';
 
 const rows = database<{ assets: PageAsset }>(databases.assetLibrary);
@@ -48,14 +57,30 @@ describe('with the library', () => {
   test('a reading that a change or another project has overtaken changes nothing', async () => {
     library.stored.set('lamp', asset('lamp') as never);
     const overtaken = loadAssets();
-    await runAssetMutation(async () => undefined);
-    await overtaken;
-    expect(assetLibrary.assets).toEqual([]);
+    await runAssetMutation(async () => {
+      library.stored.clear();
+      await overtaken;
+      expect(assetLibrary.assets).toEqual([]);
+    });
 
     const moved = loadAssets();
     project.current = { id: 'p2' };
     await moved;
     expect(assetLibrary.assets).toEqual([]);
+  });
+
+  test('what was not read because of a change is read after it', async () => {
+    followAssetChanges();
+    library.stored.set('lamp', asset('lamp') as never);
+    void loadAssets();
+    await runAssetMutation(async () => undefined);
+    await vi.waitFor(() => expect([names(assetLibrary.assets), assetListState()]).toEqual([['lamp'], 'read']));
+
+    await runAssetMutation(async () => {
+      library.stored.set('boat', asset('boat') as never);
+      window.dispatchEvent(new StorageEvent('storage', { key: storedKeys.libraryChanged, newValue: '1' }));
+    });
+    await vi.waitFor(() => expect(names(assetLibrary.assets)).toContain('boat'));
   });
 
   test('one change at a time; it ends where the project changes, and the new one gets its list', async () => {

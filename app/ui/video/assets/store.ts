@@ -8,7 +8,7 @@ import { Failure, messageOf } from '../../../rules/failure.ts';
 import { publicNoticeText } from '../../../rules/notice.ts';
 import { storedKeys } from '../../../rules/stored-keys.ts';
 import { isAutomationId } from '../../kit/assets/automation-projects.ts';
-import { announceLibraryChange, onLibraryChange } from '../../kit/assets/library-signal.ts';
+import { announceLibraryChange } from '../../kit/assets/library-signal.ts';
 import type { LibraryListOptions, RozudovuLibrary } from '../../kit/contracts/projects.ts';
 import { database } from '../../kit/database.ts';
 import { capture } from '../../kit/scope.ts';
@@ -268,9 +268,13 @@ export function forgetAssets(): void {
 /** The list that is on its way, and the one that will be read after it. */
 let reading: { isCurrent(): boolean; done: Promise<readonly PageAsset[]>; next?: Promise<readonly PageAsset[]> } | null = null;
 
+/** A change of this page has stopped a reading, or kept one from starting. The list is read when the change has ended. */
+let isReadingDue = false;
+
 /** Reads the list anew. Never fails its caller: what went wrong stands on the message line. */
 export function loadAssets(): Promise<readonly PageAsset[]> {
-  if (assetLibrary.assetMutationBusy) return Promise.resolve(assetLibrary.assets);
+  isReadingDue = assetLibrary.assetMutationBusy;
+  if (isReadingDue) return Promise.resolve(assetLibrary.assets);
   // A page that opens asks from several sides at once. What is on its way is shown; then one more reading tells all of them
   // what has come since.
   if (reading?.isCurrent()) {
@@ -322,6 +326,7 @@ export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>):
   }
   const scope = captureScope();
   const guard = () => scope.guard(SWITCHED);
+  isReadingDue = reading?.isCurrent() ?? false;
   assetLibrary.set({ assetMutationBusy: true });
   sequence += 1;
   try {
@@ -329,8 +334,7 @@ export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>):
     return await (library ? library.batch(() => action(guard)) : action(guard));
   } finally {
     assetLibrary.set({ assetMutationBusy: false });
-    // Whoever came in meanwhile asked for their list in vain.
-    if (!scope.current()) void loadAssets();
+    if (isReadingDue || !scope.current()) void loadAssets();
   }
 }
 
@@ -339,9 +343,8 @@ export async function runAssetMutation<T>(action: (guard: Guard) => Promise<T>):
 const RELOAD_AFTER_MS = 100;
 let reload: ReturnType<typeof setTimeout> | undefined;
 
-/** A burst of changes reloads the list once; while this page changes assets itself, it will reload them anyway. */
+/** A burst of changes reloads the list once. */
 function reloadSoon(): void {
-  if (assetLibrary.assetMutationBusy) return;
   clearTimeout(reload);
   reload = setTimeout(() => void loadAssets().catch(() => undefined), RELOAD_AFTER_MS);
 }
@@ -349,6 +352,7 @@ function reloadSoon(): void {
 export function followAssetChanges(): void {
   window.addEventListener('focus', reloadSoon);
   onPageEvent(window, 'workspace:visibility', ({ active }) => (active ? reloadSoon() : assetLibrary.changed()));
-  onLibraryChange(reloadSoon);
-  stored(storedKeys.assetLibraryFallback).onChange(reloadSoon);
+  // What this page changes itself is in its list already.
+  onPageEvent(window, 'library-changed', () => assetLibrary.assetMutationBusy || reloadSoon());
+  for (const key of [storedKeys.libraryChanged, storedKeys.assetLibraryFallback]) stored(key).onChange(reloadSoon);
 }
