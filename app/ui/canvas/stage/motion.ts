@@ -63,6 +63,15 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
     states.clear();
   }
 
+  /** What is on the board stays known: its cards must not arrive a second time. */
+  function forgetAllBut(nodes: readonly CanvasNode[]): void {
+    const shown = nodes.filter(({ id }) => seen.has(id));
+    const kept = shown.flatMap(node => jobs.state(node) ?? []);
+    forget();
+    for (const { id } of shown) seen.add(id);
+    for (const { id, status } of kept) states.set(id, status);
+  }
+
   function pressed(event: PointerEvent): void {
     const counts = closest(event.target, '#canvasApp, dialog') && !closest(event.target, 'input, textarea, select, video, audio');
     if (counts && (event.button === 0 || event.button === 2)) burst(pointOf(event), event.button ? BURSTS.large : BURSTS.small);
@@ -98,7 +107,7 @@ export function createCanvasMotion(cards: CardBoxes, jobs: Jobs): CanvasMotion {
         if (job.status === 'completed' && (states.get(job.id) ?? job.status) !== job.status) arrive(card);
         states.set(job.id, job.status);
       }
-      if (seen.size > MOST_SEEN) forget();
+      if (seen.size > MOST_SEEN) forgetAllBut(nodes);
     },
   };
 }
