@@ -80,6 +80,8 @@ export async function makeProgram({ folder, system, version, key, change }: Prog
       // The whole folder: the licence of the build may lie beside it.
       const folder = dirname(ffmpeg);
       await cp(join(root, 'app', folder), join(code, folder), { recursive: true, dereference: true });
+      // A downloaded file may lack the right to be run.
+      await chmod(join(code, ffmpeg), 0o755);
     }
     // With a supplied build the program never runs the package's old one.
     const packages = (await neededPackages(code)).filter(name => !(suppliesFfmpeg && name === '@ffmpeg-installer/ffmpeg'));
