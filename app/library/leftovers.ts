@@ -46,6 +46,10 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
   const catalog = await library.snapshot(owner);
   const project = own(catalog.projects, projectId);
   if (!project) return;
+  const root = await library.projectFolder(owner, project);
+  const inRoot = await namesIn(root);
+  // Looking for a folder that has gone takes long among hundreds of projects: once is enough.
+  if (!inRoot.length) return;
   for (const category of CATEGORIES) {
     const folder = await library.resolveProject(owner, project, category);
     const names = await namesIn(folder);
@@ -56,8 +60,7 @@ async function tidyProject(library: MediaLibrary, owner: string, projectId: stri
       if (asset) await removeSecondName(library, owner, catalog, asset, join(folder, name)).catch(() => {});
     }
   }
-  const root = await library.projectFolder(owner, project);
-  await removeTemporaryFiles(root, await namesIn(root));
+  await removeTemporaryFiles(root, inRoot);
 }
 
 /** Once for each account and run. It takes the write queue for one project at a time, and a folder that fails is left alone. */
