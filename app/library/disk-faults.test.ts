@@ -314,3 +314,20 @@ test('a record that another program holds is replaced a little later, or stays',
   expect(readFileSync(file, 'utf8')).toBe('2');
   expect(readdirSync(base).filter(name => name.startsWith('record'))).toEqual(['record.json']);
 });
+
+test('a project opens while its disk takes no change', async () => {
+  const library = start();
+  await library.init();
+  const projects = new LocalProjects({ library, networkFetch: testCloud({}) });
+  const ask = async (method: string, path: string, body?: object) =>
+    (
+      await projects.handle(new Request(`https://cloud.test/api/library/${path}`, { method, body: JSON.stringify(body) }))
+    )?.json();
+  expect(await ask('POST', 'projects', { id: 'inn', name: '客栈' })).toMatchObject({ ok: true });
+  disk.arm('stop', 1);
+  const opened = await ask('GET', 'workflow/inn/draft');
+  const changed = await ask('PUT', 'projects/inn', { name: '茶馆' });
+  disk.arm('', 0);
+  expect(opened).toMatchObject({ ok: true, project: { name: '客栈' } });
+  expect(changed).toMatchObject({ ok: false });
+});

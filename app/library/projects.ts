@@ -322,12 +322,11 @@ export class LocalProjects {
       document = next;
     } else if (method !== 'GET') throw refused('不支持的操作', 405);
     data.documents[`${id}:${kind}`] = document;
-    // Reading commits too: that brings back folders and script files that have gone from the disk. A disk that is away, or a damaged
-    // index, keeps nobody out of the project.
-    await this.commit(owner, file, data, id).catch(error => {
-      if (method === 'PUT') throw error;
-      return this.commit(owner, file, data);
-    });
+    const written = this.commit(owner, file, data, id);
+    if (method === 'PUT') await written;
+    // Reading commits too: that brings back folders and script files that have gone from the disk. A disk that is away or full, or a
+    // damaged index, keeps nobody out of the project.
+    else await written.catch(() => this.commit(owner, file, data)).catch(() => this.library.assertOwner(owner));
     const { revision, mutationId, value } = document;
     return { project, revision, mutationId, value };
   }
