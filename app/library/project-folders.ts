@@ -85,7 +85,7 @@ export async function ensureProjectFolders(
     setOwn(catalog.projects, projectKey(projectId), project);
   }
   project.name = name;
-  project.root ||= await library.resolve(owner, project.folder);
+  project.root = await library.recordedFolder(owner, project);
   const parent = dirname(project.root);
   project.root = await library.projectFolder(owner, project).catch(async error => {
     if (!isMissing(error)) throw error;

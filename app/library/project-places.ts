@@ -23,6 +23,10 @@ export function once<T>(seen: SeenFolders | undefined, question: string, ask: ()
   return answer;
 }
 
+/** Whether the folder is there. It fails when its disk doesn't answer in time. */
+export const isReached = (folder: string, seen?: SeenFolders): Promise<boolean> =>
+  once(seen, `reach ${folder}`, () => reach(folder, seen && LIST_WAITS_MS));
+
 interface Marked {
   folder: string;
   /** Undefined when there is none, null when it can't be read. */
@@ -53,7 +57,7 @@ export async function findProjectFolder(
   seen?: SeenFolders,
 ): Promise<string> {
   const parent = dirname(recorded);
-  if (!(await once(seen, `reach ${parent}`, () => reach(parent, seen && LIST_WAITS_MS)))) return recorded;
+  if (!(await isReached(parent, seen))) return recorded;
   const isIts = ({ marker }: Marked) => objectOf(marker)['id'] === id && objectOf(marker)['owner'] === owner;
   const there = await look(recorded);
   if (there.marker === null || isIts(there)) return recorded;

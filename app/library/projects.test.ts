@@ -109,6 +109,17 @@ test('a project keeps to its own folder when another one has got its name', asyn
   for (const _opening of [1, 2]) expect(await folders()).toEqual(['甲', '丙']);
 });
 
+test('a project lies in this library when the records come from another computer', async () => {
+  const { project } = await create({ name: '甲' });
+  await rename(project.localFolder, join(library.accountRoot(owner), '乙'));
+  const account = basename(library.accountRoot(owner));
+  for (const root of [`C:\\Users\\lin\\Desktop\\library\\${account}\\甲`, `/Users/lin/Desktop/library/${account}/甲`]) {
+    const catalog = await library.catalog(owner);
+    await library.writeCatalog(owner, { ...catalog, projects: { p1: { ...catalog.projects['p1']!, root } } });
+    expect((await call('GET', 'workflow/p1/config')).project.localFolder).toBe(join(library.accountRoot(owner), '乙'));
+  }
+});
+
 test('a damaged index keeps nobody out of a project, and nobody writes over it', async () => {
   await create();
   for (const content of [Buffer.alloc(0), Buffer.alloc(64)]) {

@@ -5,7 +5,7 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
-import { dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative as relativePath, resolve as resolvePath, sep } from 'node:path';
 import { Failure } from '../rules/failure.ts';
 import { fileName } from '../rules/file-names.ts';
 import { serial } from '../rules/queue.ts';
@@ -13,7 +13,7 @@ import { isId, own } from '../rules/records.ts';
 import { pair } from './asset.ts';
 import { assertJournalSnapshot, isJournal, replaceJournal } from './journal-backups.ts';
 import { catalogPieces, copyOf, readCatalog } from './catalog-file.ts';
-import { findProjectFolder, once, type SeenFolders } from './project-places.ts';
+import { findProjectFolder, isReached, once, type SeenFolders } from './project-places.ts';
 import { type LibraryPlaces, noteDefault, openRoot } from './root.ts';
 import { isMissing, parsedOnce, readRecord, recordText, writeBytes } from '../disk/record-file.ts';
 
@@ -205,9 +205,23 @@ export class LibraryStorage<Asset extends StoredAsset = StoredAsset> {
     return this.foundFolders.get(pair(owner, projectId));
   }
 
+  /**
+   * Where the records say that the project is. Those of a library that was copied here from another computer name that one's folders.
+   * Only the default library may come so: one that the program has moved has projects on the disk that it left, which may be away.
+   */
+  async recordedFolder(owner: string, { root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
+    if (!root) return this.resolve(owner, folder, seen);
+    const account = this.accountRoot(owner);
+    const [parent, name = ''] = root.split(/[\\/]/).slice(-2);
+    const here = join(account, name);
+    if (root === here || parent !== basename(account) || this.root !== this.defaultRoot) return root;
+    return isAbsolute(root) && (await isReached(dirname(root), seen)) ? root : here;
+  }
+
   /** Where the project's folder is now. It fails when its disk doesn't answer. */
-  async projectFolder(owner: string, { id, root, folder }: CatalogProject, seen?: SeenFolders): Promise<string> {
-    const recorded = root || (await this.resolve(owner, folder, seen));
+  async projectFolder(owner: string, project: CatalogProject, seen?: SeenFolders): Promise<string> {
+    const { id } = project;
+    const recorded = await this.recordedFolder(owner, project, seen);
     const last = this.lastFolder(owner, id);
     const found = await once(seen, `project ${recorded} ${id}`, () => findProjectFolder(owner, id, recorded, last, seen));
     this.foundFolders.set(pair(owner, id), found);

@@ -90,13 +90,15 @@ export default {
     await app.quit();
     const other = await start(options());
     await other.quit();
-    for (const path of [other.library, join(other.userData, 'local-media-settings.json')]) rmSync(path, { recursive: true });
+    rmSync(other.library, { recursive: true });
     renameSync(dirname(moved), other.library);
     const brought = accountIn(other.library);
     renameSync(join(brought, '山'), join(brought, '远山'));
     await other.start();
     await landIn(other, brought, { river: '终稿', hill: '远山' });
-    tell('taken to a computer with another home folder: all works came along, and new ones landed beside them');
+    tell(
+      'put in place of the library on a computer with another home folder: all works came along, and new ones landed beside them',
+    );
 
     writeFileSync(join(brought, '素材索引.json'), '');
     await other.reload();
